@@ -164,7 +164,7 @@ export function SkillImport() {
       description={t('settings.importAgentSkillsDesc')}
       scan={async () => {
         const { skills, problems } = await api.scanExternalSkills();
-        return { items: skills, problems };
+        return { items: skills, problems, hint: t('settings.importAgentScanModeHint') };
       }}
       run={(selections) => api.runExternalSkillsImport({ selections, mode })}
       groupsOf={groupsOf}
