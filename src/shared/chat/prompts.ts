@@ -13,7 +13,7 @@ export interface AgentPromptRequest {
   /** Regenerate: the transcript is cut from this message on before the new prompt. */
   truncateFromMessageId?: string;
   truncateBefore?: number;
-  /** What the agent may do without asking during this turn. */
+  /** The turn may do no more than this without asking, even where its session may. */
   permissionMode?: PermissionMode;
   /** The queued message of another session that this turn delivers. */
   sessionMessageId?: string;
@@ -56,6 +56,8 @@ export interface QueuePushRequest {
   sessionMessageId?: string;
   /** The same key with the same text queues the prompt once. */
   idempotencyKey?: string;
+  /** The same as for a prompt. */
+  permissionMode?: PermissionMode;
 }
 
 /** A prompt that waits for the session's running turn to end. */

@@ -140,6 +140,7 @@ export function createAgentHostBridge(options: AgentHostBridgeOptions): AgentHos
   const queue = {
     async prompt(request: AgentPromptRequest): Promise<AgentPromptResult> {
       const { sessionId, content, messageId, viewingSessionId, attachments } = request;
+      const { permissionMode } = request;
       if (replacesOthers(request)) {
         const begin = () => chat.prompt(request);
         return forIpc(() => agentHost.replaceTurn(DESKTOP_PRINCIPAL, sessionId, begin));
@@ -155,6 +156,7 @@ export function createAgentHostBridge(options: AgentHostBridgeOptions): AgentHos
             sessionId,
             admission: 'reject_if_busy',
             input: { text: content, ...input },
+            permissionMode,
             context: { requestId: `desktop-prompt-${Date.now().toString(36)}` },
           }),
         );
@@ -165,6 +167,7 @@ export function createAgentHostBridge(options: AgentHostBridgeOptions): AgentHos
           sessionId,
           content,
           ...(attachments && { attachments }),
+          ...(permissionMode && { permissionMode }),
         });
         return { turnId: queued.id, queued };
       }
@@ -177,6 +180,7 @@ export function createAgentHostBridge(options: AgentHostBridgeOptions): AgentHos
       idempotencyKey,
       sessionMessageId,
       attachments,
+      permissionMode,
     }: QueuePushRequest): Promise<QueueSummary> {
       const input = {
         ...(sessionMessageId && { sessionMessageId }),
@@ -188,6 +192,7 @@ export function createAgentHostBridge(options: AgentHostBridgeOptions): AgentHos
           admission: 'queue',
           ...(idempotencyKey && { idempotencyKey }),
           input: { text: content, ...input },
+          permissionMode,
           context: { requestId: `desktop-queue-${Date.now().toString(36)}` },
         }),
       );

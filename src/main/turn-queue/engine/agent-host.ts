@@ -34,6 +34,8 @@ export interface TurnRequest {
   /** A request that comes again under the same key is answered with the same turn. */
   idempotencyKey?: string;
   input: TurnInput;
+  /** The turn may do no more than this, even where its session may. */
+  permissionMode?: PermissionMode | undefined;
   context: { requestId: string };
   /**
    * Answer after so many milliseconds although the agent has yet to take the turn. `onLateFailure`
@@ -94,18 +96,20 @@ export class AgentHost {
   /** Starts a turn, or queues it while the session is busy. Fails when it cannot start. */
   async startTurn(
     principal: RacpPrincipal,
-    { sessionId, admission, idempotencyKey, input, patience }: TurnRequest,
+    request: TurnRequest,
   ): Promise<{ accepted: true; turn: RacpTurn; cursor: RacpCursor }> {
     requireRole(principal, 'turn/start');
+    const { sessionId, idempotencyKey, input, patience } = request;
     const { text, sessionMessageId, attachments } = input;
     const content = JSON.stringify([sessionId, text, sessionMessageId, attachments]);
     const inputHash = createHash('sha256').update(content).digest('hex');
-    const request = { subject: principal.subject, idempotencyKey, inputHash };
+    const key = { subject: principal.subject, idempotencyKey, inputHash };
 
     const session = this.#session(sessionId);
-    const turn = await session.admit(principal, request, {
+    const turn = await session.admit(principal, key, {
       input,
-      mayWait: admission === 'queue',
+      mayWait: request.admission === 'queue',
+      permissionMode: request.permissionMode,
     });
     const hasStarted = Promise.resolve(turn.started).then(() => true);
     const isInTime = patience ? await inTime(hasStarted, patience.ms) : await hasStarted;

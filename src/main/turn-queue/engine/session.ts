@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { PermissionMode } from '#shared/chat';
+import { type PermissionMode, stricterPermission } from '#shared/chat';
 import { messageOf, stableCode } from '#shared/errors';
 import type { QueueRecord } from '#shared/host';
 import {
@@ -156,7 +156,11 @@ export class HostedSession {
   admit(
     principal: RacpPrincipal,
     request: TurnRequestKey,
-    { input, mayWait }: { input: TurnInput; mayWait: boolean },
+    {
+      input,
+      mayWait,
+      permissionMode,
+    }: { input: TurnInput; mayWait: boolean; permissionMode?: PermissionMode | undefined },
   ): Promise<HostedTurn> {
     return this.#inLine(async () => {
       const summary = await this.ports.sessions.get(this.id);
@@ -169,7 +173,9 @@ export class HostedSession {
         sessionId: this.id,
         status: 'queued',
         input,
-        permissionMode: principal.pairedDevice ? summary.permissionMode : 'ask',
+        permissionMode:
+          (principal.pairedDevice && stricterPermission(summary.permissionMode, permissionMode)) ||
+          'ask',
       };
       const wait = () => this.#enqueue(turn, principal, request);
       // A queue that stands still keeps only those who join it.
