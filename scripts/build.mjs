@@ -14,6 +14,7 @@ const PROGRAMS = {
     main: 'src/main/composition/main.ts',
     'proxy-script-thread': 'src/main/network/proxy-script-thread.mjs',
     'x11-worker': 'src/platform/chromium/system/x11/worker.ts',
+    'phone-voice-thread': 'src/main/phone/voice/decode-thread.ts',
     'microphone-thread': 'src/platform/chromium/system/microphone-thread.ts',
     'utility-guard-process': 'src/platform/chromium/system/utility-guard-process.mjs',
   },
@@ -23,6 +24,7 @@ const PROGRAMS = {
     'host-core-key-store': 'companions/host-core/key-store-access.ts',
     'agent-sidecar': 'companions/agent-sidecar/main.ts',
     service: 'companions/service/main.ts',
+    'phone-connector': 'companions/phone-connector/main.ts',
   },
   commands: {
     'wexa-plugin': 'src/main/plugins/packages/command.ts',
@@ -53,6 +55,7 @@ const EXTERNAL = [
   'quickjs-wasi',
   '@napi-rs/canvas',
   'h264-mp4-encoder',
+  'silk-wasm',
 ];
 
 /** CommonJS packages inside an ES module still ask for `require`. */
@@ -158,6 +161,7 @@ export async function buildPrograms(bundle, common, entries) {
       format: 'esm',
       outExtension: { '.js': '.mjs' },
       external: EXTERNAL,
+      loader: { '.html': 'text' },
       banner: { js: REQUIRE },
     }),
   );

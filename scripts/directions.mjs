@@ -9,7 +9,7 @@ import { projectRoot } from './runtime.mjs';
 const PAGE_ROWS = [
   'gallery',
   'shell',
-  'settings|account|plugins|scheduled|pulls|notice',
+  'settings|account|plugins|scheduled|pulls|notice|phone',
   'dialogs|market',
   'composer',
   'transcript',

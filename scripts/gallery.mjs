@@ -87,6 +87,8 @@ const OVERLAYS = {
 /** What leads to the other screens of a view, press by press. */
 const MARKET_TAB = '[aria-controls="plugins-panel-market"]';
 const PRESSED = {
+  'phone-code': ['turn', '[data-nav="phone"]'],
+  'phone-resting': ['turn', '[data-nav="phone"]', '.phone-actions .btn'],
   'voice-listening': ['turn', '.voice-button'],
   'voice-transcribing': ['turn', '.voice-button', '.voice-panel .btn-primary'],
   'plugins-details': ['plugins', '[aria-label$="Signal Flags"].plugins-row-toggle'],

@@ -2,6 +2,8 @@
 // service and then the application itself. Without a display it shows the same road in the
 // terminal.
 import { spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { createServer } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import process from 'node:process';
@@ -35,6 +37,15 @@ function startService() {
   });
 }
 
+/** The page that plays the phone; it is there once the application offers a code. */
+async function phoneAddress() {
+  const server = createServer();
+  await new Promise((listening) => server.listen(0, '127.0.0.1', listening));
+  const { port } = server.address();
+  await new Promise((closed) => server.close(closed));
+  return `http://127.0.0.1:${port}/${randomUUID()}`;
+}
+
 const isAutomated = ['BOOT_PROBE', 'SUPERVISION_PROBE', 'CAPTURE'].some(
   (name) => process.env[`WEXA_DESKTOP_${name}`] === '1',
 );
@@ -48,6 +59,8 @@ console.log(
 );
 
 const { url, keyFile, accountFile } = await startService().catch((error) => giveUp(error.message));
+const phone = await phoneAddress();
+if (!isAutomated) console.log(`To play a phone that is connected, open ${phone}`);
 /** The application ends with this code when it wants to be started again. */
 const RELAUNCH_CODE = 75;
 let application;
@@ -61,6 +74,11 @@ function startApplication() {
       TESSARY_SERVICE_URL: url,
       TESSARY_SERVICE_KEY_FILE: keyFile,
       TESSARY_SERVICE_ACCOUNT_FILE: accountFile,
+      TESSARY_PHONE_CONNECTOR: JSON.stringify([
+        join(projectRoot, 'dist/companions/phone-connector.mjs'),
+        '--address',
+        phone,
+      ]),
       TESSARY_RELAUNCH_CODE: String(RELAUNCH_CODE),
       ...(showsInTerminal && { TESSARY_TERMINAL_ROAD: '1' }),
     },

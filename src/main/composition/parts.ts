@@ -31,7 +31,7 @@ import {
 } from '#main/core';
 import type { McpSignIn, UserMcpRuntime } from '#main/mcp';
 import { createNetwork, type Network, standInsAt } from '#main/network';
-import { createPhoneLink } from '#main/phone';
+import { createPhoneConnection, findConnector, type PhoneConnection } from '#main/phone';
 import {
   type AgentExtensionBridge,
   createAgentExtensions,
@@ -115,6 +115,7 @@ export interface Parts {
   account: Account;
   reporting: Reporting;
   voice: VoiceService;
+  phone: PhoneConnection;
   plugins: PluginRuntime;
   agentExtensions: AgentExtensionBridge;
   /** The user's plugins, whether they run or not. */
@@ -135,8 +136,6 @@ export interface Parts {
   invokeInternal: InvokeInternal;
   /** The way on which plugins and outside agents do so. */
   control: DesktopControl;
-  /** Answers requests that are still to be built. `what` begins the sentence that the user reads. */
-  answerLater(keys: readonly RequestKey[], what: string): void;
   /** The requests that nobody answers so far. */
   missingRequests(): RequestKey[];
 }
@@ -227,7 +226,6 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     projectOfSession: (sessionId) => sessionProjects.of(sessionId),
     getCurrentWorkspacePath: () => workspace.getCurrentWorkspacePath(),
   });
-  const phoneLink = createPhoneLink({ events });
   const reporting = createReporting({ events });
   ends.add('withdrawing from the desktop', () => reporting.dispose());
   const ownAccount = createAccount({
@@ -243,7 +241,7 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     }),
     async endAccountWork() {
       voice.cancel();
-      phoneLink.disconnect();
+      phone.link.disconnect();
       await turns.chat.clearAccountSessions();
     },
   });
@@ -364,7 +362,7 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     listReadyPluginModels,
   });
 
-  const { registrar, invokeInternal, answerLater, missing } = createRegistrar({
+  const { registrar, invokeInternal, missing } = createRegistrar({
     requests: shell.requests,
     getMainWindow: () => state.mainWindow,
     getLauncherWindow: () => state.pluginLauncherWindow,
@@ -376,6 +374,23 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     collaboration: turns.collaboration,
     tellWindow: (change) => sendToRenderer('sessionsChanged', change),
   });
+
+  const phone = createPhoneConnection({
+    voiceThread: join(files.programPath, 'phone-voice-thread.mjs'),
+    connector: findConnector({
+      development: isDevelopmentBuild ? env.TESSARY_PHONE_CONNECTOR : undefined,
+      resourcesPath: files.resourcesPath,
+    }),
+    dataDir,
+    backends,
+    logger,
+    events,
+    invoke: invokeInternal,
+    assertChatAccount,
+    prepareTranscriber,
+    getLocale: () => state.updaterLocale,
+  });
+  ends.add('withdrawing from the desktop', () => phone.link.disconnect());
 
   // Plugins can use nearly everything, and what they add is read in `contributions`.
   const { plugins, pluginDesktop, surfaces, installed, pluginStart } = composePlugins({
@@ -443,6 +458,7 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     account,
     reporting,
     voice,
+    phone,
     plugins,
     agentExtensions,
     installed,
@@ -458,7 +474,6 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     registrar,
     invokeInternal,
     control,
-    answerLater,
     missingRequests: missing,
   };
 }

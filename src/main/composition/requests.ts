@@ -7,6 +7,7 @@ import { registerImportIpc } from '#main/imports';
 import { registerMarketIpc } from '#main/markets';
 import { registerMcpIpc } from '#main/mcp';
 import { registerNotificationIpc } from '#main/notifications';
+import { registerPhoneIpc } from '#main/phone';
 import {
   registerAgentExtensionIpc,
   registerExtensionImportIpc,
@@ -31,7 +32,6 @@ import { registerUpdateIpc } from '#main/updates';
 import { registerVoiceIpc } from '#main/voice';
 import { registerWorkspaceIpc } from '#main/workspace';
 import type { Foundation } from './foundation.ts';
-import { NOT_BUILT } from './not-built.ts';
 import type { Parts } from './parts.ts';
 
 /** What is worked on from the start: in a development build, the application itself. */
@@ -98,6 +98,7 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
   registerAccountIpc({ registrar, account: parts.account, logger });
   registerReportingIpc(registrar, parts.reporting);
   registerVoiceIpc({ registrar, voice: parts.voice });
+  registerPhoneIpc({ registrar, phone: parts.phone });
   const { contributions } = parts;
   registerSpeechIpc(registrar, createSpeechService({ dataDir, backends, contributions, logger }));
   registerSessionIpc({
@@ -230,7 +231,6 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
   registerRemoteHostIpc({ registrar, remoteHosts: parts.remoteHosts });
   registerMarketIpc({ registrar, network, logger });
 
-  for (const [what, keys] of Object.entries(NOT_BUILT)) parts.answerLater(keys, what);
   const forgotten = parts.missingRequests();
   if (forgotten.length > 0) throw new Error(`nobody answers ${forgotten.join(', ')}`);
 }

@@ -8,7 +8,6 @@ import {
   type RequestKey,
   wrap,
 } from '#shared/ipc';
-import { notAvailableYet } from './later.ts';
 
 /** A request that its area has described. No other can be answered. */
 type TypedKey = keyof RequestContract & RequestKey;
@@ -169,15 +168,6 @@ export function createRegistrar(options: RegistrarOptions) {
   return {
     registrar,
     invokeInternal,
-
-    /** Answers requests that are still to be built. `what` begins the sentence that the user reads. */
-    answerLater(keys: readonly RequestKey[], what: string): void {
-      for (const key of keys) {
-        handle(key, () => {
-          throw notAvailableYet(what);
-        });
-      }
-    },
 
     /** The requests that nobody answers so far. */
     missing: () => (Object.keys(IPC.invoke) as RequestKey[]).filter((key) => !registered.has(key)),

@@ -1,17 +1,16 @@
-import type { MainEvents } from '#main/core';
-
-export interface PhoneLinkOptions {
-  /** It relays the turns that the phone has begun. */
-  events: Pick<MainEvents, 'agent'>;
-}
+import { PhoneLink } from './link/link.ts';
+import { createPhonePorts, type PhoneLinkOptions } from './ports.ts';
 
 /** The link to the user's phone, from which they prompt the agent. */
-export interface PhoneLink {
-  /** Gives the phone up, as when the account signs out. */
-  disconnect(): void;
-}
+export { findConnector } from './connector/program.ts';
+export { registerPhoneIpc } from './requests.ts';
 
-/** Until a phone can be paired, there is none to relay anything to. */
-export function createPhoneLink(_: PhoneLinkOptions): PhoneLink {
-  return { disconnect() {} };
+export type PhoneConnection = ReturnType<typeof createPhoneConnection>;
+
+export function createPhoneConnection(options: PhoneLinkOptions) {
+  const ports = createPhonePorts(options);
+  const link = new PhoneLink(ports);
+  options.events.agent.event((news) => link.observe(news));
+  options.events.turns.event((end) => link.turnEnded(end));
+  return { link, projects: ports.projects };
 }

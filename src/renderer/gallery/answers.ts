@@ -4,6 +4,7 @@ import type { AppSettings } from '#shared/settings';
 import { accountAnswers } from './account.ts';
 import { CAPABILITY_ANSWERS } from './capabilities.ts';
 import { IMPORT_ANSWERS } from './imports.ts';
+import { PHONE_ANSWERS } from './phone.ts';
 import { INSTALL_PROGRESS, PLUGIN_ANSWERS } from './plugins.ts';
 import { followVoice, VOICE_ANSWERS } from './voice.ts';
 
@@ -89,6 +90,7 @@ const ANSWERS: Partial<Record<RequestKey, unknown>> = {
   ...IMPORT_ANSWERS,
   ...CAPABILITY_ANSWERS,
   ...VOICE_ANSWERS,
+  ...PHONE_ANSWERS,
   scheduledList: { tasks },
   scheduledListRuns: { runs },
   fsList: {

@@ -6,6 +6,7 @@ import type { FileRequests } from './areas/files.ts';
 import type { ImportRequests } from './areas/imports.ts';
 import type { McpPushes, McpRequests } from './areas/mcp.ts';
 import type { NotificationPushes, NotificationRequests } from './areas/notifications.ts';
+import type { PhoneRequests } from './areas/phone.ts';
 import type { PluginPushes, PluginRequests } from './areas/plugins.ts';
 import type { ProviderPushes, ProviderRequests } from './areas/providers.ts';
 import type { RemoteHostRequests } from './areas/remote-hosts.ts';
@@ -34,6 +35,7 @@ export interface RequestContract
     ImportRequests,
     McpRequests,
     NotificationRequests,
+    PhoneRequests,
     PluginRequests,
     ProviderRequests,
     RemoteHostRequests,

@@ -6,6 +6,7 @@ export type * from './areas/files.ts';
 export type * from './areas/imports.ts';
 export type * from './areas/mcp.ts';
 export type * from './areas/notifications.ts';
+export type * from './areas/phone.ts';
 export type * from './areas/plugins.ts';
 export type * from './areas/providers.ts';
 export type * from './areas/remote-hosts.ts';

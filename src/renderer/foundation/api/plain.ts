@@ -25,6 +25,10 @@ const BARE = {
   scanImportSessions: 'sessionImportScan',
   scanImportModelConfigs: 'modelConfigImportScan',
 
+  phoneStatus: 'phoneConnectionStatus',
+  disconnectPhone: 'phoneConnectionDisconnect',
+  cancelPhonePairing: 'phoneConnectionCancelPairing',
+
   configSyncGetState: 'configSyncGetState',
   configSyncSyncNow: 'configSyncSyncNow',
   configSyncListHistory: 'configSyncListHistory',
@@ -77,6 +81,7 @@ const BARE = {
 /** Requests whose one argument is what their channel takes. */
 const PASSED_ON = {
   showNativeNotification: 'notificationShowNative',
+  pairPhone: 'phoneConnectionPair',
 
   getSearchContext: 'sessionSearchContext',
   deleteSession: 'sessionDelete',

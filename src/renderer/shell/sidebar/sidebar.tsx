@@ -18,6 +18,7 @@ import {
   ResizeHandle,
   TooltipButton,
 } from '#renderer/kit';
+import { PhoneButton } from '#renderer/phone';
 import { DEFAULT_SIDEBAR_WIDTH, MIN_SIDEBAR_WIDTH, type Page, useAppStore } from '#renderer/store';
 import type { TextKey } from '#shared/texts';
 import { AccountIcon, ScheduledIcon, SettingsIcon } from '../icons.ts';
@@ -118,6 +119,7 @@ function Footer() {
           <PageIcon />
         </TooltipButton>
       ))}
+      <PhoneButton />
       <NotificationCenter />
     </footer>
   );

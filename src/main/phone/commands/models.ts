@@ -1,0 +1,127 @@
+import {
+  isPlatformLanguageModel,
+  isTessaryProvider,
+  selectPlatformChatModel,
+  selectPlatformChatProvider,
+} from '#shared/models';
+import {
+  assertAtRest,
+  type CommandBackend,
+  guarded,
+  type PhoneContext,
+  readPhoneSession,
+} from './session.ts';
+
+const MAX_MODELS = 2000;
+/** An id that can be typed, and shown in a line. */
+const MODEL_ID = /^[^\s\p{Cc}]{1,256}$/u;
+
+/** The model of the phone's conversation, and where it is asked for. */
+interface ModelInUse {
+  providerId: string;
+  /** Another one after each change of the provider. */
+  revision: string | undefined;
+  modelId: string | undefined;
+}
+
+export interface PhoneModelSnapshot extends ModelInUse {
+  /** What can be chosen, sorted. */
+  candidates: string[];
+}
+
+type OfPhone = PhoneContext & { sessionId?: string | undefined };
+
+/** The service's language models, as a phone sees and chooses them. */
+export interface PhoneModels {
+  status(context: OfPhone): Promise<{
+    running: boolean;
+    approvalRequired: boolean;
+    modelId: string | undefined;
+  }>;
+  /** Asks the service which models there are. */
+  discover(context: OfPhone): Promise<PhoneModelSnapshot>;
+  /** Fails when anything is no longer as `expected`, or the conversation is busy. */
+  select(
+    context: PhoneContext & { sessionId: string },
+    expected: PhoneModelSnapshot,
+    modelId: string,
+  ): Promise<void>;
+}
+
+function assertSame(left: ModelInUse, right: ModelInUse): void {
+  const members = ['providerId', 'revision', 'modelId'] as const;
+  if (members.some((member) => left[member] !== right[member])) {
+    throw new Error('The model or its provider has changed');
+  }
+}
+
+export function createPhoneModels({ invoke, changed }: CommandBackend): PhoneModels {
+  async function inUse(context: OfPhone): Promise<ModelInUse> {
+    const { sessionId } = context;
+    context.guard();
+    const session = sessionId && (await readPhoneSession(invoke, { ...context, sessionId }));
+    const { providerId: wanted = undefined, modelId = undefined } = session || {};
+    const { providers } = await guarded(context, invoke('providersList'));
+    const settings = await guarded(context, invoke('settingsGet'));
+    const usable = providers.filter((row) => row.enabled && isTessaryProvider(row));
+    const isKnown = !wanted || usable.some(({ id }) => id === wanted);
+    const provider = isKnown ? selectPlatformChatProvider(usable, wanted, settings) : undefined;
+    if (!provider?.hasSecret) throw new Error('There is no provider to ask');
+    return {
+      providerId: provider.id,
+      revision: provider.updatedAt,
+      modelId: selectPlatformChatModel(provider, wanted, modelId, settings),
+    };
+  }
+
+  async function discover(context: OfPhone): Promise<PhoneModelSnapshot> {
+    const before = await inUse(context);
+    const request = { providerId: before.providerId, source: 'refresh' as const };
+    const { models, source } = await guarded(context, invoke('providersListModels', request));
+    if (source !== 'remote') throw new Error('The service does not say which models there are');
+    assertSame(await inUse(context), before);
+    const ids = models
+      .filter(isPlatformLanguageModel)
+      .map(({ modelId }) => modelId)
+      .filter((id) => MODEL_ID.test(id));
+    const candidates = [...new Set(ids)].sort();
+    if (candidates.length > MAX_MODELS) throw new Error('There are too many models');
+    return { ...before, candidates };
+  }
+
+  return {
+    async status(context) {
+      const { modelId } = await inUse(context);
+      const { sessionId } = context;
+      if (!sessionId) return { running: false, approvalRequired: false, modelId };
+      const { status } = await guarded(context, invoke('agentGetStatus', sessionId));
+      const { isRunning: running, pendingToolConfirmations } = status;
+      return { running, approvalRequired: pendingToolConfirmations > 0, modelId };
+    },
+
+    discover,
+
+    async select(context, expected, modelId) {
+      const { sessionId } = context;
+      const { providerId } = expected;
+      const now = await discover(context);
+      assertSame(now, expected);
+      if (!now.candidates.includes(modelId)) throw new Error('The model is no longer offered');
+      assertSame(await inUse(context), expected);
+      await assertAtRest(invoke, context);
+      const { session } = await guarded(
+        context,
+        invoke('sessionConfigure', sessionId, {
+          mode: 'agent',
+          providerId,
+          modelId,
+          permissionMode: 'ask',
+        }),
+      );
+      if (session.modelId !== modelId || session.providerId !== providerId) {
+        throw new Error('The model was not changed');
+      }
+      changed();
+    },
+  };
+}

@@ -1,0 +1,184 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdtemp, realpath, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import process from 'node:process';
+import {
+  type ConnectorCommand,
+  type ConnectorEvent,
+  MAX_LINE_BYTES,
+  MEDIA_ROOT_VARIABLE,
+  type StagedFile,
+} from '#shared/phone';
+import { readIncoming } from '../files/incoming.ts';
+import type { PhoneFile } from '../files/types.ts';
+import { MediaDelivery } from './delivery.ts';
+import { readConnectorEvent } from './events.ts';
+import { createLineReader } from './lines.ts';
+
+/** A connector that was told to end has this long. */
+const END_MS = 2000;
+
+/** What the phone link hears of its connector. Answers to files are not among it. */
+export type PhoneEvent = Exclude<ConnectorEvent, { transfer: string }>;
+
+export interface ConnectorProgram {
+  command: string;
+  args: readonly string[];
+}
+
+export interface PhoneTransportOptions {
+  program: ConnectorProgram;
+  onEvent(event: PhoneEvent): void;
+  /** The connector has ended, or breaks the protocol. Not called after `stop`. */
+  onExit(): void;
+  /** Its folder could not be removed. */
+  warn(message: string, error: unknown): void;
+}
+
+/** A connector that runs. There is no way back from its end. */
+export interface PhoneTransport {
+  stop(): void;
+  /** Fails once it has ended. */
+  send(command: ConnectorCommand): void;
+  /** The files of a message, until they are released. */
+  readIncoming(messageId: string): Promise<PhoneFile[]>;
+  /** Nothing for a message without files. */
+  releaseIncoming(messageId: string): void;
+  /** Settles when the file has arrived. Fails where the connector can't send any. */
+  sendMedia(messageId: string, file: PhoneFile): Promise<void>;
+}
+
+/** It gets nothing of our environment: no key and no account is its business. */
+function environment(folder: string): NodeJS.ProcessEnv {
+  const { SystemRoot } = process.env;
+  return { [MEDIA_ROOT_VARIABLE]: folder, ...(SystemRoot && { SystemRoot }) };
+}
+
+export async function startPhoneTransport(options: PhoneTransportOptions): Promise<PhoneTransport> {
+  const folder = await mkdtemp(join(await realpath(tmpdir()), 'wexa-phone-media-'));
+  try {
+    const { command, args } = options.program;
+    const child = spawn(command, args, { env: environment(folder), windowsHide: true });
+    return new ConnectorTransport(child, folder, options);
+  } catch (error) {
+    await rm(folder, { recursive: true, force: true });
+    throw error;
+  }
+}
+
+class ConnectorTransport implements PhoneTransport {
+  readonly #child: ChildProcess;
+  readonly #folder: string;
+  readonly #options: PhoneTransportOptions;
+  readonly #delivery: MediaDelivery;
+  readonly #reads = new Set<Promise<unknown>>();
+  readonly #readLines = createLineReader(MAX_LINE_BYTES);
+  #isStopped = false;
+  #sendsMedia = false;
+  #incoming: { id: string; files: StagedFile[] } | undefined;
+
+  constructor(child: ChildProcess, folder: string, options: PhoneTransportOptions) {
+    this.#child = child;
+    this.#folder = folder;
+    this.#options = options;
+    this.#delivery = new MediaDelivery(folder, (command) => this.send(command));
+
+    const end = () => this.#end();
+    child.on('error', end).on('exit', end);
+    for (const stream of [child.stdin, child.stdout, child.stderr]) stream?.on('error', end);
+    child.stdout?.on('data', (chunk: Buffer) => this.#read(chunk));
+    child.stderr?.resume();
+    // A program that could not be started has no streams to close.
+    const tidy = () => void this.#tidy();
+    if (child.pid === undefined) child.once('error', tidy);
+    else child.once('close', tidy);
+  }
+
+  stop(): void {
+    if (this.#isStopped) return;
+    this.#isStopped = true;
+    this.#delivery.stop();
+    const child = this.#child;
+    child.stdin?.end();
+    child.kill();
+    const timer = setTimeout(() => child.kill('SIGKILL'), END_MS).unref();
+    child.once('exit', () => clearTimeout(timer));
+  }
+
+  send(command: ConnectorCommand): void {
+    const { stdin } = this.#child;
+    if (this.#isStopped || !stdin) throw new Error('The connector has ended');
+    const line = `${JSON.stringify(command)}\n`;
+    if (Buffer.byteLength(line) > MAX_LINE_BYTES || stdin.writableLength > MAX_LINE_BYTES) {
+      this.#end();
+      throw new Error('The connector does not keep up');
+    }
+    stdin.write(line);
+  }
+
+  async readIncoming(messageId: string): Promise<PhoneFile[]> {
+    if (this.#isStopped || this.#incoming?.id !== messageId) {
+      throw new Error('The files are no longer there');
+    }
+    const reading = readIncoming(this.#folder, this.#incoming.files);
+    this.#reads.add(reading);
+    return reading.finally(() => this.#reads.delete(reading));
+  }
+
+  releaseIncoming(messageId: string): void {
+    if (this.#isStopped || this.#incoming?.id !== messageId) return;
+    this.#incoming = undefined;
+    try {
+      this.send({ type: 'release_incoming', id: messageId });
+    } catch {
+      // The connector does not keep up, and `onExit` was told.
+    }
+  }
+
+  async sendMedia(messageId: string, file: PhoneFile): Promise<void> {
+    if (!this.#sendsMedia) throw new Error('The connector sends no files');
+    await this.#delivery.deliver(messageId, file);
+  }
+
+  #end(): void {
+    if (this.#isStopped) return;
+    this.stop();
+    this.#options.onExit();
+  }
+
+  #read(chunk: Buffer): void {
+    if (this.#isStopped) return;
+    try {
+      for (const line of this.#readLines(chunk)) {
+        this.#handle(readConnectorEvent(line));
+        if (this.#isStopped) return;
+      }
+    } catch {
+      this.#end();
+    }
+  }
+
+  #handle(event: ConnectorEvent): void {
+    if ('transfer' in event) {
+      this.#delivery.acknowledge(event);
+      return;
+    }
+    if (event.type === 'online') this.#sendsMedia = event.media === true;
+    if (event.type === 'message' && event.attachments) {
+      if (this.#incoming) throw new Error('The files of another message are still there');
+      this.#incoming = { id: event.id, files: event.attachments };
+    }
+    this.#options.onEvent(event);
+  }
+
+  /** The folder goes when nobody reads or writes in it any more. */
+  async #tidy(): Promise<void> {
+    this.#delivery.stop();
+    await Promise.allSettled([this.#delivery.whenIdle(), ...this.#reads]);
+    const always = { recursive: true, force: true, maxRetries: 3 };
+    await rm(this.#folder, always).catch((error) =>
+      this.#options.warn('the folder for files of the phone could not be removed', error),
+    );
+  }
+}

@@ -1,0 +1,118 @@
+import { createHash } from 'node:crypto';
+import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { PromptAttachment } from '#shared/chat';
+import {
+  MAX_FILES,
+  MAX_TOTAL_BYTES,
+  PHONE_FILE_TYPES,
+  type PhoneFileType,
+  type StagedFile,
+} from '#shared/phone';
+import { record } from '#shared/values';
+import { hasKnownBrand, identify, type PhoneFile } from './types.ts';
+import { readUnchanged } from './unchanged.ts';
+
+const NAME = /^incoming-[0-9a-f]{32}\.([a-z0-9]+)$/;
+const SHA256 = /^[0-9a-f]{64}$/;
+export const SESSION_ID = /^[\w-]{1,160}$/;
+
+const isFileType = (mime: unknown): mime is PhoneFileType =>
+  typeof mime === 'string' && Object.hasOwn(PHONE_FILE_TYPES, mime);
+
+function readStagedFile(entry: unknown): StagedFile {
+  const { file, mime, size, sha256 } = record(entry) ?? {};
+  if (!isFileType(mime)) throw new Error('A file of this type is not taken');
+  const { extension, maxBytes } = PHONE_FILE_TYPES[mime];
+  const isWhole =
+    typeof file === 'string' &&
+    NAME.exec(file)?.[1] === extension &&
+    Number.isSafeInteger(size) &&
+    Number(size) >= 1 &&
+    Number(size) <= maxBytes &&
+    typeof sha256 === 'string' &&
+    SHA256.test(sha256);
+  if (!isWhole) throw new Error('Invalid description of a file');
+  return { file, mime, size: Number(size), sha256 };
+}
+
+/** The connector's word for the files of one message. Fails as a whole. */
+export function readStagedFiles(given: unknown): StagedFile[] {
+  if (!Array.isArray(given) || given.length === 0 || given.length > MAX_FILES) {
+    throw new Error('Invalid number of files');
+  }
+  const files = given.map(readStagedFile);
+  if (files.length > 1 && files.some(({ mime }) => mime === 'audio/silk')) {
+    throw new Error('A voice message comes alone');
+  }
+  if (new Set(files.map(({ file }) => file)).size < files.length) {
+    throw new Error('A file is named twice');
+  }
+  if (files.reduce((sum, { size }) => sum + size, 0) > MAX_TOTAL_BYTES) {
+    throw new Error('The files are too large together');
+  }
+  return files;
+}
+
+/** The files themselves. Fails when one of them is not what the connector has said of it. */
+export async function readIncoming(
+  folder: string,
+  staged: readonly StagedFile[],
+): Promise<PhoneFile[]> {
+  const root = await realpath(folder);
+  const files: PhoneFile[] = [];
+  for (const { file, mime, size, sha256 } of staged) {
+    const bytes = await readUnchanged(join(root, file), (found) => found === size);
+    if (createHash('sha256').update(bytes).digest('hex') !== sha256) {
+      throw new Error('The content of a file has changed');
+    }
+    if (mime === 'video/mp4' && !hasKnownBrand(bytes)) throw new Error('Unknown kind of film');
+    files.push(identify(bytes, [mime]));
+  }
+  return files;
+}
+
+async function openFolder(parent: string, name: string): Promise<string> {
+  const path = join(parent, name);
+  await mkdir(path, { recursive: true, mode: 0o700 });
+  if ((await realpath(path)) !== path) throw new Error('The folder for files leads elsewhere');
+  return path;
+}
+
+export interface KeepIncomingOptions {
+  dataDir: string;
+  sessionId: string;
+  files: readonly PhoneFile[];
+  /** Fails once nobody wants the prompt any more. */
+  assertWanted(): void;
+}
+
+/**
+ * Puts the phone's files among those of the session, and has `prompt` send them. They stay once it
+ * was called, and are removed when anything fails before.
+ */
+export async function promptWithIncoming<Answer>(
+  { dataDir, sessionId, files, assertWanted }: KeepIncomingOptions,
+  prompt: (attachments: PromptAttachment[]) => Promise<Answer>,
+): Promise<Answer> {
+  assertWanted();
+  if (files.length === 0) return prompt([]);
+  if (!SESSION_ID.test(sessionId)) throw new Error('Invalid session');
+  const scratch = await openFolder(await realpath(dataDir), 'scratch');
+  const folder = await mkdtemp(join(await openFolder(scratch, sessionId), 'phone-incoming-'));
+  const attachments: PromptAttachment[] = [];
+  try {
+    for (const [index, { bytes, mime, extension }] of files.entries()) {
+      const name = `wechat-${index + 1}.${extension}`;
+      const path = join(folder, name);
+      await writeFile(path, bytes, { flag: 'wx', mode: 0o600 });
+      assertWanted();
+      const kind = mime === 'video/mp4' ? 'file' : 'image';
+      attachments.push({ path, name, kind, mimeType: mime, size: bytes.length });
+    }
+  } catch (error) {
+    await rm(folder, { recursive: true, force: true });
+    throw error;
+  }
+  return prompt(attachments);
+}

@@ -1,0 +1,69 @@
+import { PHONE_FILE_TYPES, type PhoneFileType } from '#shared/phone';
+
+/** A file from the phone, or for it, of a type that its bytes confirm. */
+export interface PhoneFile {
+  bytes: Buffer;
+  mime: PhoneFileType;
+  extension: string;
+}
+
+const SILK = '#!SILK_V3';
+/** The first box of a film: its size, its type, a brand, a version, and more brands. */
+const FILM_BRANDS = new Set([
+  'isom',
+  'iso2',
+  'iso3',
+  'iso4',
+  'iso5',
+  'iso6',
+  'mp41',
+  'mp42',
+  'avc1',
+  'M4V ',
+  'MSNV',
+  'dash',
+]);
+const PNG_SIGNATURE = Buffer.from([137, 80, 78, 71, 13, 10, 26, 10]);
+const JPEG_START = Buffer.from([255, 216, 255]);
+const JPEG_END = Buffer.from([255, 217]);
+
+const reads = (bytes: Buffer, at: number, text: string) =>
+  bytes.toString('latin1', at, at + text.length) === text;
+
+/** Some phones put a byte before the header. */
+export const isVoice = (bytes: Buffer) => {
+  const start = bytes[0] === 2 ? 1 : 0;
+  return bytes.length > start + SILK.length && reads(bytes, start, SILK);
+};
+
+function isFilm(bytes: Buffer): boolean {
+  return bytes.length >= 24 && reads(bytes, 4, 'ftyp');
+}
+
+/** Whether phones can play it: they go by the brands. */
+export function hasKnownBrand(bytes: Buffer): boolean {
+  const size = bytes.readUInt32BE(0);
+  if (size < 24 || size > Math.min(4096, bytes.length) || size % 4 !== 0) return false;
+  for (let at = 8; at < size; at += 4) {
+    if (at !== 12 && FILM_BRANDS.has(bytes.toString('latin1', at, at + 4))) return true;
+  }
+  return false;
+}
+
+function typeOf(bytes: Buffer): PhoneFileType | undefined {
+  const isPng = bytes.length >= 24 && bytes.indexOf(PNG_SIGNATURE) === 0;
+  if (isPng && reads(bytes, 12, 'IHDR')) return 'image/png';
+  // One that was cut off has no end.
+  if (bytes.subarray(0, 3).equals(JPEG_START) && bytes.includes(JPEG_END, 2)) return 'image/jpeg';
+  const isWebp = bytes.length >= 16 && reads(bytes, 0, 'RIFF') && reads(bytes, 8, 'WEBP');
+  if (isWebp) return 'image/webp';
+  if (isFilm(bytes)) return 'video/mp4';
+  return isVoice(bytes) ? 'audio/silk' : undefined;
+}
+
+/** What the bytes are, whatever the file is called. Fails unless it is one of `expected`. */
+export function identify(bytes: Buffer, expected: readonly PhoneFileType[]): PhoneFile {
+  const mime = typeOf(bytes);
+  if (!mime || !expected.includes(mime)) throw new Error(`The file is no ${expected.join(', ')}`);
+  return { bytes, mime, extension: PHONE_FILE_TYPES[mime].extension };
+}

@@ -1,0 +1,38 @@
+import type { PhoneProject } from '#shared/ipc';
+import type { Texts } from '#shared/texts';
+import type { CompactSession } from '../commands/compact.ts';
+import type { PhoneModels } from '../commands/models.ts';
+import type { PhoneTransport, PhoneTransportOptions } from '../connector/transport.ts';
+import type { MadeMedia } from '../files/outgoing.ts';
+import type { PhoneFile } from '../files/types.ts';
+
+/** Fails once what it stands for has changed. */
+export type Guard = () => void;
+
+export interface PhonePrompt {
+  sessionId: string;
+  projectPath: string;
+  content: string;
+  files: readonly PhoneFile[];
+  assertWanted: Guard;
+}
+
+/** What the phone link does in the application. */
+export interface PhonePorts {
+  /** Fails when the account may not chat. Answers a test that fails once it is another one. */
+  authorize(): Promise<Guard>;
+  projects(): Promise<PhoneProject[]>;
+  /** Fails where no connector is there. */
+  connect(on: Pick<PhoneTransportOptions, 'onEvent' | 'onExit'>): Promise<PhoneTransport>;
+  /** Answers the id of a new session. */
+  createSession(projectPath: string): Promise<string>;
+  /** Answers the id of the turn. "NOT_FOUND" when the session is no longer there. */
+  prompt(prompt: PhonePrompt): Promise<string>;
+  abort(sessionId: string, turnId: string): Promise<void>;
+  transcribe(voice: PhoneFile, signal: AbortSignal): Promise<string>;
+  readMedia(sessionId: string, media: MadeMedia): Promise<PhoneFile>;
+  models: PhoneModels;
+  compact: CompactSession;
+  /** In the language of the moment. */
+  text: Texts['text'];
+}

@@ -1,0 +1,262 @@
+import type { AgentNews, TurnEnded } from '#main/core';
+import type { AgentEvent } from '#shared/chat';
+import { stableCode } from '#shared/errors';
+import { MAX_FILES, MAX_MESSAGE_BYTES, MAX_TOTAL_BYTES, type PhoneMessage } from '#shared/phone';
+import { isMediaTool, type MadeMedia, type MediaTool, mediaOf } from '../files/outgoing.ts';
+import type { PhoneFile } from '../files/types.ts';
+import { composeAnswer } from './answer.ts';
+import type { Pairing, ReplyName } from './pairing.ts';
+import type { Guard, PhonePorts } from './ports.ts';
+
+const MINUTE_MS = 60_000;
+export const TASK_MS = 15 * MINUTE_MS;
+/** A film takes up to 20 minutes, and the answer to it a little more. */
+const MEDIA_TOOL_MS = 23 * MINUTE_MS;
+const SENDING_MS = 25 * MINUTE_MS;
+
+/** What happens before the turn has a name is kept for then, up to this. */
+const MOST_EARLY_NEWS = 128;
+const MOST_TEXTS = 64;
+const MAX_TEXT_LENGTH = 12_000;
+
+/** What the phone is told of a turn. */
+const TOLD: ReadonlySet<AgentEvent['type']> = new Set<AgentEvent['type']>([
+  'message_end',
+  'tool_permission_request',
+  'asktool_request',
+  'tool_start',
+  'tool_end',
+]);
+
+/** One task from the phone: from its message to the last answer. */
+export class PhoneTask {
+  readonly #pairing: Pairing;
+  readonly #ports: PhonePorts;
+  readonly #message: PhoneMessage;
+  #assertAccount: Guard = () => {};
+  #sessionId: string | undefined;
+  #turnId: string | undefined;
+  #early: (() => void)[] = [];
+  #isStopping = false;
+  #voice: AbortController | undefined;
+  #isOver = false;
+
+  readonly #texts = new Map<string, string>();
+  readonly #mediaCalls = new Map<string, MediaTool>();
+  readonly #media = new Map<string, MadeMedia>();
+  #hasAsked = false;
+
+  constructor(pairing: Pairing, ports: PhonePorts, message: PhoneMessage) {
+    this.#pairing = pairing;
+    this.#ports = ports;
+    this.#message = message;
+  }
+
+  /** Settles when the agent has begun, or the phone was told why not. */
+  async start(): Promise<void> {
+    try {
+      await this.#dispatch();
+    } catch {
+      if (!this.#pairing.isLive) return;
+      const failed = this.#voice ? 'voiceFailed' : 'failed';
+      this.#end(this.#isStopping ? 'stopped' : failed);
+    }
+  }
+
+  /** The user wants it to end. Settles when the agent was told. */
+  async stop(): Promise<void> {
+    this.#isStopping = true;
+    this.#voice?.abort();
+    await this.#abort();
+  }
+
+  /** The phone is gone, and nobody waits for an answer. */
+  drop(): void {
+    void this.stop();
+  }
+
+  /** Hears of all agents. */
+  observe({ envelope, turnId }: AgentNews): void {
+    const { sessionId, parentToolCallId, event } = envelope;
+    if (parentToolCallId || !TOLD.has(event.type)) return;
+    this.#heard(sessionId, turnId, () => this.#note(event));
+  }
+
+  turnEnded({ sessionId, turnId, reason }: TurnEnded): void {
+    this.#heard(sessionId, turnId, () => {
+      if (this.#isOver) return;
+      this.#isOver = true;
+      void this.#finish(reason === 'error');
+    });
+  }
+
+  #heard(sessionId: string, turnId: string | undefined, note: () => void): void {
+    if (sessionId !== this.#sessionId || this.#isOver) return;
+    if (this.#turnId) {
+      if (!turnId || turnId === this.#turnId) note();
+      return;
+    }
+    this.#early.push(() => this.#heard(sessionId, turnId, note));
+    if (this.#early.length > MOST_EARLY_NEWS) this.#pairing.fail('task');
+  }
+
+  async #dispatch(): Promise<void> {
+    const ports = this.#ports;
+    const pairing = this.#pairing;
+    const { projectPath } = pairing.state;
+    this.#assertWanted();
+    this.#assertAccount = await ports.authorize();
+    this.#assertWanted();
+    const projects = await ports.projects();
+    this.#assertWanted();
+    if (!projects.some(({ path }) => path === projectPath)) throw new Error('No such project');
+
+    const sessionId = pairing.state.sessionId ?? (await ports.createSession(projectPath));
+    this.#assertWanted();
+    pairing.state.sessionId = sessionId;
+    this.#sessionId = sessionId;
+    const { content, files } = await this.#read();
+    const assertWanted = () => this.#assertWanted();
+    assertWanted();
+    const prompt = { sessionId, projectPath, content, files, assertWanted };
+    this.#turnId = await ports.prompt(prompt).catch((error) => {
+      // It may have been deleted at the desktop: the next message begins another.
+      if (pairing.state.sessionId === sessionId && stableCode(error) === 'NOT_FOUND') {
+        delete pairing.state.sessionId;
+      }
+      throw error;
+    });
+    // The stop may have come while the agent began.
+    if (!pairing.isLive || this.#isStopping) await this.#abort();
+    for (const hear of this.#early.splice(0)) hear();
+  }
+
+  /** Whatever was waited for: the phone, the account or the wish may be gone. */
+  #assertWanted(): void {
+    const { isLive, state } = this.#pairing;
+    const isSameSession = !this.#sessionId || state.sessionId === this.#sessionId;
+    if (!isLive || this.#isStopping || !isSameSession) throw new Error('No longer wanted');
+    this.#pairing.assertAccount();
+    this.#assertAccount();
+  }
+
+  async #read(): Promise<{ content: string; files: PhoneFile[] }> {
+    const { id, attachments, text } = this.#message;
+    const content = text.trim();
+    if (!attachments) return { content, files: [] };
+    const files = await this.#pairing.readIncoming(id);
+    this.#assertWanted();
+    const [voice] = files;
+    if (voice?.mime !== 'audio/silk') return { content, files };
+
+    this.#voice = new AbortController();
+    this.#reply('voiceTranscribing', false);
+    const said = (await this.#ports.transcribe(voice, this.#voice.signal)).trim();
+    const all = [content, said].filter(Boolean).join('\n');
+    // A command has to be typed: it may cost something, and ears can be wrong.
+    if (!said || said.startsWith('/') || Buffer.byteLength(all) > MAX_MESSAGE_BYTES) {
+      throw new Error('Nothing to begin a task with');
+    }
+    this.#assertWanted();
+    return { content: all, files: [] };
+  }
+
+  async #abort(): Promise<void> {
+    if (!this.#sessionId || !this.#turnId || this.#isOver) return;
+    await this.#ports.abort(this.#sessionId, this.#turnId).catch(() => {
+      if (this.#pairing.isLive) this.#pairing.state.error = 'task';
+    });
+  }
+
+  #note(event: AgentEvent): void {
+    switch (event.type) {
+      case 'message_end': {
+        const { role, id, content } = event.message;
+        if (role !== 'assistant' || !content.trim()) return;
+        this.#texts.set(id, content.slice(0, MAX_TEXT_LENGTH));
+        const [oldest] = this.#texts.keys();
+        if (this.#texts.size > MOST_TEXTS && oldest) this.#texts.delete(oldest);
+        return;
+      }
+      case 'tool_permission_request':
+      case 'asktool_request':
+        this.#pairing.state.approvalRequired = true;
+        if (!this.#hasAsked) this.#reply('approval', false);
+        this.#hasAsked = true;
+        return;
+      case 'tool_start':
+        if (!isMediaTool(event.toolName)) return;
+        if (event.toolName === 'PlatformMedia') this.#pairing.taskDeadline.set(MEDIA_TOOL_MS);
+        this.#mediaCalls.set(event.toolCallId, event.toolName);
+        return;
+      case 'tool_end': {
+        const tool = this.#mediaCalls.get(event.toolCallId);
+        if (!tool) return;
+        this.#mediaCalls.delete(event.toolCallId);
+        for (const made of mediaOf(tool, event.toolCallId, event.result)) {
+          this.#media.set(made.path, made);
+        }
+      }
+    }
+  }
+
+  async #finish(hasFailed: boolean): Promise<void> {
+    const pairing = this.#pairing;
+    try {
+      const media = [...this.#media.values()];
+      const areSent = media.length === 0 || (await this.#sendMedia(media));
+      await pairing.whenReady();
+      const { text } = this.#ports;
+      const delivered = areSent ? 'mediaDelivered' : 'mediaFailed';
+      const lead = media.length > 0 && { lead: text(`phone.replies.${delivered}`) };
+      const nothingSaid = this.#isStopping ? 'stopped' : 'empty';
+      const texts =
+        this.#texts.size > 0 ? [...this.#texts.values()] : [text(`phone.replies.${nothingSaid}`)];
+      const answer = hasFailed ? [text('phone.replies.failed')] : texts;
+      pairing.reply(
+        this.#message.id,
+        composeAnswer(answer, { ...lead, cutNote: text('phone.replies.cut') }),
+      );
+      const failure = hasFailed ? 'task' : undefined;
+      pairing.taskOver(this, areSent ? failure : 'reply');
+    } catch {
+      // Nobody else may read the answer than who has asked.
+      pairing.fail('account');
+    }
+  }
+
+  /** False when something of it has not arrived. Nothing is sent a second time. */
+  async #sendMedia(media: readonly MadeMedia[]): Promise<boolean> {
+    const pairing = this.#pairing;
+    const sessionId = this.#sessionId ?? '';
+    let areSent = media.length <= MAX_FILES;
+    let total = 0;
+    pairing.taskDeadline.set(SENDING_MS);
+    await pairing.whenReady();
+    this.#reply('mediaSending', false);
+    for (const made of media.slice(0, MAX_FILES)) {
+      await pairing.whenReady();
+      if (this.#isStopping) return false;
+      try {
+        const file = await this.#ports.readMedia(sessionId, made);
+        await pairing.whenReady();
+        total += file.bytes.length;
+        if (total > MAX_TOTAL_BYTES) throw new Error('Too much for one task');
+        await pairing.sendMedia(this.#message.id, file);
+      } catch {
+        areSent = false;
+      }
+    }
+    return areSent;
+  }
+
+  #reply(name: ReplyName, isFinal: boolean): void {
+    this.#pairing.replyWith(this.#message.id, name, isFinal);
+  }
+
+  #end(name: ReplyName): void {
+    this.#isOver = true;
+    this.#reply(name, true);
+    this.#pairing.taskOver(this, 'task');
+  }
+}

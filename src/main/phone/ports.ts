@@ -1,0 +1,95 @@
+import type { Backends, InvokeInternal, MainEvents } from '#main/core';
+import type { Logger } from '#main/log';
+import type { PrepareTranscriber } from '#main/voice';
+import { messageOf } from '#shared/errors';
+import { resolveLocale } from '#shared/locales';
+import { textsIn } from '#shared/translations';
+import { createCompaction } from './commands/compact.ts';
+import { createPhoneModels } from './commands/models.ts';
+import { readPhoneSession } from './commands/session.ts';
+import { type ConnectorProgram, startPhoneTransport } from './connector/transport.ts';
+import { promptWithIncoming } from './files/incoming.ts';
+import { readMadeMedia } from './files/outgoing.ts';
+import type { PhonePorts } from './link/ports.ts';
+import { decodeVoice } from './voice/decode.ts';
+
+export interface PhoneLinkOptions {
+  /** Decodes voice messages in a thread of its own. */
+  voiceThread: string;
+  /** The program that reaches the phone; nothing where there is none. */
+  connector: ConnectorProgram | undefined;
+  dataDir: string;
+  backends: Pick<Backends, 'host'>;
+  logger: Pick<Logger, 'app'>;
+  events: Pick<MainEvents, 'agent' | 'turns' | 'sessions'>;
+  invoke: InvokeInternal;
+  assertChatAccount(): Promise<() => void>;
+  prepareTranscriber: PrepareTranscriber;
+  /** The language of the interface, as a locale tag. */
+  getLocale(): string;
+}
+
+/** Ties the phone link to the application, whose requests it uses like the window does. */
+export function createPhonePorts(options: PhoneLinkOptions): PhonePorts {
+  const { connector, dataDir, backends, logger, invoke, prepareTranscriber } = options;
+  const backend = { invoke, changed: () => options.events.sessions.emit({ reason: 'phone' }) };
+  const text: PhonePorts['text'] = (...args) =>
+    textsIn(resolveLocale(options.getLocale())).text(...args);
+
+  return {
+    authorize: options.assertChatAccount,
+    text,
+    models: createPhoneModels(backend),
+    compact: createCompaction(backend),
+    readMedia: (sessionId, media) => readMadeMedia(dataDir, sessionId, media),
+
+    async projects() {
+      const { projects } = await backends.host().call('projects.list');
+      return projects
+        .filter(({ path }) => path)
+        .map(({ path, name }) => ({ path, name: name || path }));
+    },
+
+    async connect(on) {
+      if (!connector) throw new Error('There is no phone connector');
+      const warn = (message: string, error: unknown) =>
+        logger.app('runtime', 'warn', message, { data: messageOf(error) });
+      return startPhoneTransport({ program: connector, warn, ...on });
+    },
+
+    async createSession(projectPath) {
+      const { session } = await invoke('sessionCreate', {
+        title: text('phone.title'),
+        mode: 'agent',
+        permissionMode: 'ask',
+        projectPath,
+      });
+      backend.changed();
+      return session.id;
+    },
+
+    async prompt({ sessionId, projectPath, content, files, assertWanted }) {
+      await readPhoneSession(invoke, { sessionId, projectPath, guard: assertWanted });
+      const keep = { dataDir, sessionId, files, assertWanted };
+      const { turnId } = await promptWithIncoming(keep, (attachments) =>
+        invoke('agentPrompt', {
+          sessionId,
+          content,
+          // Whatever the session was allowed at the desktop: nobody there may see what comes.
+          permissionMode: 'ask',
+          ...(attachments.length > 0 && { attachments }),
+        }),
+      );
+      return turnId;
+    },
+
+    async abort(sessionId, turnId) {
+      await invoke('agentAbort', { sessionId, turnId });
+    },
+
+    async transcribe({ bytes }, signal) {
+      const transcribe = await prepareTranscriber(signal);
+      return transcribe(await decodeVoice(options.voiceThread, bytes, signal), signal);
+    },
+  };
+}

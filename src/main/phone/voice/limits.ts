@@ -1,0 +1,3 @@
+export const SAMPLE_RATE = 16_000;
+/** Of a voice message. */
+export const MAX_SECONDS = 120;

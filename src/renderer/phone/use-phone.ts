@@ -1,0 +1,48 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { api } from '#renderer/foundation';
+import type { PhoneConnectionStatus, PhoneSnapshot } from '#shared/ipc';
+
+const READ_EVERY_MS = 1200;
+
+/** The state of the phone connection, read again and again while it is shown. */
+export function usePhone() {
+  const [snapshot, setSnapshot] = useState<PhoneSnapshot>();
+  const [hasFailed, setFailed] = useState(false);
+  const [isActing, setActing] = useState(false);
+  /** Changes with every action: what was read before it no longer counts. */
+  const generation = useRef(0);
+  const isReading = useRef(false);
+
+  const read = useCallback(async () => {
+    if (isReading.current) return;
+    isReading.current = true;
+    const begun = generation.current;
+    const answer = await api.phoneStatus().catch(() => undefined);
+    isReading.current = false;
+    if (generation.current !== begun) return;
+    if (answer) setSnapshot(answer);
+    setFailed(!answer);
+  }, []);
+
+  useEffect(() => {
+    void read();
+    const timer = setInterval(read, READ_EVERY_MS);
+    return () => {
+      clearInterval(timer);
+      generation.current += 1;
+    };
+  }, [read]);
+
+  async function act(action: () => Promise<PhoneConnectionStatus>): Promise<void> {
+    generation.current += 1;
+    setActing(true);
+    setFailed(false);
+    const status = await action().catch(() => undefined);
+    if (status) setSnapshot((known) => ({ projects: [], ...known, status }));
+    setFailed(!status);
+    setActing(false);
+    generation.current += 1;
+  }
+
+  return { snapshot, hasFailed, isActing, read, act };
+}
