@@ -9,8 +9,8 @@ import {
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
-import { eventually } from './eventually.ts';
 import { type FetchedPackages, fetchPackages } from './fetched-packages.ts';
 
 interface Running {
@@ -24,6 +24,8 @@ export interface WebDavServer extends Running {
 }
 
 export type ServerName = 'webdav-server' | 'nephele' | 'apache';
+
+const PATIENCE_MS = 15_000;
 
 /** Where Debian's package has it, or wherever somebody has unpacked that. */
 const APACHE = process.env.APACHE_ROOT ?? '';
@@ -55,10 +57,13 @@ async function freePort(): Promise<number> {
   return port;
 }
 
+/** Also for benchmarks, which know no test runner. */
 async function answering(url: string): Promise<void> {
-  await eventually(async () => {
-    await fetch(url, { method: 'OPTIONS' });
-  });
+  for (const end = Date.now() + PATIENCE_MS; ; await wait(50)) {
+    const answer = await fetch(url, { method: 'OPTIONS' }).catch(() => undefined);
+    if (answer) return;
+    if (Date.now() > end) throw new Error(`${url} does not answer`);
+  }
 }
 
 async function ended(child: ChildProcess): Promise<void> {
@@ -166,7 +171,6 @@ export interface Proxy extends Running {
 /** Stands between the application and a server, to slow it down, to fail and to count. */
 export async function startProxy(target: string): Promise<Proxy> {
   const requests: string[] = [];
-  const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
   let freeAt = 0;
   /** Everything goes over one line, one after the other. */
   async function pass(length: number): Promise<void> {

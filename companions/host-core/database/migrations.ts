@@ -282,6 +282,10 @@ export const MIGRATIONS: readonly string[] = [
     value TEXT NOT NULL
   ) WITHOUT ROWID;
   `,
+  `
+  CREATE INDEX sync_records_by_packs ON sync_records (category, packs);
+  CREATE INDEX sync_records_here ON sync_records (category) WHERE here IS NOT NULL;
+  `,
 ];
 
 /**

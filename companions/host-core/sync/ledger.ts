@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
 import type { Database } from 'better-sqlite3';
 import { CodedError, messageOf } from '#shared/errors';
 import type { ConfigSyncApproval, ConfigSyncCategory } from '#shared/host';
@@ -8,6 +9,7 @@ import {
   type Changes,
   deleted,
   type Here,
+  hereFrom,
   isAlive,
   isInDoubt,
   isSame,
@@ -21,7 +23,7 @@ import {
   type SharedRecord,
   valuesOf,
 } from './record.ts';
-import { type Answer, type Question, settle } from './settle.ts';
+import { type Answer, newestValues, type Question, settle } from './settle.ts';
 import { inSlices } from './slices.ts';
 import { readRecord, writeRecord } from './stored-record.ts';
 import type { AllThings } from './things/things.ts';
@@ -79,7 +81,24 @@ const MAX_ANSWERS = 20;
 const digestOf = (...parts: unknown[]) =>
   createHash('sha256').update(JSON.stringify(parts)).digest('hex');
 
-const parseHere = (row: Row): Here | undefined => (row.here ? JSON.parse(row.here) : undefined);
+const textOfAsked = (asked: Asked): string | null =>
+  Object.values(asked).some((value) => value !== undefined) ? JSON.stringify(asked) : null;
+
+/** Stands for a thing that is here just as its record says, as nearly all of them are. */
+const WHOLE = '=';
+
+const wholeHere = (record: SharedRecord): Here | undefined =>
+  hereFrom(record, newestValues(record));
+
+function parseHere({ here, state }: Pick<Row, 'here' | 'state'>): Here | undefined {
+  if (here === WHOLE) return wholeHere(readRecord(state));
+  return here ? JSON.parse(here) : undefined;
+}
+
+function textOfHere(here: Here | undefined, record: SharedRecord): string | null {
+  if (!here) return null;
+  return isDeepStrictEqual(here, wholeHere(record)) ? WHOLE : JSON.stringify(here);
+}
 const parseAsked = (row: Row): Asked => (row.asked ? JSON.parse(row.asked) : {});
 
 /**
@@ -98,6 +117,8 @@ export class Ledger {
   readonly #found = new Map<string, string>();
   /** Records that may hold something that is not in force yet. */
   readonly #unsettled = new Set<string>();
+  /** What arrived but can't be used here. */
+  readonly #failed = new Set<string>();
   readonly #open = new Map<string, OpenQuestion[]>();
 
   constructor({ database, things, changes }: LedgerOptions) {
@@ -106,7 +127,8 @@ export class Ledger {
     this.#changes = changes;
     this.#statements = prepare(database);
     for (const row of this.#statements.asked.all()) {
-      const { open } = parseAsked(row);
+      const { open, failed } = parseAsked(row);
+      if (failed) this.#failed.add(row.key);
       if (open?.length) this.#open.set(row.key, open);
     }
     for (const key of this.#statements.keys.all()) this.#unsettled.add(key);
@@ -116,15 +138,18 @@ export class Ledger {
   async capture(categories: readonly ConfigSyncCategory[], joins = false): Promise<void> {
     for (const category of categories) {
       const things = this.#things[category];
-      const found = await things.read();
-      const known = this.#statements.here.all(category);
-      await inSlices(this.#database, new Set([...known, ...found.keys()]), (key) => {
-        const members = found.get(key);
-        const text = members ? JSON.stringify(members) : '';
+      const missing = new Set(this.#statements.here.all(category));
+      const look = (key: string, found?: Members) => {
+        const text = found ? JSON.stringify(found) : '';
         if (this.#found.get(key) === text) return;
-        this.#note(category, key, members, joins);
+        this.#note(category, key, found, joins);
         this.#found.set(key, text);
+      };
+      await inSlices(this.#database, await things.read(), ([key, found]) => {
+        missing.delete(key);
+        look(key, found);
       });
+      await inSlices(this.#database, missing, (key) => look(key));
     }
   }
 
@@ -133,7 +158,7 @@ export class Ledger {
     key: string,
     found: Members | undefined,
     joins: boolean,
-  ): void {
+  ): boolean {
     const things = this.#things[category];
     const row = this.#statements.get.get(key);
     const before = {
@@ -141,42 +166,52 @@ export class Ledger {
       here: row && parseHere(row),
     };
     const asked = row ? parseAsked(row) : {};
-    if (!found && before.here && things.isHidden?.(key)) return;
+    if (!found && before.here && things.isHidden?.(key)) return false;
     if (found && !before.here && row && !isAlive(before.record) && (joins || asked.isUnshared)) {
-      this.#save(row, before, { ...asked, isUnshared: true });
-      return;
+      return this.#save(row, before, { ...asked, isUnshared: true });
     }
     if (!found && before.here && things.whenGone === 'released') {
       const answers = { released: 'reject' } as const;
-      if (row) this.#save(row, { ...before, here: undefined }, { ...asked, answers });
-      return;
+      return (
+        row !== undefined && this.#save(row, { ...before, here: undefined }, { ...asked, answers })
+      );
     }
     const present = !found && before.here && things.whenGone === 'emptied' ? {} : found;
     const mayYield = (member: string) => things.mayYield?.(member) ?? false;
     const after = note(before, present, this.#changes, mayYield);
-    if (after.record === before.record && after.here === before.here && !asked.isUnshared) return;
+    if (after.record === before.record && after.here === before.here && !asked.isUnshared) {
+      return false;
+    }
     const { isUnshared: _, ...rest } = asked;
     const state = writeRecord(after.record);
     // Too large to travel: it stays as it is, here.
-    if (state.length > MAX_RECORD_BYTES) return;
-    this.#save(row ?? { key, category, state: '', packs: '' }, after, rest);
+    if (state.length > MAX_RECORD_BYTES) return false;
+    // Of something new, nobody else has a say yet.
+    const { record, here } = after;
+    if (!row) this.#put({ key, category, state, packs: '', record, here, asked: rest });
+    else this.#save(row, after, rest);
+    return true;
   }
 
   #save(
     row: Pick<Row, 'key' | 'category' | 'state' | 'packs'>,
     { record, here }: { record: SharedRecord; here: Here | undefined },
     asked: Asked,
-  ): void {
+  ): true {
     const { key, category } = row;
     const state = writeRecord(record);
-    const hasAsked = Object.values(asked).some((value) => value !== undefined);
-    this.#statements.put.run({
-      ...{ key, category, state },
-      packs: state === row.state ? row.packs : '',
-      here: here ? JSON.stringify(here) : null,
-      asked: hasAsked ? JSON.stringify(asked) : null,
-    });
+    const packs = state === row.state ? row.packs : '';
+    this.#put({ key, category, state, packs, record, here, asked });
     this.#unsettled.add(key);
+    return true;
+  }
+
+  #put({ key, category, state, packs, record, here, asked }: NewRow): void {
+    this.#statements.put.run({
+      ...{ key, category, state, packs },
+      here: textOfHere(here, record),
+      asked: textOfAsked(asked),
+    });
   }
 
   /**
@@ -211,7 +246,8 @@ export class Ledger {
       const joined = writeRecord(record);
       if (joined === row.state) return;
       cameBack ||= !isAlive(before) && isAlive(record);
-      this.#statements.join.run(joined, joined === state ? pack : '', key);
+      const here = row.here && JSON.stringify(parseHere(row));
+      this.#statements.join.run(joined, joined === state ? pack : '', here, key);
       this.#unsettled.add(key);
     });
     return cameBack;
@@ -278,8 +314,8 @@ export class Ledger {
     const first = this.#row(key);
     const things = this.#things[first.category];
     // The user may have changed it a moment ago.
-    if (found || parseHere(first)) this.#note(first.category, key, found, false);
-    const row = this.#row(key);
+    const isNoted = (found || first.here) && this.#note(first.category, key, found, false);
+    const row = isNoted ? this.#row(key) : first;
     const record = readRecord(row.state);
     const before = parseHere(row);
     const { open: _, ...asked } = parseAsked(row);
@@ -361,9 +397,14 @@ export class Ledger {
     if (!hasFailed) delete next.failed;
     const isHeld = row.packs === HELD && legibleOnes.some(({ reason }) => reason !== 'conflict');
     const packs = row.packs === HELD && !isHeld ? '' : row.packs;
-    this.#save({ ...row, packs }, { record, here }, next);
+    const isSameHere = textOfHere(here, record) === row.here;
+    if (!isSameHere || packs !== row.packs || textOfAsked(next) !== row.asked) {
+      this.#put({ ...row, packs, record, here, asked: next });
+    }
     this.#found.set(key, found ? JSON.stringify(found) : '');
     if (!plan.isWaiting) this.#unsettled.delete(key);
+    if (next.failed) this.#failed.add(key);
+    else this.#failed.delete(key);
     if (legibleOnes.length > 0) this.#open.set(key, legibleOnes);
     else this.#open.delete(key);
   }
@@ -508,12 +549,11 @@ export class Ledger {
     isListed: (pack: string) => boolean,
   ): Map<ConfigSyncCategory, string[]> {
     const left = new Map<ConfigSyncCategory, string[]>();
-    for (const { key, category, packs } of this.#statements.places.iterate()) {
+    for (const { category, packs } of this.#statements.places.all()) {
       if (!categories.includes(category) || packs === HELD) continue;
       if (packs.split(' ').some(isListed)) continue;
-      const keys = left.get(category) ?? [];
-      if (keys.length === 0) left.set(category, keys);
-      keys.push(key);
+      const keys = this.#statements.keysIn.all(category, packs);
+      left.set(category, [...(left.get(category) ?? []), ...keys]);
     }
     return left;
   }
@@ -523,7 +563,7 @@ export class Ledger {
     categories: readonly ConfigSyncCategory[],
     isListed: (pack: string) => boolean,
   ): boolean {
-    for (const { category, packs } of this.#statements.places.iterate()) {
+    for (const { category, packs } of this.#statements.places.all()) {
       if (!packs || packs === HELD) continue;
       if (categories.includes(category) && !packs.split(' ').some(isListed)) return true;
     }
@@ -531,7 +571,7 @@ export class Ledger {
   }
 
   statesOf(keys: readonly string[]): PackRecord[] {
-    return keys.map((key) => ({ key, state: this.#row(key).state }));
+    return keys.map((key) => ({ key, state: this.#statements.stateOf.get(key) ?? '{}' }));
   }
 
   /** The pack holds exactly these. What has changed since is still to be published. */
@@ -615,14 +655,27 @@ export class Ledger {
   clear(): void {
     this.#statements.clear.run();
     this.#found.clear();
+    this.#failed.clear();
     this.#open.clear();
     this.#unsettled.clear();
   }
 
   counts(): { records: number; secrets: number; excluded: number } {
-    return this.#statements.counts.get() ?? { records: 0, secrets: 0, excluded: 0 };
+    const { all, ofCategory } = this.#statements;
+    return {
+      records: all.get() ?? 0,
+      secrets: ofCategory.get('credentials') ?? 0,
+      excluded: this.#failed.size,
+    };
   }
 }
+
+type NewRow = Pick<Row, 'key' | 'category' | 'state' | 'packs'> & {
+  /** What the state says. */
+  record: SharedRecord;
+  here: Here | undefined;
+  asked: Asked;
+};
 
 interface Plan {
   row: Row;
@@ -653,16 +706,20 @@ function prepare(database: Database) {
     categoryOf: database
       .prepare<[string], ConfigSyncCategory>(`SELECT category ${from} WHERE key = ?`)
       .pluck(),
-    places: database.prepare<[], Pick<Row, 'key' | 'category' | 'packs'>>(
-      `SELECT key, category, packs ${from} ORDER BY key`,
+    stateOf: database.prepare<[string], string>(`SELECT state ${from} WHERE key = ?`).pluck(),
+    places: database.prepare<[], Pick<Row, 'category' | 'packs'>>(
+      `SELECT DISTINCT category, packs ${from}`,
     ),
+    keysIn: database
+      .prepare<[string, string], string>(`SELECT key ${from} WHERE category = ? AND packs = ?`)
+      .pluck(),
     put: database.prepare(`
       INSERT INTO sync_records (${columns}) VALUES (@key, @category, @state, @here, @packs, @asked)
       ON CONFLICT DO UPDATE SET state = excluded.state, here = excluded.here,
         packs = excluded.packs, asked = excluded.asked`),
     packs: database.prepare<[string, string]>('UPDATE sync_records SET packs = ? WHERE key = ?'),
-    join: database.prepare<[string, string, string]>(
-      'UPDATE sync_records SET state = ?, packs = ? WHERE key = ?',
+    join: database.prepare<[string, string, string | null, string]>(
+      'UPDATE sync_records SET state = ?, packs = ?, here = ? WHERE key = ?',
     ),
     published: database.prepare<[string, string, string]>(
       'UPDATE sync_records SET packs = ? WHERE key = ? AND state = ?',
@@ -672,8 +729,9 @@ function prepare(database: Database) {
     ),
     forget: database.prepare("UPDATE sync_records SET packs = ''"),
     clear: database.prepare('DELETE FROM sync_records'),
-    counts: database.prepare<[], { records: number; secrets: number; excluded: number }>(`
-      SELECT count(*) AS records, count(*) FILTER (WHERE category = 'credentials') AS secrets,
-        count(*) FILTER (WHERE asked LIKE '%"failed"%') AS excluded ${from}`),
+    all: database.prepare<[], number>(`SELECT count(*) ${from}`).pluck(),
+    ofCategory: database
+      .prepare<[string], number>(`SELECT count(*) ${from} WHERE category = ?`)
+      .pluck(),
   };
 }

@@ -46,7 +46,8 @@ const keepAsIs = (here: Here | undefined, ...questions: Question[]): Settlement 
   questions,
 });
 
-const newestValues = ({ members }: SharedRecord): Members =>
+/** What a record says, where nobody has to choose. */
+export const newestValues = ({ members }: SharedRecord): Members =>
   Object.fromEntries(
     Object.entries(members).flatMap(([name, versions]) => {
       const value = newest(versions)?.value;

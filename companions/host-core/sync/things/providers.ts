@@ -68,13 +68,12 @@ export function providerThings({ database, now }: Core, secrets: Secrets): Store
       return stored && isSecret && wanted.baseUrl !== before?.baseUrl ? ['baseUrl'] : [];
     },
     isHidden: (key) => byId.get(idOf(key)) !== undefined,
-    read: () =>
-      new Map(
-        all.all().flatMap((row) => {
-          const members = membersOf(row);
-          return members ? [[PREFIX + row.id, members]] : [];
-        }),
-      ),
+    *read() {
+      for (const row of all.all()) {
+        const members = membersOf(row);
+        if (members) yield [PREFIX + row.id, members];
+      }
+    },
     find(key) {
       const row = byId.get(idOf(key));
       return row && membersOf(row);

@@ -28,8 +28,8 @@ interface CommonThings {
 /** Things in the store. All that is done with them is done at once, within a transaction. */
 export interface StoredThings extends CommonThings {
   isStored: true;
-  /** All that is here and may be shared, by its key. */
-  read(): Map<string, Members>;
+  /** All that is here and may be shared, by its key. Asked for one after the other. */
+  read(): Iterable<[key: string, members: Members]>;
   find(key: string): Members | undefined;
   /** Puts all members in force, or takes the thing away. Checks them as if the user had typed them. */
   write(key: string, wanted: Members | undefined, now: Members | undefined): void;
