@@ -2,9 +2,10 @@ import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } f
 import { join } from 'node:path';
 import { afterAll, afterEach, expect, it } from 'vitest';
 import type { ConfigSyncState } from '#shared/host';
+import { eventually } from '#test/eventually';
 import type { HostCore } from '#test/host-core';
-import { endAll, joinVault, PASSWORD, startDevice, startVault } from '#test/sync-devices';
-import { removeServers } from '#test/webdav-servers';
+import { endAll, joinVault, later, PASSWORD, startDevice, startVault } from '#test/sync-devices';
+import { removeServers, startProxy } from '#test/webdav-servers';
 import { readKeyFile, unwrapKey } from '../../companions/host-core/sync/vault/key-file.ts';
 import { openFile } from '../../companions/host-core/sync/vault/seal.ts';
 
@@ -225,4 +226,76 @@ it('lets a copy of the whole data folder live on as a device of its own', async 
   for (const device of [again, copied]) {
     expect(await device.call('settings.get')).toMatchObject({ theme: 'dark', language: 'de' });
   }
+});
+
+it('lets members merge, and asks where two devices want different things', async () => {
+  const { connection } = await startVault();
+  const [one, other] = [startDevice(), startDevice()];
+  const { provider } = await one.call('providers.create', { ...PROVIDER, models: [{ id: 'm' }] });
+  const { id } = provider;
+  const withoutSecrets = { ...connection, includeSecrets: false };
+  for (const device of [one, other]) await joinVault(device, withoutSecrets);
+
+  await one.call('providers.update', { id, name: 'One', models: [{ id: 'm' }, { id: 'n' }] });
+  await other.call('providers.update', { id, name: 'Other', enabled: false });
+  await syncNow(one);
+  const asked = await syncNow(other);
+  expect([asked.status, (await syncNow(one)).status]).toEqual(['conflict', 'conflict']);
+  const rowOf = async (device: HostCore) => (await device.call('providers.get', { id })).provider;
+  expect(await rowOf(one)).toMatchObject({ name: 'One', enabled: false });
+  expect(await rowOf(other)).toMatchObject({ name: 'Other', models: [{ id: 'm' }, { id: 'n' }] });
+
+  await decide(other, asked, 'One');
+  await syncNow(other);
+  expect((await syncNow(one)).status).toBe('upToDate');
+  for (const device of [one, other]) expect(await rowOf(device)).toMatchObject({ name: 'One' });
+
+  // Changed here, deleted there.
+  await one.call('providers.delete', { id });
+  await other.call('providers.update', { id, name: 'Still needed' });
+  await syncNow(one);
+  const doubt = await syncNow(other);
+  expect(doubt.status).toBe('conflict');
+  await decide(other, doubt, 'Still needed', 'reject');
+  await syncNow(other);
+  await syncNow(one);
+  expect(await rowOf(one)).toMatchObject({ name: 'Still needed', enabled: false });
+});
+
+it('says at each time how things stand', async () => {
+  const { connection, folder, url } = await startVault();
+  const proxy = await startProxy(url);
+  later(proxy.stop);
+  const one = startDevice();
+  const told = () => one.told('configSync.changed').map(({ status }) => status);
+  await joinVault(one, { ...connection, endpoint: proxy.url });
+  expect(told().slice(-2)).toEqual(['syncing', 'upToDate']);
+
+  await one.call('configSync.pause', { paused: true });
+  expect((await one.call('configSync.getState')).status).toBe('paused');
+  await one.call('settings.set', { theme: 'dark' });
+  await one.call('configSync.pause', { paused: false });
+  // By itself, a little after the change.
+  await eventually(() => expect(told().at(-1)).toBe('upToDate'));
+  const other = startDevice();
+  await joinVault(other, connection);
+  expect(await other.call('settings.get')).toMatchObject({ theme: 'dark' });
+
+  proxy.fault = (request) => Boolean(request.socket.destroy());
+  await one.call('settings.set', { theme: 'light' });
+  await eventually(() => expect(told()).toContain('localChangesPending'));
+  await eventually(() => expect(told().at(-1)).toBe('offline'));
+  proxy.fault = undefined;
+
+  // Somebody has made another vault in the place of this one.
+  rmSync(folder, { recursive: true });
+  const stranger = startDevice();
+  await stranger.call('configSync.configure', { ...connection, backupPassword: 'another one' });
+  await stranger.call('configSync.syncNow');
+  await expect(syncNow(one)).rejects.toThrow('CONFIG_SYNC_LOCKED');
+  expect((await one.call('configSync.getState')).status).toBe('locked');
+  await one.call('configSync.unlock', { backupPassword: 'another one' });
+  expect((await syncNow(one)).status).toBe('upToDate');
+  await one.call('configSync.disconnect');
+  expect((await one.call('configSync.getState')).status).toBe('notConfigured');
 });

@@ -57,7 +57,8 @@ export async function startVault() {
   const running = await startWebDavServer('webdav-server');
   later(running.stop);
   const connection = connectionTo(running.url, 'appendOnly');
-  return { connection, folder: join(running.folder, ...connection.directory.split('/')) };
+  const folder = join(running.folder, ...connection.directory.split('/'));
+  return { connection, folder, url: running.url };
 }
 
 /** The address of a server that is new and empty. */

@@ -41,6 +41,12 @@ function counting(files: readonly KeyFileAt[]) {
   throw new SyncError('DAMAGED', 'the key file of the vault is damaged');
 }
 
+/** The key that a vault is closed with now; nothing while there is none. */
+export async function currentKey(folder: RemoteFolder) {
+  const files = await keyFiles(folder);
+  return files?.length ? counting(files) : undefined;
+}
+
 function requireMode(found: ConfigSyncRemoteMode, mode: ConfigSyncRemoteMode): void {
   if (found === mode) return;
   throw new SyncError('INVALID', `the other devices use this vault in the mode "${found}"`);
@@ -87,10 +93,9 @@ export async function bringVault(
   mode: ConfigSyncRemoteMode,
 ): Promise<OpenVault> {
   requireMode(readKeyFile(file.content)?.mode ?? mode, mode);
-  const files = await keyFiles(folder);
-  if (files?.length) {
-    const { at, file: found } = counting(files);
-    if (found.vault === key.id) return { key, file: at };
+  const current = await currentKey(folder);
+  if (current) {
+    if (current.file.vault === key.id) return { key, file: current.at };
     throw new SyncError('LOCKED', 'another vault lies there: enter its password');
   }
   await folder.create();

@@ -4,6 +4,7 @@ import { SyncError } from '../failure.ts';
 import type { Memory } from '../memory.ts';
 import type { RemoteFile, RemoteFolder, VaultFolder } from './folder.ts';
 import { type Head, KEPT_MS, mergeHeads, nextHead, readHead } from './heads.ts';
+import { currentKey } from './keys.ts';
 import { randomName } from './names.ts';
 import {
   MAX_PACK_BYTES,
@@ -70,9 +71,9 @@ export class Vault {
     if (isOfLaterFormat(sealed)) {
       throw new SyncError('UNSUPPORTED', 'the vault was written by a newer version');
     }
-    if (vault && vault !== key.id) {
-      throw new SyncError('LOCKED', 'the vault has another key now');
-    }
+    // Two devices may have begun the vault at once. The files of the one whose key does not count
+    // are nobody's matter.
+    if (vault && vault !== key.id) await this.keepKey();
     const max = folder === 'heads' ? MAX_HEAD_BYTES : MAX_PACK_BYTES;
     return openFile(key, { kind: folder, name }, sealed, max);
   }
@@ -234,13 +235,21 @@ export class Vault {
     );
   }
 
-  /** Without the key file, no other device could join. It is put back where it is lost. */
+  /**
+   * Without the key file, no other device could join: it is put back where it is lost. Fails when the
+   * vault has another key now.
+   */
   async keepKey(): Promise<void> {
-    const { folder, memory } = this.#options;
-    const file = memory.get('keyFile');
-    if (file && !(await folder.list('keys'))?.length) {
-      await folder.put('keys', file.name, Buffer.from(file.content));
+    const { folder, memory, key } = this.#options;
+    const own = memory.get('keyFile');
+    const [first] = ((await folder.list('keys')) ?? []).map(({ name }) => name).sort();
+    if (first && first === own?.name) return;
+    const current = await currentKey(folder);
+    if (current && current.file.vault !== key.id) {
+      throw new SyncError('LOCKED', 'the vault has another key now');
     }
+    if (current) memory.set('keyFile', current.at);
+    else if (own) await folder.put('keys', own.name, Buffer.from(own.content));
   }
 
   /** A list of heads that was out of date would make rubbish of all that came since. */

@@ -1,0 +1,52 @@
+import { afterAll, expect, it, vi } from 'vitest';
+import { IPC } from '#shared/ipc';
+import {
+  connectionTo,
+  endAll,
+  joinVault,
+  later,
+  PASSWORD,
+  server,
+  startDevice,
+} from '#test/sync-devices';
+import { removeServers } from '#test/webdav-servers';
+import { startWholeApplication } from '#test/whole-application';
+
+afterAll(async () => {
+  await endAll();
+  removeServers();
+});
+
+it('shows in the open window what another device has changed', async () => {
+  const connection = connectionTo(await server('webdav-server'), 'appendOnly');
+  const other = startDevice();
+  await joinVault(other, connection);
+
+  // Its instructions lie in the home folder.
+  const whole = await startWholeApplication((folder) => {
+    process.env.HOME = folder;
+    return {};
+  });
+  later(whole.end);
+  const invoke = (key: keyof typeof IPC.invoke, ...args: unknown[]) =>
+    whole.page.evaluate(
+      `wexaDesktop.invoke(${[IPC.invoke[key], ...args].map((arg) => JSON.stringify(arg)).join()})`,
+    );
+  const configured = { ...connection, backupPassword: PASSWORD };
+  expect(await invoke('configSyncConfigure', configured)).toMatchObject({ ok: true });
+  expect(await invoke('configSyncSyncNow')).toMatchObject({ ok: true });
+
+  await other.call('settings.set', { theme: 'dark', language: 'de' });
+  await other.call('skills.create', {
+    skill: { id: 'tidy', name: 'Tidy', description: 'Tidies', body: 'Tidy up.' },
+  });
+  await other.call('configSync.syncNow');
+  await invoke('configSyncSyncNow');
+  await vi.waitFor(async () => {
+    const [theme, language] = (await whole.page.evaluate(
+      '[document.documentElement.dataset.theme, document.documentElement.lang]',
+    )) as string[];
+    expect([theme, language]).toEqual(['dark', 'de']);
+  }, 10_000);
+  expect(await invoke('skillList', {})).toMatchObject({ data: { skills: [{ id: 'tidy' }] } });
+});
