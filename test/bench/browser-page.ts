@@ -13,7 +13,8 @@ import { Connection } from '../../src/platform/chromium/browser/connection.ts';
 import { findBrowser } from '../../src/platform/chromium/find-browser.mjs';
 
 const ROUNDS = 40;
-const SIZE = { width: 900, height: 700 };
+/** What a page of the built-in browser has before it is on the screen. */
+const SIZE = { width: 1280, height: 800 };
 const FILES = Array.from({ length: 40 }, (_, index) => index);
 const PAGE = `<!doctype html><title>Bench</title>
 ${FILES.map((index) => `<link rel="stylesheet" href="/${index}.css">`).join('')}
@@ -100,15 +101,7 @@ async function builtInBrowser(): Promise<Subject> {
   const shell = createShell({ applicationPath: folder, headless: true, endProcess: () => {} });
   shell.application.setFolder('userData', join(folder, 'shell'));
   const pane = new BrowserPane({
-    windows: {
-      createView(view) {
-        const made = shell.windows.createView(view);
-        return Object.assign(made, {
-          setBounds: () =>
-            Object.getPrototypeOf(made).setBounds.call(made, { x: 0, y: 0, ...SIZE }),
-        });
-      },
-    },
+    windows: shell.windows,
     session: shell.sessions.of('persist:bench'),
     system: shell.system,
     windowKeys: () => [],
