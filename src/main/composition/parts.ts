@@ -209,6 +209,7 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     events,
     sendToRenderer,
     clientInfo: { name: APP_NAME, version: APP_VERSION },
+    getLocale: () => state.updaterLocale,
     log: (level, message, data) => logger.app('runtime', level, message, { data }),
   });
   ends.add('ending the back ends', () => remoteHosts.closeAll());

@@ -54,7 +54,7 @@ export interface MethodOptions {
 export const createDescription =
   ({ agentHost, coordination }: Pick<MethodOptions, 'agentHost' | 'coordination'>) =>
   (record: SessionRecord): RacpSession => {
-    const { id, title, mode, planningState, permissionMode } = record;
+    const { id, title, mode, planningState, permissionMode, modelId, thinkingLevel } = record;
     const { messageCount, createdAt, updatedAt } = record;
     const activeTurnId = coordination.activeTurns.get(id);
     const running = agentHost.needsApproval(id) ? 'waiting_permission' : 'running';
@@ -64,6 +64,8 @@ export const createDescription =
       mode,
       planningState,
       permissionMode,
+      ...(modelId && { modelId }),
+      ...(thinkingLevel && { thinkingLevel }),
       ...(messageCount !== undefined && { messageCount }),
       createdAt,
       updatedAt,

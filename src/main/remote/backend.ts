@@ -16,6 +16,8 @@ import type { RemoteBackend } from './router.ts';
 
 export interface RemoteBackendOptions {
   hostKey: string;
+  /** What the user calls the machine. */
+  label: string;
   client: { request: RacpAsk };
   sessions: HostSessions;
   newRequestId?(): string;
@@ -109,7 +111,7 @@ interface SessionBackend extends RemoteBackend {
 
 /** Answers the window's requests for the sessions of one host. */
 export function createRemoteBackend(options: RemoteBackendOptions): SessionBackend {
-  const { hostKey, sessions, newRequestId = randomUUID } = options;
+  const { hostKey, label, sessions, newRequestId = randomUUID } = options;
   const { request } = options.client;
   const context = () => ({ requestId: newRequestId() });
 
@@ -235,7 +237,7 @@ export function createRemoteBackend(options: RemoteBackendOptions): SessionBacke
     async sessionGet({ sessionId, hostSessionId }) {
       const snapshot = await attach(hostSessionId);
       if (!snapshot) throw internal('remote host returned no snapshot');
-      return { session: snapshotToSessionDetail(sessionId, snapshot) };
+      return { session: snapshotToSessionDetail(sessionId, snapshot, label) };
     },
     async sessionConfigure({ sessionId, hostSessionId }, _id, change: SessionConfiguration = {}) {
       const { mode, providerId, modelId, thinkingLevel, permissionMode } = change;
@@ -244,7 +246,7 @@ export function createRemoteBackend(options: RemoteBackendOptions): SessionBacke
         ...given({ mode, providerId, modelId, thinkingLevel, permissionMode }),
       });
       sessions.set(session);
-      return { session: racpSessionToSummary(sessionId, session) };
+      return { session: racpSessionToSummary(sessionId, session, label) };
     },
     async sessionFork({ hostSessionId }, { title, throughMessageId }) {
       const { session } = await request('session/fork', {
@@ -254,7 +256,7 @@ export function createRemoteBackend(options: RemoteBackendOptions): SessionBacke
       const snapshot = await attach(session.id);
       const branchId = makeRemoteSessionId(hostKey, session.id);
       const branch = snapshot ?? { session, items: [], queuedTurns: [], hasMoreHistory: false };
-      return { session: snapshotToSessionDetail(branchId, branch) };
+      return { session: snapshotToSessionDetail(branchId, branch, label) };
     },
     async sessionRename({ hostSessionId }, _id, title) {
       await request('session/rename', { sessionId: hostSessionId, title });

@@ -12,6 +12,8 @@ import type { BackendRouter } from './router.ts';
 
 export interface RemoteHostConnectionOptions {
   hostKey: string;
+  /** What the user calls the machine. */
+  label: string;
   client: RemoteHostClient['client'];
   router: BackendRouter;
   events: Pick<MainEvents, 'agent' | 'sessions'>;
@@ -36,17 +38,19 @@ export interface RemoteHostConnection {
 export function createRemoteHostConnection(
   options: RemoteHostConnectionOptions,
 ): RemoteHostConnection {
-  const { hostKey, client, router, events, sendToRenderer, log } = options;
+  const { hostKey, label, client, router, events, sendToRenderer, log } = options;
   const registered = new Map<string, string>();
   let unsubscribe: (() => void) | undefined;
 
   const sessions = createHostSessions({
     hostKey,
+    label,
     onQueueChange: (change) => sendToRenderer('agentQueueChanged', change),
     onQueueMoved: (hostSessionId) => void backend.refreshQueue(hostSessionId),
   });
   const backend = createRemoteBackend({
     hostKey,
+    label,
     client,
     sessions,
     ...(options.newRequestId && { newRequestId: options.newRequestId }),

@@ -5,6 +5,8 @@ import { racpSessionToSummary, turnToQueueSummary } from './records.ts';
 
 export interface HostSessionsOptions {
   hostKey: string;
+  /** What the user calls the machine. */
+  label: string;
   onQueueChange(change: { sessionId: string; entries: QueueSummary[] }): void;
   /** Turns have gone on in a session in which prompts wait: nobody says which of them has begun. */
   onQueueMoved(hostSessionId: string): void;
@@ -58,7 +60,8 @@ export function createHostSessions(options: HostSessionsOptions): HostSessions {
   };
 
   return {
-    records: () => [...sessions].map(([id, session]) => racpSessionToSummary(idOf(id), session)),
+    records: () =>
+      [...sessions].map(([id, session]) => racpSessionToSummary(idOf(id), session, options.label)),
     set(session) {
       sessions.set(session.id, session);
       const isRunning = session.status === 'running' || session.status === 'waiting_permission';

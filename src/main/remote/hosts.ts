@@ -17,6 +17,7 @@ import {
   wsClientTransport,
 } from './client/index.ts';
 import { createRemoteHostConnection, type RemoteHostConnection } from './connection.ts';
+import { inWords } from './failures.ts';
 import { synthesizeHostKey } from './host-key.ts';
 import type { LogLine } from './log.ts';
 import {
@@ -44,6 +45,8 @@ export interface RemoteHostsOptions {
   sendToRenderer: SendToRenderer;
   /** The desktop as other machines know it. They get the program of the same version. */
   clientInfo: { name: string; version: string };
+  /** The language of the interface. */
+  getLocale(): string;
   log?: LogLine;
   tunnels?: SshTunnelManager;
   sshBootstrap?: Partial<SshBootstrapOptions>;
@@ -124,8 +127,21 @@ export function createRemoteHosts(options: RemoteHostsOptions): RemoteHosts {
     ...options.sshBootstrap,
   });
 
+  const failInWords = (error: unknown): never => {
+    throw inWords(error, options.getLocale());
+  };
+
   function assertOpen(): void {
     if (isClosed) throw new CodedError('AGENT_UNAVAILABLE', 'remote hosts are not ready yet');
+  }
+
+  /** Before anything is agreed that could not be kept. */
+  function assertCanStore(): void {
+    try {
+      registry.assertCanStore();
+    } catch (error) {
+      failInWords(error);
+    }
   }
 
   const tellSessionsChanged = (what: string) =>
@@ -156,6 +172,7 @@ export function createRemoteHosts(options: RemoteHostsOptions): RemoteHosts {
     });
     const connection = createRemoteHostConnection({
       hostKey,
+      label: host.label,
       client: adapter.client,
       router,
       events,
@@ -212,7 +229,7 @@ export function createRemoteHosts(options: RemoteHostsOptions): RemoteHosts {
 
   return {
     router: {
-      route: router.route,
+      route: (channel, args) => router.route(channel, args).catch(failInWords),
       // Requests of this process do not come here, so they see the sessions of this machine only.
       complete: (key, args, answer) =>
         key === 'sessionList'
@@ -267,13 +284,13 @@ export function createRemoteHosts(options: RemoteHostsOptions): RemoteHosts {
       const label = trimmed(request.label) ?? 'desktop';
       const given = trimmed(request.hostKey);
       const wanted = assertHostKey(given ?? synthesizeHostKey(url, label));
-      registry.assertCanStore();
+      assertCanStore();
       const hostKey = given ?? (await freeKey(registry, wanted, (host) => host.url === url));
       return inOrder(hostKey, async () => {
         const pairing = { url, pairingToken, label, clientInfo, log };
         const deviceToken = await exchangePairingToken(pairing);
         return addHost({ hostKey, label, url, deviceToken });
-      });
+      }).catch(failInWords);
     },
 
     async bootstrap(request) {
@@ -284,7 +301,7 @@ export function createRemoteHosts(options: RemoteHostsOptions): RemoteHosts {
       const target = validateTarget({ ...request, host });
       const given = trimmed(request.hostKey);
       const wanted = assertHostKey(given ?? synthesizeSshHostKey(target, label));
-      registry.assertCanStore();
+      assertCanStore();
       const isSame = (known: RemoteHostRecord) => {
         const ssh = sshMetadataOf(known);
         return ssh?.host === target.host && ssh.port === target.port && ssh.user === target.user;
@@ -308,7 +325,7 @@ export function createRemoteHosts(options: RemoteHostsOptions): RemoteHosts {
           throw error;
         });
         return { host: added, ssh, steps };
-      });
+      }).catch(failInWords);
     },
 
     async remove(given) {

@@ -2,26 +2,36 @@ import type { QueueSummary, SessionRecord, SessionWindow } from '#shared/chat';
 import type { RacpSession, RacpSessionSnapshot, RacpTurn } from '#shared/racp';
 
 /** The record of a session as the window lists it. */
-export const racpSessionToSummary = (id: string, session: RacpSession): SessionRecord => ({
+export const racpSessionToSummary = (
+  id: string,
+  session: RacpSession,
+  machine: string,
+): SessionRecord => ({
   id,
   source: 'remote',
+  machine,
   // All else that the window does with a session of its own needs this machine.
   capabilities: { canPrompt: true },
   title: session.title,
   messageCount: session.messageCount ?? 0,
   mode: session.mode,
   planningState: session.planningState,
-  thinkingLevel: 'off',
+  ...(session.modelId && { modelId: session.modelId }),
+  thinkingLevel: session.thinkingLevel ?? 'off',
   permissionMode: session.permissionMode,
   updatedAt: session.updatedAt,
   createdAt: session.createdAt,
 });
 
 /** The session with its whole transcript, as hosts answer no pages. */
-export function snapshotToSessionDetail(id: string, snapshot: RacpSessionSnapshot): SessionWindow {
+export function snapshotToSessionDetail(
+  id: string,
+  snapshot: RacpSessionSnapshot,
+  machine: string,
+): SessionWindow {
   const messages = snapshot.items.map(({ content }) => content);
   return {
-    ...racpSessionToSummary(id, snapshot.session),
+    ...racpSessionToSummary(id, snapshot.session, machine),
     messageCount: messages.length,
     messages,
     messageStart: 0,

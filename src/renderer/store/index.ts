@@ -21,6 +21,7 @@ export * from './rules/pending-requests.ts';
 export { isPendingProposal, isPlanExecutionActive } from './rules/proposals.ts';
 export * from './rules/providers.ts';
 export { isSessionRunning, runningIdsOf } from './rules/running.ts';
+export { findSession, isKeptHere } from './rules/session-rows.ts';
 export * from './rules/workspace-changes.ts';
 export { isSameData } from './same-data.ts';
 export { type NewTask, newTaskOf } from './sessions/creation.ts';

@@ -1,8 +1,20 @@
 import { createContext, useContext } from 'react';
-import { isPendingProposal, isSessionRunning, useAppStore } from '#renderer/store';
+import {
+  findSession,
+  isKeptHere,
+  isPendingProposal,
+  isSessionRunning,
+  useAppStore,
+} from '#renderer/store';
 
 /** The session whose transcript is drawn. */
 export const TranscriptSession = createContext<string | undefined>(undefined);
+
+/** Whether messages of that session can be changed, and answers asked for anew. */
+export function useIsKeptHere(): boolean {
+  const sessionId = useContext(TranscriptSession);
+  return useAppStore((state) => isKeptHere(findSession(state, sessionId)));
+}
 
 /** Whether the agent works in that session; without one, in the session on screen. */
 export function useIsRunning(): boolean {

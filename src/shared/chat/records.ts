@@ -33,8 +33,13 @@ export interface SessionRecord extends Partial<ModelCapabilities> {
   createdAt: string;
   updatedAt: string;
   messageCount?: number;
-  /** "desktop" for host-core's own sessions, "wexa-native" for those of the agent runtime. */
+  /**
+   * "desktop" for host-core's own sessions, "wexa-native" for those of the agent runtime, "remote"
+   * for those of another machine.
+   */
   source?: string;
+  /** What the user calls that machine. */
+  machine?: string;
   /** What can be done with a session that is not host-core's own, and why not more. */
   capabilities?: { canPrompt?: boolean };
   readOnlyReason?: string;

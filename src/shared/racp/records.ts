@@ -65,6 +65,8 @@ export interface RacpSession
     | 'mode'
     | 'planningState'
     | 'permissionMode'
+    | 'modelId'
+    | 'thinkingLevel'
     | 'messageCount'
     | 'createdAt'
     | 'updatedAt'

@@ -15,6 +15,7 @@ import {
 import {
   draftKey,
   getDraft,
+  isKeptHere,
   isPendingQueuedPrompt,
   isPrioritizedQueuedPrompt,
   type QueuedPromptItem,
@@ -44,7 +45,8 @@ async function remove({ id }: QueuedPromptItem, { currentTarget }: MouseEvent): 
 
 function QueuedPrompt({ item }: { item: QueuedPromptItem }) {
   const { t } = useTranslator();
-  const { approvalPending } = useComposer();
+  const { approvalPending, session } = useComposer();
+  const canChange = isKeptHere(session);
   const { moveQueuedPrompt, sendQueuedNow } = useAppStore.getState();
   const { id } = item;
   const isPending = isPendingQueuedPrompt(item);
@@ -61,46 +63,50 @@ function QueuedPrompt({ item }: { item: QueuedPromptItem }) {
           {t(isPending ? 'common.saving' : 'chat.sendNowPending')}
         </span>
       ) : (
-        <span className="queued-prompt-actions">
-          <TooltipButton
-            className="icon-btn"
-            tooltip={t('chat.moveQueuedPromptUp')}
-            onClick={() => moveQueuedPrompt(id, 'up')}
-          >
-            <UpIcon size={14} />
-          </TooltipButton>
-          <TooltipButton
-            className="icon-btn"
-            tooltip={t('chat.moveQueuedPromptDown')}
-            onClick={() => moveQueuedPrompt(id, 'down')}
-          >
-            <DownIcon size={14} />
-          </TooltipButton>
-          <button
-            type="button"
-            className="queued-prompt-send"
-            disabled={approvalPending}
-            onClick={() => sendQueuedNow(id)}
-          >
-            {t('chat.sendNow')}
-          </button>
-          <TooltipButton
-            className="icon-btn"
-            tooltip={t('chat.editQueuedPrompt')}
-            onClick={() => edit(item, t('chat.editQueuedPromptBusy'))}
-          >
-            <EditIcon size={14} />
-          </TooltipButton>
-        </span>
+        canChange && (
+          <span className="queued-prompt-actions">
+            <TooltipButton
+              className="icon-btn"
+              tooltip={t('chat.moveQueuedPromptUp')}
+              onClick={() => moveQueuedPrompt(id, 'up')}
+            >
+              <UpIcon size={14} />
+            </TooltipButton>
+            <TooltipButton
+              className="icon-btn"
+              tooltip={t('chat.moveQueuedPromptDown')}
+              onClick={() => moveQueuedPrompt(id, 'down')}
+            >
+              <DownIcon size={14} />
+            </TooltipButton>
+            <button
+              type="button"
+              className="queued-prompt-send"
+              disabled={approvalPending}
+              onClick={() => sendQueuedNow(id)}
+            >
+              {t('chat.sendNow')}
+            </button>
+            <TooltipButton
+              className="icon-btn"
+              tooltip={t('chat.editQueuedPrompt')}
+              onClick={() => edit(item, t('chat.editQueuedPromptBusy'))}
+            >
+              <EditIcon size={14} />
+            </TooltipButton>
+          </span>
+        )
       )}
-      <TooltipButton
-        className="icon-btn"
-        tooltip={t('chat.removeQueuedPrompt')}
-        disabled={isPending}
-        onClick={(event) => remove(item, event)}
-      >
-        <CloseIcon size={14} />
-      </TooltipButton>
+      {canChange && (
+        <TooltipButton
+          className="icon-btn"
+          tooltip={t('chat.removeQueuedPrompt')}
+          disabled={isPending}
+          onClick={(event) => remove(item, event)}
+        >
+          <CloseIcon size={14} />
+        </TooltipButton>
+      )}
     </li>
   );
 }

@@ -4,6 +4,7 @@ import {
   createThinkingProviderView,
   type DraftConfiguration,
   defaultThinkingLevel,
+  isKeptHere,
   isPendingProposal,
   isPlanExecutionActive,
   isSessionRunning,
@@ -162,9 +163,10 @@ export function composerStateOf(source: Source): ComposerState {
       settings?.defaultPermissionMode,
     ),
     ...model,
+    // Who keeps the session has a model for it.
     modelReady:
-      session?.source === 'wexa-native'
-        ? session.capabilities?.canPrompt === true
+      session?.source === 'wexa-native' || !isKeptHere(session)
+        ? session?.capabilities?.canPrompt === true
         : model.modelReady,
     runActive: isRunning || isPlanExecutionActive(checkpoint),
     isStopping: source.stoppingSessions[activeSessionId] === true,

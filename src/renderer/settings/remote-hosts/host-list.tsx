@@ -100,5 +100,9 @@ export function HostList({ hosts, problem, reload }: HostListProps) {
       </ul>
     );
   };
-  return <SettingsCard titleKey="settings.remoteHosts.title">{list()}</SettingsCard>;
+  return (
+    <SettingsCard titleKey="settings.remoteHosts.title" isTitleHidden>
+      {list()}
+    </SettingsCard>
+  );
 }

@@ -16,6 +16,7 @@ import {
   sessionRowState,
   useAppStore,
 } from '#renderer/store';
+import { legibleName } from '#shared/legible';
 import type { TextKey } from '#shared/texts';
 import { isReadOnly } from './session-actions.ts';
 import { useSidebarControls } from './sidebar-context.ts';
@@ -123,6 +124,9 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
         <SessionStateMark sessionId={id} />
         {session.pinned && <PinIcon size={14} className="thread-item-pin" />}
         <span className="thread-item-title truncate">{displayTitle(session.title)}</span>
+        {session.machine && (
+          <span className="thread-item-source truncate">{legibleName(session.machine)}</span>
+        )}
         {isReadOnly(session) && (
           <span className="thread-item-source" title="Native Wexa session">
             Wexa

@@ -24,7 +24,13 @@ import {
   RestoreIcon,
   UnpinIcon,
 } from '#renderer/kit';
-import { isSessionRunning, runningIdsOf, type SessionRow, useAppStore } from '#renderer/store';
+import {
+  isKeptHere,
+  isSessionRunning,
+  runningIdsOf,
+  type SessionRow,
+  useAppStore,
+} from '#renderer/store';
 import { keepingFocus } from './keep-focus.ts';
 import {
   archiveProject,
@@ -205,13 +211,15 @@ function SessionItems({ session, act, onDialog }: SessionItemsProps) {
           <MenuItem icon={CopyIcon} data-action="copy-conversation-id" onClick={act(copyId)}>
             {t('nav.copyConversationId')}
           </MenuItem>
-          <MenuItem
-            icon={OpenFolderIcon}
-            data-action="open-session-path"
-            onClick={act(() => api.openSessionScratchPath(id))}
-          >
-            {t('nav.openSessionPath')}
-          </MenuItem>
+          {isKeptHere(session) && (
+            <MenuItem
+              icon={OpenFolderIcon}
+              data-action="open-session-path"
+              onClick={act(() => api.openSessionScratchPath(id))}
+            >
+              {t('nav.openSessionPath')}
+            </MenuItem>
+          )}
         </>
       )}
       {isOwn && (

@@ -5,7 +5,7 @@ import { record } from '#shared/values';
 import { withoutRecordKey, withRecordKey } from '../keyed.ts';
 import { withoutRequests } from '../rules/pending-requests.ts';
 import { isSessionRunning, withRunning } from '../rules/running.ts';
-import { findSession, withTitle } from '../rules/session-rows.ts';
+import { findSession, isKeptHere, withTitle } from '../rules/session-rows.ts';
 import type { SubmittedPrompt } from '../session-runtime.ts';
 import { promptFallbackSessionTitle, untitledTaskTitle } from '../sessions/titles.ts';
 import { EMPTY_HISTORY_WINDOW } from '../transcripts/history-window.ts';
@@ -148,7 +148,8 @@ export function createAbort(options: MessageSliceOptions): () => Promise<void> {
     await flushPendingSessionConfiguration(sessionId);
   }
 
-  async function abortNative(sessionId: string): Promise<void> {
+  /** What is stored elsewhere can't be taken back: it is read again, as it stands. */
+  async function abortElsewhere(sessionId: string): Promise<void> {
     await api.abort(sessionId);
     runtime.submittedComposerDrafts.delete(sessionId);
     const { session } = await api.getSession(sessionId);
@@ -163,9 +164,10 @@ export function createAbort(options: MessageSliceOptions): () => Promise<void> {
     const state = store.get();
     const sessionId = state.activeSessionId;
     if (!sessionId) return;
-    const isNative = findSession(state, sessionId)?.source === 'wexa-native';
+    const session = findSession(state, sessionId);
+    const isOurs = session?.source !== 'wexa-native' && isKeptHere(session);
     const abort =
-      underWay.get(sessionId) ?? (isNative ? abortNative(sessionId) : abortTurn(sessionId));
+      underWay.get(sessionId) ?? (isOurs ? abortTurn(sessionId) : abortElsewhere(sessionId));
     underWay.set(sessionId, abort);
     store.set(({ stoppingSessions: all }) => ({
       stoppingSessions: withRecordKey(all, sessionId, true),

@@ -4,7 +4,7 @@ import { trimmed } from '#shared/values';
 import { showFailure } from '../failures.ts';
 import { showDraft } from '../navigation/on-screen.ts';
 import { folderKey, sameFolder } from '../rules/folders.ts';
-import { findSession, withSession, withTitle } from '../rules/session-rows.ts';
+import { findSession, isKeptHere, withSession, withTitle } from '../rules/session-rows.ts';
 import { isSessionInProject } from '../rules/session-scope.ts';
 import type { SessionMap } from '../session-maps.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
@@ -226,7 +226,7 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
       const state = store.get();
       const session = findSession(state, sessionId);
       const isRunning = state.runningSessions[sessionId];
-      if (!session || !folderKey(projectPath) || isRunning) return false;
+      if (!session || !isKeptHere(session) || !folderKey(projectPath) || isRunning) return false;
       if (isSessionInProject(session, projectPath)) return true;
       if (!state.openProjects.some(({ path }) => sameFolder(path, projectPath))) return false;
       const { session: moved } = await api.moveSessionProject(sessionId, projectPath);

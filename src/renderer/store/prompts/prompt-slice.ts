@@ -5,6 +5,7 @@ import { record } from '#shared/values';
 import { isAccountGateError } from '../account/account.ts';
 import type { DraftText } from '../drafts/records.ts';
 import { isPendingProposal } from '../rules/proposals.ts';
+import { findSession } from '../rules/session-rows.ts';
 import type { QueuedPromptItem } from '../state.ts';
 import { optimisticUserMessage, promptAttachmentsFromDraft } from './attachments.ts';
 import { ensureChatAccess } from './chat-access.ts';
@@ -71,6 +72,10 @@ export function createPromptSlice(options: SendPromptOptions): PromptActions {
     void refreshQueuedPrompts(sessionId);
   };
 
+  /** Another machine has an account of its own. */
+  const mayPrompt = async (sessionId: string | undefined) =>
+    findSession(store.get(), sessionId)?.source === 'remote' || ensureChatAccess();
+
   const itemOf = (sessionId: string, id: string) =>
     store.get().queuedPrompts[sessionId]?.find((item) => item.id === id);
 
@@ -87,7 +92,7 @@ export function createPromptSlice(options: SendPromptOptions): PromptActions {
 
     async steerPrompt(content, draft = { text: content, fileReferences: [] }) {
       const { activeSessionId: sessionId } = store.get();
-      if (!(await ensureChatAccess()) || store.get().activeSessionId !== sessionId) return false;
+      if (!(await mayPrompt(sessionId)) || store.get().activeSessionId !== sessionId) return false;
       const state = store.get();
       const expectedTurnId = sessionId && state.agentStatuses[sessionId]?.currentTurnId;
       if (
@@ -118,7 +123,7 @@ export function createPromptSlice(options: SendPromptOptions): PromptActions {
 
     async enqueuePrompt(content, draft = { text: content, fileReferences: [] }, givenSessionId) {
       const { activeSessionId } = store.get();
-      if (!(await ensureChatAccess())) return false;
+      if (!(await mayPrompt(givenSessionId ?? activeSessionId))) return false;
       if (!givenSessionId && store.get().activeSessionId !== activeSessionId) return false;
       const sessionId = givenSessionId ?? activeSessionId;
       if (!sessionId) return false;

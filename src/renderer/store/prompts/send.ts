@@ -140,8 +140,11 @@ export function createSendPrompt({
   ): Promise<boolean> => {
     const { content } = sending;
     const known = typeof target === 'string' ? target : undefined;
-    const isOurs = findSession(store.get(), known)?.source === 'desktop';
-    if (!(await ensureChatAccess({ existingLocalSession: isOurs }))) return false;
+    const session = findSession(store.get(), known);
+    const isOurs = session?.source === 'desktop';
+    // Another machine has an account of its own.
+    const needsAccount = session?.source !== 'remote';
+    if (needsAccount && !(await ensureChatAccess({ existingLocalSession: isOurs }))) return false;
     if (known && awaitsDecision(known)) return false;
 
     const sessionId = typeof target === 'string' ? target : await materializeDraftSession(target);

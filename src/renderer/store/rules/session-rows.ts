@@ -31,6 +31,13 @@ export function findSession(
   return sessions.find(({ id }) => id === sessionId);
 }
 
+/**
+ * Whether all can be done with a session: its messages and its queue changed, its place and its name
+ * chosen by the application. Others say what they can.
+ */
+export const isKeptHere = (session: Pick<SessionRecord, 'capabilities'> | undefined): boolean =>
+  session?.capabilities === undefined;
+
 /** The list with what is known anew of one of its sessions. */
 export function withSession(
   { sessions, sessionMeta }: Pick<AppState, 'sessions' | 'sessionMeta'>,

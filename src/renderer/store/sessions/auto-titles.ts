@@ -2,7 +2,7 @@ import { api } from '#renderer/foundation';
 import type { TranscriptMessage } from '#shared/chat';
 import { isDefaultSessionTitle, type SessionMeta } from '#shared/sessions';
 import { trimmed } from '#shared/values';
-import { findSession, withTitle } from '../rules/session-rows.ts';
+import { findSession, isKeptHere, withTitle } from '../rules/session-rows.ts';
 import { SessionMap } from '../session-maps.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
 import type { StoreAccess } from '../store-access.ts';
@@ -30,7 +30,7 @@ export function createAutoTitles(
   const firstPrompt = (sessionId: string, messages: readonly TranscriptMessage[]) => {
     const session = findSession(store.get(), sessionId);
     const prompt = messages.find(({ role }) => role === 'user')?.content;
-    if (!session || !prompt) return undefined;
+    if (!session || !isKeptHere(session) || !prompt) return undefined;
     const isProvisional =
       isDefaultSessionTitle(session.title) ||
       session.title.trim() === promptFallbackSessionTitle(prompt, '').trim();

@@ -4,7 +4,7 @@ import type { SessionSelectionToken } from '../navigation/navigation-tokens.ts';
 import { aroundSession } from '../navigation/on-screen.ts';
 import { isPendingProposal } from '../rules/proposals.ts';
 import { isSessionRunning } from '../rules/running.ts';
-import { findSession, withConfiguration } from '../rules/session-rows.ts';
+import { findSession, isKeptHere, withConfiguration } from '../rules/session-rows.ts';
 import { isSessionBlank } from '../rules/session-scope.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
 import type { AppState } from '../state.ts';
@@ -38,7 +38,7 @@ export function createSessionSelection(options: SessionSelectionOptions) {
   const fillModel = async (sessionId: string, messages: readonly TranscriptMessage[]) => {
     const state = store.get();
     const session = findSession(state, sessionId);
-    const isOurs = session && session.source !== 'wexa-native' && session.source !== 'remote';
+    const isOurs = session && session.source !== 'wexa-native' && isKeptHere(session);
     if (!isOurs || (session.providerId && session.modelId)) return;
     if (isPendingProposal(state.pendingPlans[sessionId])) return;
     const last = messages.findLast(({ providerId, modelId }) => providerId || modelId);

@@ -14,7 +14,7 @@ import { useAppStore } from '#renderer/store';
 import { hasText, type TranscriptMessage } from '#shared/chat';
 import { useCopyActions, useTranscriptContextMenu } from '../context-menu.tsx';
 import { CopyButton, MessageTimestamp } from '../message-meta.tsx';
-import { TranscriptSession, useAwaitsDecision } from '../session.ts';
+import { TranscriptSession, useAwaitsDecision, useIsKeptHere } from '../session.ts';
 import { readMessageText } from './copied-text.ts';
 import { MessageEditor } from './message-editor.tsx';
 import { messageMenuItems, type ShownRevision } from './message-menu.ts';
@@ -93,6 +93,7 @@ export const MessageRow = memo(function MessageRow({ message, isRunning }: Messa
   const isLocked = useAwaitsDecision() || isRunning;
   const { id, content, createdAt, steering, sessionMessage } = message;
   const isOwn = !sessionMessage;
+  const isEditable = useIsKeptHere() && isOwn;
   const revision = isOwn ? revisionOf(message) : null;
   const sessionId = useContext(TranscriptSession) ?? '';
   const isDeleted = useAppStore((state) => state.deletedMessages[sessionId] === id);
@@ -124,7 +125,7 @@ export const MessageRow = memo(function MessageRow({ message, isRunning }: Messa
             t,
             text: edit.text ?? copied,
             selectTarget: () => bubble.current?.querySelector('textarea') ?? bubble.current,
-            editable: isOwn && edit.text === undefined && !edit.isPreparing,
+            editable: isEditable && edit.text === undefined && !edit.isPreparing,
             running: isLocked,
             revision: edit.text === undefined ? revision : null,
             actions,
@@ -154,7 +155,7 @@ export const MessageRow = memo(function MessageRow({ message, isRunning }: Messa
                 <RevisionPager revision={revision} isLocked={isLocked} onActivate={activate} />
               )}
               {copied && <CopyButton text={copied} label={t('chat.copy')} />}
-              {isOwn && (
+              {isEditable && (
                 <>
                   <TooltipButton
                     className="icon-btn"

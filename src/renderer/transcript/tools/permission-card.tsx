@@ -3,8 +3,9 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { focusComposer, showError } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import { Button, RequestCard, StatusMark, TooltipButton } from '#renderer/kit';
-import { type PendingPermission, useAppStore } from '#renderer/store';
+import { findSession, type PendingPermission, useAppStore } from '#renderer/store';
 import type { PermissionDecision } from '#shared/chat';
+import { legibleName } from '#shared/legible';
 import { pendingRequestSecondsLeft } from '../projection/durations.ts';
 import { useNow } from '../use-now.ts';
 import { permissionBlocks } from './permission-blocks.ts';
@@ -12,12 +13,14 @@ import { ToolBlocks } from './tool-body.tsx';
 
 function CardPlace({ sessionId }: { sessionId: string }) {
   const { t } = useTranslator();
-  const path = useAppStore(
-    (state) => state.sessions.find(({ id }) => id === sessionId)?.projectPath,
-  );
+  const session = useAppStore((state) => findSession(state, sessionId));
+  const path = session?.projectPath;
+  const machine = session?.machine && legibleName(session.machine);
   return (
     <p className="truncate" title={path}>
-      {path ? t('permission.workspace', { workspace: path }) : t('permission.temporarySession')}
+      {path
+        ? t('permission.workspace', { workspace: path })
+        : (machine ?? t('permission.temporarySession'))}
     </p>
   );
 }

@@ -17,7 +17,7 @@ import {
   turnResponseDuration,
   turnUsage,
 } from '../projection/turns.ts';
-import { TranscriptSession, useAwaitsDecision } from '../session.ts';
+import { TranscriptSession, useAwaitsDecision, useIsKeptHere } from '../session.ts';
 import {
   ActivityGroup,
   delegationStatuses,
@@ -69,6 +69,7 @@ function TurnFooter(props: {
   const { turn, messages, answer } = props;
   const { t } = useTranslator();
   const awaitsDecision = useAwaitsDecision();
+  const canRetry = useIsKeptHere();
   const { retryAssistantMessage, forkAssistantMessage } = useAppStore.getState();
   // An error names the model itself.
   const meta = messages.at(-1)?.error ? undefined : metaMessage(messages);
@@ -96,14 +97,16 @@ function TurnFooter(props: {
           >
             <BranchIcon size={14} />
           </TooltipButton>
-          <TooltipButton
-            className="icon-btn"
-            tooltip={t('chat.retry')}
-            disabled={awaitsDecision}
-            onClick={() => retryAssistantMessage(complete.id)}
-          >
-            <RefreshIcon size={14} />
-          </TooltipButton>
+          {canRetry && (
+            <TooltipButton
+              className="icon-btn"
+              tooltip={t('chat.retry')}
+              disabled={awaitsDecision}
+              onClick={() => retryAssistantMessage(complete.id)}
+            >
+              <RefreshIcon size={14} />
+            </TooltipButton>
+          )}
         </>
       )}
     </footer>
@@ -125,6 +128,7 @@ export const AssistantTurnRow = memo(function AssistantTurnRow(props: AssistantT
   const { t } = useTranslator();
   const openMenu = useTranscriptContextMenu();
   const actions = useCopyActions();
+  const canRetry = useIsKeptHere();
   const row = useRef<HTMLElement>(null);
   const { parts } = turn;
   const { process, responses } = useMemo(() => splitTurnParts(parts), [parts]);
@@ -181,6 +185,7 @@ export const AssistantTurnRow = memo(function AssistantTurnRow(props: AssistantT
         answer: messages.some(({ content }) => hasText(content)) ? answer : undefined,
         selectTarget: () => bubbles().at(-1) ?? null,
         complete: !isActive && isComplete(messages),
+        canRetry,
         actions,
         onRegenerate: () => void retryAssistantMessage(answered),
         onBranch: () => void forkAssistantMessage(answered),

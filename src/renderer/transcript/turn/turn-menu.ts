@@ -8,6 +8,8 @@ export interface TurnMenuOptions extends Pick<Translation, 't'> {
   answer: CopiedText | undefined;
   selectTarget(): HTMLElement | null;
   complete: boolean;
+  /** Whether the answer can be asked for anew. */
+  canRetry: boolean;
   actions: CopyActions;
   onRegenerate(): void;
   onBranch(): void;
@@ -15,7 +17,7 @@ export interface TurnMenuOptions extends Pick<Translation, 't'> {
 
 /** The menu of an answer. */
 export function assistantTurnMenuItems(options: TurnMenuOptions): ContextMenuItem[] {
-  const { t, answer, selectTarget, complete, actions, onRegenerate, onBranch } = options;
+  const { t, answer, selectTarget, complete, canRetry, actions, onRegenerate, onBranch } = options;
   const items: ContextMenuItem[] = [];
   if (answer) {
     items.push(
@@ -31,11 +33,13 @@ export function assistantTurnMenuItems(options: TurnMenuOptions): ContextMenuIte
       },
     );
   }
+  if (complete && canRetry) {
+    const label = t('chat.retry');
+    items.push({ id: 'regenerate', label, separatorBefore: true, onSelect: onRegenerate });
+  }
   if (complete) {
-    items.push(
-      { id: 'regenerate', label: t('chat.retry'), separatorBefore: true, onSelect: onRegenerate },
-      { id: 'branch', label: t('chat.forkResponse'), onSelect: onBranch },
-    );
+    const label = t('chat.forkResponse');
+    items.push({ id: 'branch', label, separatorBefore: !canRetry, onSelect: onBranch });
   }
   return items;
 }
