@@ -75,10 +75,11 @@ type TakeRecord = (entry: JsonRecord, bytesRead: number) => 'enough' | undefined
 
 /** Shorter files are read in one go. */
 const WHOLE_BYTES = 1024 * 1024;
-const buffer = Buffer.allocUnsafeSlow(WHOLE_BYTES);
+let buffer: Buffer | undefined;
 
 /** Nothing for a longer file. Opened like this, a pipe keeps nobody waiting. */
 function readAtOnce(path: string): string | undefined {
+  buffer ??= Buffer.allocUnsafeSlow(WHOLE_BYTES);
   const file = openSync(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
   try {
     const length = readSync(file, buffer, 0, WHOLE_BYTES, null);
