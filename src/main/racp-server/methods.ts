@@ -81,6 +81,7 @@ const planningEvent = ({
   question,
   artifact,
   version,
+  plan,
 }: PlanProposal) =>
   ({
     type: 'planning_state',
@@ -91,11 +92,26 @@ const planningEvent = ({
     question,
     artifact,
     version,
+    plan,
   }) as const;
+
+/** Tells the watchers of a session of the plans that wait there, with their texts. */
+export const createPlanNews =
+  ({ agentHost, invoke }: Pick<MethodOptions, 'agentHost' | 'invoke'>) =>
+  async (sessionId: string): Promise<void> => {
+    const { plans } = await invoke('plansPending', { sessionId });
+    for (const plan of plans) {
+      if (plan.status !== 'pending') continue;
+      const { turnId } = plan;
+      const event = planningEvent(plan);
+      agentHost.eventsOf(sessionId).publish('session.changed', { event }, { turnId });
+    }
+  };
 
 export function createMethods(options: MethodOptions): Methods {
   const { agentHost, invoke, catchUp, coordination, sessions } = options;
   const describe = createDescription(options);
+  const tellPlans = createPlanNews(options);
 
   async function get(id: string): Promise<RacpSession> {
     const [record] = (await invoke('sessionList', { ids: [id] })).sessions;
@@ -133,10 +149,7 @@ export function createMethods(options: MethodOptions): Methods {
       if (!includeSnapshot) return { session: await get(sessionId) };
       tellTurn(sessionId);
       if (attachment.session.planningState === 'awaiting_approval') {
-        const { plans } = await invoke('plansPending', { sessionId });
-        for (const plan of plans) {
-          agentHost.eventsOf(sessionId).publish('session.changed', { event: planningEvent(plan) });
-        }
+        await tellPlans(sessionId);
       }
       const [session, { session: transcript }] = await Promise.all([
         get(sessionId),

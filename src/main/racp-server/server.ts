@@ -8,7 +8,7 @@ import type { AgentEventEnvelope, AgentEventType } from '#shared/chat';
 import { RACP_WS_PATH, RACP_WS_SUBPROTOCOL } from '#shared/racp';
 import { type Admission, type ConnectionOptions, serveConnection } from './connection.ts';
 import type { PairedDevices } from './devices.ts';
-import { createDescription, createMethods, type MethodOptions } from './methods.ts';
+import { createDescription, createMethods, createPlanNews, type MethodOptions } from './methods.ts';
 import { createSessionNews, publishAgentEvent } from './news.ts';
 
 /** A prompt is a text, and nobody types more. */
@@ -59,6 +59,7 @@ export async function createRacpServer(options: RacpServerOptions): Promise<Racp
     describe: createDescription(options),
   });
   const methods = createMethods({ ...options, sessions });
+  const tellPlans = createPlanNews(options);
 
   function admit(request: IncomingMessage): Admission | keyof typeof REASONS {
     if (!isLocalRequest(request)) return 403;
@@ -118,8 +119,12 @@ export async function createRacpServer(options: RacpServerOptions): Promise<Racp
       if (key === 'sessionsChanged') sessions.changed();
       if (key !== 'agentMessage') return;
       const envelope = payload as AgentEventEnvelope;
-      publishAgentEvent(agentHost, envelope);
-      if (!envelope.parentToolCallId && CHANGES.includes(envelope.event.type)) sessions.changed();
+      const { event, sessionId } = envelope;
+      if (event.type === 'planning_state' && event.state === 'awaiting_approval') {
+        // The file that holds the plan can't be read from another machine.
+        tellPlans(sessionId).catch(() => publishAgentEvent(agentHost, envelope));
+      } else publishAgentEvent(agentHost, envelope);
+      if (!envelope.parentToolCallId && CHANGES.includes(event.type)) sessions.changed();
     },
 
     async dispose() {

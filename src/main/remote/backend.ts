@@ -115,6 +115,9 @@ export function createRemoteBackend(options: RemoteBackendOptions): SessionBacke
   const { request } = options.client;
   const context = () => ({ requestId: newRequestId() });
 
+  const watch = (hostSessionId: string) =>
+    request('events/subscribe', { scope: 'session', sessionId: hostSessionId }).catch(() => {});
+
   /** Transcripts are long: who asks for one that is on its way gets the same. */
   const attaching = new Map<string, Promise<RacpSessionSnapshot | undefined>>();
 
@@ -237,6 +240,8 @@ export function createRemoteBackend(options: RemoteBackendOptions): SessionBacke
     async sessionGet({ sessionId, hostSessionId }) {
       const snapshot = await attach(hostSessionId);
       if (!snapshot) throw internal('remote host returned no snapshot');
+      // What is being written is told again behind the answer, which does not have it.
+      if (snapshot.session.activeTurnId) void watch(hostSessionId);
       return { session: snapshotToSessionDetail(sessionId, snapshot, label) };
     },
     async sessionConfigure({ sessionId, hostSessionId }, _id, change: SessionConfiguration = {}) {

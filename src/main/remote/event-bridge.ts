@@ -56,7 +56,8 @@ function agentEventOf({ payload }: RacpEvent): AgentEvent | undefined {
 function planningEventOf({ payload }: RacpEvent): AgentEvent | undefined {
   const event = record(record(payload)?.event);
   if (event?.state === undefined) return undefined;
-  const { sessionId: _theirs, ...planning } = event;
+  // Neither the session's id nor the plan's file is known here.
+  const { sessionId: _sessionId, artifact: _artifact, ...planning } = event;
   return { type: 'planning_state', ...planning } as AgentEvent;
 }
 

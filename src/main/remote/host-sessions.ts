@@ -107,7 +107,7 @@ export function createHostSessions(options: HostSessionsOptions): HostSessions {
     forgetPlan: (hostSessionId) => void plans.delete(hostSessionId),
     followPlan(hostSessionId, { sessionId, turnId = '', ts, event }) {
       if (event.type !== 'planning_state') return;
-      const { state, proposalId, kind = 'plan', title = '', question = '', version = 1 } = event;
+      const { state, proposalId, kind = 'plan', title = '', question = '' } = event;
       if (state !== 'awaiting_approval' || !proposalId) {
         plans.delete(hostSessionId);
         return;
@@ -122,9 +122,9 @@ export function createHostSessions(options: HostSessionsOptions): HostSessions {
         status: 'pending',
         title,
         question,
-        plan: '',
-        artifact: event.artifact ?? NO_ARTIFACT,
-        version,
+        plan: event.plan ?? '',
+        artifact: NO_ARTIFACT,
+        version: event.version ?? 1,
         createdAt: at,
         updatedAt: at,
       });

@@ -31,6 +31,7 @@ async function followSessions(change: Partial<SessionPushes['sessionsChanged']>)
   }
   const isImport = reason.startsWith('plugin.session.import');
   await store().refreshSessions({ revealImportedProjects: isImport });
+  if (reason === 'remote.host.opened') await store().rereadRemoteSessions();
   if (projectPath) await store().openProjectPath(projectPath);
   else if (projectPath === null && !selectSessionId) await store().clearProject();
   if (selectSessionId) await store().selectSession(selectSessionId);

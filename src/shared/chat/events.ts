@@ -74,6 +74,8 @@ export type AgentEvent =
       question?: string;
       artifact?: PlanArtifact;
       version?: number;
+      /** The whole text, for who can't read the artifact. */
+      plan?: string;
     }
   | { type: 'tool_permission_request'; request: ToolPermissionRequest }
   | { type: 'asktool_request'; request: AskToolRequest }

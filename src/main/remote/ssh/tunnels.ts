@@ -43,6 +43,8 @@ export function createSshTunnelManager(options: SshTunnelOptions = {}): SshTunne
   } = options;
   const entries = new Map<string, Entry>();
   const inOrder = createInOrder<string>();
+  /** Of forwards that are yet to open. */
+  const opening = new Set<SshTransport>();
 
   function enter(hostKey: string, forward: SshForward, transport?: SshTransport): SshTunnel {
     const { localPort } = forward;
@@ -64,6 +66,7 @@ export function createSshTunnelManager(options: SshTunnelOptions = {}): SshTunne
     const known = entries.get(hostKey);
     if (known) return known.tunnel;
     const transport = buildTransport(ssh, sshSecret);
+    opening.add(transport);
     try {
       const { remotePort } = ssh;
       const localPort = await reservePort();
@@ -73,6 +76,8 @@ export function createSshTunnelManager(options: SshTunnelOptions = {}): SshTunne
     } catch (error) {
       transport.dispose();
       throw error;
+    } finally {
+      opening.delete(transport);
     }
   }
 
@@ -85,6 +90,7 @@ export function createSshTunnelManager(options: SshTunnelOptions = {}): SshTunne
       }),
     close: (hostKey) => inOrder(hostKey, () => end(hostKey)),
     async dispose() {
+      for (const transport of opening) transport.dispose();
       await Promise.all([...entries.keys()].map(end));
     },
   };

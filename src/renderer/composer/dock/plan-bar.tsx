@@ -12,6 +12,7 @@ import {
   StatusMark,
 } from '#renderer/kit';
 import { fileTabFor, useAppStore } from '#renderer/store';
+import { Markdown } from '#renderer/transcript';
 import { PERMISSION_MODES, type PermissionMode, type PlanProposal } from '#shared/chat';
 import { legibleName } from '#shared/legible';
 import { loadPlanApprovalMode, savePlanApprovalMode } from '../labels.ts';
@@ -23,7 +24,10 @@ const APPROVAL_TEXTS = {
   auto: ['approveAuto', 'auto'],
 } as const;
 
-/** A plan or goal that waits for the user's decision. Its text stands beside the conversation. */
+/**
+ * A plan or goal that waits for the user's decision. Its text stands beside the conversation, or here
+ * where its file is on another machine.
+ */
 export function PlanBar({ proposal }: { proposal: PlanProposal }) {
   const { t } = useTranslator();
   const [mode, setMode] = useState(loadPlanApprovalMode);
@@ -87,6 +91,11 @@ export function PlanBar({ proposal }: { proposal: PlanProposal }) {
           </button>
         )}
       </div>
+      {!path && proposal.plan && (
+        <div className="plan-approval-text">
+          <Markdown source={proposal.plan} hidesNothing />
+        </div>
+      )}
       <div className="plan-approval-actions">
         <Button
           variant="ghost"

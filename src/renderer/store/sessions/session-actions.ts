@@ -16,6 +16,8 @@ export interface SessionActions {
   /** Reads a session's proposals anew. Never fails. */
   restorePendingPlan: PlanRestore;
   refreshPlanCheckpoints(): Promise<void>;
+  /** Reads the known transcripts of other machines anew, which have gone on unheard. */
+  rereadRemoteSessions(): Promise<void>;
   /** Loads what `selectSession` would show first. */
   prefetchSession(sessionId: string): Promise<void>;
   /** Ends quietly when the user goes elsewhere meanwhile. `record: false` leaves no way back. */

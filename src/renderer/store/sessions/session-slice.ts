@@ -1,11 +1,13 @@
 import { api } from '#renderer/foundation';
 import { coalesceRuns } from '../coalesce.ts';
+import { withoutRecordKey } from '../keyed.ts';
 import { createPlanRestore } from '../plans/restore.ts';
 import { unfoldProject } from '../projects/marks.ts';
 import { isPendingProposal } from '../rules/proposals.ts';
 import { withRunning } from '../rules/running.ts';
 import {
   findSession,
+  isKeptHere,
   withChangedSessions,
   withConfiguration,
   withSessions,
@@ -17,7 +19,7 @@ import {
 } from '../rules/session-scope.ts';
 import { mergeSessionConfiguration, type SessionRuntime } from '../session-runtime.ts';
 import type { StoreAccess } from '../store-access.ts';
-import { LATEST_PAGE } from '../transcripts/history-window.ts';
+import { EMPTY_HISTORY_WINDOW, LATEST_PAGE } from '../transcripts/history-window.ts';
 import { createProjectAlignment } from './alignment.ts';
 import { withConfiguredSession } from './configuration.ts';
 import type { SessionCreation } from './creation.ts';
@@ -70,7 +72,8 @@ export function createSessionSlice({
     const intent = runtime.beginNavigationIntent();
     if (!(await alignProject(projectPath, intent))) return null;
     const state = store.get();
-    const latest = latestSessionInScope(state.sessions, projectPath, state.sessionMeta);
+    const ours = state.sessions.filter(isKeptHere);
+    const latest = latestSessionInScope(ours, projectPath, state.sessionMeta);
     const canBeUsed = latest && latest.source !== 'wexa-native' && isBlank(latest, state);
     if (!canBeUsed) {
       return creation.persistSessionAndSelect({ intent, projectPath, draftConfiguration: null });
@@ -108,6 +111,21 @@ export function createSessionSlice({
     async refreshPlanCheckpoints() {
       const { sessions, restorePendingPlan } = store.get();
       await Promise.all(sessions.map(({ id }) => restorePendingPlan(id)));
+    },
+    async rereadRemoteSessions() {
+      const known = store
+        .get()
+        .sessions.filter(({ id, source }) => source === 'remote' && runtime.transcripts.known(id));
+      for (const { id } of known) {
+        const answer = await api.getSession(id).catch(() => undefined);
+        if (!answer?.session) continue;
+        const { messages } = answer.session;
+        // The turn that seemed to end with its line has gone on.
+        runtime.transcripts.replace(id, messages, EMPTY_HISTORY_WINDOW, (state) => ({
+          latestTurnResults: withoutRecordKey(state.latestTurnResults, id),
+          sessionOutcomes: withoutRecordKey(state.sessionOutcomes, id),
+        }));
+      }
     },
     async prefetchSession(sessionId) {
       if (!sessionId || runtime.transcripts.known(sessionId)) return;
