@@ -85,7 +85,7 @@ it('names every row of a pane in its section, where the search looks for it', as
     await page.waitForFunction(
       (title) =>
         document.querySelector('.settings-section-title')?.textContent === title &&
-        document.querySelector('.settings-panel, .capability-group'),
+        document.querySelector('.settings-pane [data-setting]'),
       {},
       translator.t(section.titleKey),
     );

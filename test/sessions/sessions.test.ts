@@ -8,6 +8,7 @@ import {
   createSessionProjects,
   type InvokeInternal,
 } from '#main/core';
+import { registerImportIpc } from '#main/imports';
 import { createProviderCatalogRuntime } from '#main/providers';
 import { registerSessionIpc } from '#main/sessions';
 import type { HostClient } from '#shared/host';
@@ -28,13 +29,17 @@ beforeAll(async () => {
   const host: HostClient = { isAvailable: () => true, call: core.call.bind(core) as never };
   const requests = createRequests();
   invoke = requests.invoke;
-  registerSessionIpc({
+  const common = {
     registrar: requests.registrar,
     events: createMainEvents(),
     backends: fakeBackends(
       () => host,
       () => null,
     ),
+  };
+  registerImportIpc({ ...common, logger: { app() {} }, refreshUserMcp: async () => {} });
+  registerSessionIpc({
+    ...common,
     coordination: createSessionCoordination({
       state: createMainProcessState(false),
       onSessionFree: () => {},
