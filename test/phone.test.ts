@@ -81,23 +81,53 @@ it('obeys nobody else, whoever knows the address', async () => {
   expect(await stranger.view()).toMatchObject({ isOwner: false, chat: [] });
 });
 
+/** The phone's conversation. */
+async function findSession(): Promise<string> {
+  const { sessions } = await whole.application.invokeInternal('sessionList');
+  if (!sessions[0]) throw new Error('there is no session');
+  return sessions[0].id;
+}
+
+async function allowAtDesktop() {
+  const { invokeInternal } = whole.application;
+  const sessionId = await findSession();
+  const requestId = await eventually(async () => {
+    const { waiting } = await invokeInternal('agentGetStatus', sessionId);
+    if (!waiting.permissions[0]) throw new Error('nothing waits');
+    return waiting.permissions[0].requestId;
+  });
+  await invokeInternal('toolResolvePermission', { requestId, decision: 'allow-once' });
+}
+
 it('asks at the desktop before a tool changes something, whatever the session is allowed', async () => {
-  const { application } = whole;
-  const { sessions } = await application.invokeInternal('sessionList');
-  const [session] = sessions;
-  if (!session) throw new Error('there is no session');
-  await application.invokeInternal('sessionConfigure', session.id, { permissionMode: 'auto' });
+  const { invokeInternal } = whole.application;
+  await invokeInternal('sessionConfigure', await findSession(), { permissionMode: 'auto' });
   await phone.write('write tides.txt with Low');
   await phone.expectAnswer('WeChat cannot grant tool permissions');
   await phone.write('/status');
   await phone.expectAnswer('Task: Waiting for desktop approval');
-  const { waiting } = await application.invokeInternal('agentGetStatus', session.id);
-  const [request] = waiting.permissions;
-  await application.invokeInternal('toolResolvePermission', {
-    requestId: request?.requestId ?? '',
-    decision: 'allow-once',
-  });
-  await eventually(() => readFileSync(join(project, 'tides.txt'), 'utf8'));
+  await allowAtDesktop();
+  await phone.expectAnswer('`tides.txt` is written');
+  expect(readFileSync(join(project, 'tides.txt'), 'utf8')).toBe('Low\n');
+});
+
+it('takes pictures, and sends those that were made, also over a line that breaks', async () => {
+  const png = readFileSync('resources/icons/icon.png');
+  await phone.write('say thanks', [{ mime: 'image/png', data: png.toString('base64') }]);
+  await phone.expectAnswer('hanks');
+  await expectText('.chat-surface', 'say thanks');
+  const shown = `document.querySelectorAll('.chat-surface img').length`;
+  await eventually(async () => expect(await page.evaluate(shown)).toBeGreaterThan(0));
+
+  await phone.write('draw a fox and an owl');
+  await allowAtDesktop();
+  void phone.send('lose-line');
+  await phone.expectAnswer('Generated media files sent.');
+  const { chat } = await phone.view();
+  const sent = chat.flatMap(({ media }) => media ?? []);
+  expect(sent.map(({ mime }) => mime)).toEqual(['image/png', 'image/png']);
+  const [fox] = await Promise.all(sent.map(({ path }) => phone.media(path)));
+  expect(fox?.length).toBeGreaterThan(1000);
 });
 
 it.runIf(canSpeak)('understands a voice message', async () => {
@@ -108,6 +138,16 @@ it.runIf(canSpeak)('understands a voice message', async () => {
   await phone.expectAnswer('ood morning');
 });
 
+it('chooses the model of a new conversation', async () => {
+  await phone.write('/new');
+  await phone.write('/model');
+  const chosen = /^2\. (\S+)/m.exec(await phone.expectAnswer('Available language models'))?.[1];
+  await phone.write('/model 2');
+  await phone.expectAnswer(`Conversation model changed: ${chosen}`);
+  await phone.write('/compact');
+  await phone.expectAnswer('No conversation history to compact');
+});
+
 it('says that the connection is gone when the connector dies, and connects anew', async () => {
   await click('[data-nav="phone"]');
   process.kill((await phone.view()).pid, 'SIGKILL');
@@ -115,4 +155,12 @@ it('says that the connection is gone when the connector dies, and connects anew'
   await connect();
   await phone.write('/status');
   await phone.expectAnswer('Conversation: Not created');
+});
+
+it('lets go of a connector that hangs', async () => {
+  const { pid } = await phone.view();
+  process.kill(pid, 'SIGSTOP');
+  await click('.phone-actions .btn:enabled');
+  await expectText('.phone-status', 'Not connected');
+  await eventually(() => expect(() => process.kill(pid, 0)).toThrow());
 });

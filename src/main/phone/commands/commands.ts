@@ -64,7 +64,7 @@ export class PhoneCommands {
       context.guard();
       if (word === '/compact') await this.#compact(rest, context);
       else if (word === '/status') await this.#status(context);
-      else if (rest.length === 0 || rest[0] === 'page') await this.#list(rest.slice(1), context);
+      else if (rest.length === 0 || rest[0] === 'page') await this.#list(rest, context);
       else await this.#select(rest, context);
     } catch {
       try {
@@ -110,12 +110,11 @@ export class PhoneCommands {
 
   async #list(rest: readonly string[], { state, guard, reply }: CommandContext): Promise<void> {
     const { sessionId, projectPath = '' } = state;
-    const isPage = rest.length === 1 && /^[1-9]\d*$/.test(rest[0] ?? '');
-    const page = isPage ? Number(rest[0]) : 1;
-    const snapshot =
-      (isPage || rest.length === 0) &&
-      (await this.#ports.models.discover({ sessionId, projectPath, guard }));
-    if (!snapshot) return reply(this.#text('usage'));
+    const [, number = '1', ...more] = rest;
+    const isPage = rest.length !== 1 && more.length === 0 && /^[1-9]\d*$/.test(number);
+    if (!isPage) return reply(this.#text('usage'));
+    const page = Number(number);
+    const snapshot = await this.#ports.models.discover({ sessionId, projectPath, guard });
     const { candidates, modelId } = snapshot;
     const pages = Math.max(1, Math.ceil(candidates.length / PAGE_SIZE));
     if (page > pages) return reply(this.#text('usage'));
