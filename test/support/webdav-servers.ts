@@ -126,6 +126,8 @@ const PROGRAMS = {
       authenticate: async (request, response) => (response.locals.user = user),
       cleanAuthentication: async () => {},
     };
+    // It ends when a file goes while it lists a folder.
+    process.on('uncaughtException', () => {});
     const app = express();
     app.use('/', nephele({ adapter: new FileSystem({ root: ${JSON.stringify(folder)} }), authenticator }));
     app.listen(${port}, '127.0.0.1');`,

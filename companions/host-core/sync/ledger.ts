@@ -1,67 +1,40 @@
 import { createHash } from 'node:crypto';
-import { isDeepStrictEqual } from 'node:util';
 import type { Database } from 'better-sqlite3';
 import { CodedError, messageOf } from '#shared/errors';
 import type { ConfigSyncApproval, ConfigSyncCategory } from '#shared/host';
 import { legible } from '#shared/legible';
+import { decided, restored, takenBack } from './decisions.ts';
 import { SyncError } from './failure.ts';
 import {
   type Changes,
-  deleted,
   type Here,
-  hereFrom,
   isAlive,
-  isInDoubt,
   isSame,
   join,
   type Members,
   NEVER,
-  newest,
   note,
   replaceMembers,
   revive,
   type SharedRecord,
   valuesOf,
 } from './record.ts';
-import { type Answer, newestValues, type Question, settle } from './settle.ts';
+import {
+  type Asked,
+  type OpenQuestion,
+  parseAsked,
+  parseHere,
+  prepareRows,
+  type Reason,
+  type Row,
+  textOfAsked,
+  textOfHere,
+} from './rows.ts';
+import { type Answer, type Question, settle } from './settle.ts';
 import { inSlices } from './slices.ts';
 import { readRecord, writeRecord } from './stored-record.ts';
 import type { AllThings } from './things/things.ts';
-
-interface Row {
-  key: string;
-  category: ConfigSyncCategory;
-  state: string;
-  here: string | null;
-  packs: string;
-  asked: string | null;
-}
-
-type Reason = ConfigSyncApproval['reason'];
-
-interface OpenQuestion {
-  reason: Reason;
-  digest: string;
-  label: string;
-  mappingKey?: string;
-}
-
-/** What stands between a record and the user. */
-interface Asked {
-  /** It came while this device joined. */
-  isNew?: true;
-  /** Here, but deleted for all others. Nothing of it is shared until the user decides. */
-  isUnshared?: true;
-  answers?: Record<string, Answer>;
-  open?: OpenQuestion[];
-  /** The wanted values could not be put in force. */
-  failed?: string;
-}
-
-export interface PackRecord {
-  key: string;
-  state: string;
-}
+import type { PackRecord } from './vault/packs.ts';
 
 export interface LedgerOptions {
   database: Database;
@@ -81,26 +54,6 @@ const MAX_ANSWERS = 20;
 const digestOf = (...parts: unknown[]) =>
   createHash('sha256').update(JSON.stringify(parts)).digest('hex');
 
-const textOfAsked = (asked: Asked): string | null =>
-  Object.values(asked).some((value) => value !== undefined) ? JSON.stringify(asked) : null;
-
-/** Stands for a thing that is here just as its record says, as nearly all of them are. */
-const WHOLE = '=';
-
-const wholeHere = (record: SharedRecord): Here | undefined =>
-  hereFrom(record, newestValues(record));
-
-function parseHere({ here, state }: Pick<Row, 'here' | 'state'>): Here | undefined {
-  if (here === WHOLE) return wholeHere(readRecord(state));
-  return here ? JSON.parse(here) : undefined;
-}
-
-function textOfHere(here: Here | undefined, record: SharedRecord): string | null {
-  if (!here) return null;
-  return isDeepStrictEqual(here, wholeHere(record)) ? WHOLE : JSON.stringify(here);
-}
-const parseAsked = (row: Row): Asked => (row.asked ? JSON.parse(row.asked) : {});
-
 /**
  * The histories of all that this device shares, and what of them is in force here. Works in short
  * pieces, so that others get their turn.
@@ -112,11 +65,13 @@ export class Ledger {
   readonly #things: AllThings;
   readonly #changes: Changes;
   readonly #database: Database;
-  readonly #statements: ReturnType<typeof prepare>;
+  readonly #statements: ReturnType<typeof prepareRows>;
   /** What was found of a thing when it was last held against its record. */
   readonly #found = new Map<string, string>();
   /** Records that may hold something that is not in force yet. */
   readonly #unsettled = new Set<string>();
+  /** Else the user has to enter them on each device. */
+  #sharesSecrets = false;
   /** What arrived but can't be used here. */
   readonly #failed = new Set<string>();
   readonly #open = new Map<string, OpenQuestion[]>();
@@ -125,7 +80,7 @@ export class Ledger {
     this.#database = database;
     this.#things = things;
     this.#changes = changes;
-    this.#statements = prepare(database);
+    this.#statements = prepareRows(database);
     for (const row of this.#statements.asked.all()) {
       const { open, failed } = parseAsked(row);
       if (failed) this.#failed.add(row.key);
@@ -259,6 +214,7 @@ export class Ledger {
 
   /** Puts in force what needs no question, and says what failed by itself. */
   async settle(categories: readonly ConfigSyncCategory[]): Promise<void> {
+    this.#sharesSecrets = categories.includes('credentials');
     const all = [...this.#unsettled].sort();
     const byCategory = new Map<ConfigSyncCategory, string[]>();
     for (const key of all) {
@@ -365,9 +321,12 @@ export class Ledger {
   #ask(row: Row, { kind, values }: Question, wanted?: Members): OpenQuestion {
     const { key, category } = row;
     const isNew = parseAsked(row).isNew ?? false;
-    const reason = kind === 'conflict' ? kind : isNew ? 'newDevice' : 'securityChange';
+    const things = this.#things[category];
+    const isWithout = values && !this.#sharesSecrets && things.needsSecrets?.(values);
+    const usual = isNew ? 'newDevice' : 'securityChange';
+    const reason = kind === 'conflict' ? kind : isWithout ? 'dependency' : usual;
     const digest = digestOf(key, reason, values);
-    const label = legible(this.#things[category].label(key, values ?? wanted ?? {}));
+    const label = legible(things.label(key, { ...wanted, ...values }));
     return { reason, digest, label };
   }
 
@@ -414,10 +373,18 @@ export class Ledger {
     const all = [...this.#open].flatMap(([key, questions]) =>
       questions.map((question) => ({ ...question, key, id: `${key}#${question.reason}` })),
     );
+    /** Memory, tasks and so on wait for the same folder as their project. */
+    const isRepeated = ({ mappingKey }: OpenQuestion, place: number) =>
+      mappingKey !== undefined &&
+      (all.findIndex((other) => other.mappingKey === mappingKey) < place ||
+        all.some(({ key }) => key === `project:${mappingKey}`)) &&
+      all[place]?.key !== `project:${mappingKey}`;
     const isSecret = ({ key, reason }: { key: string; reason: Reason }) =>
       key.startsWith('secret:') && reason !== 'conflict';
     const secrets = all.filter(isSecret);
-    const others = all.filter((question) => !isSecret(question));
+    const others = all.filter(
+      (question, place) => !isSecret(question) && !isRepeated(question, place),
+    );
     const [first] = secrets;
     return [
       ...others.map(({ key: _, ...approval }) => approval),
@@ -465,26 +432,29 @@ export class Ledger {
     const next: Asked = { ...asked, answers: Object.fromEntries(answers.slice(-MAX_ANSWERS)) };
     if (question.reason !== 'conflict') {
       const isTakenBack = row.packs === HELD && answer === 'reject';
-      this.#save(row, { record: isTakenBack ? this.#takeBack(record, here) : record, here }, next);
+      this.#save(
+        row,
+        { record: isTakenBack ? takenBack(record, here, this.#changes) : record, here },
+        next,
+      );
       return;
     }
     const things = this.#things[row.category];
     if (isUnshared) {
-      // Sharing it again is what a later look does with something that is new here.
-      const found = JSON.parse(this.#found.get(key) || '{}') as Members;
-      const kept = revive(record, found, this.#changes);
-      const stands = { record: answer === 'reject' ? kept : record, here: {} as Here | undefined };
-      if (answer === 'reject') stands.here = undefined;
-      else
-        stands.here = Object.fromEntries(
-          Object.entries(found).map(([name, value]) => [name, { value, stands: record.gone }]),
-        );
-      this.#save(row, stands, asked);
+      const found: Members = JSON.parse(this.#found.get(key) || '{}');
+      const kept = { record: revive(record, found, this.#changes), here: undefined };
+      // As if it had been shared before the deletion, which takes it away here, too, then.
+      const stands = Object.entries(found).map(([name, value]) => [
+        name,
+        { value, stands: record.gone },
+      ]);
+      const given = { record, here: Object.fromEntries(stands) };
+      this.#save(row, answer === 'reject' ? kept : given, asked);
       return;
     }
-    const decided = this.#decided(record, here, answer);
+    const made = decided(record, here, answer, this.#changes);
     // The user has seen these very values: they are not asked about once more.
-    const after = settle(decided, here, {
+    const after = settle(made, here, {
       mayYield: (member) => things.mayYield?.(member) ?? false,
       guarded: (wanted, now) => things.guarded?.(wanted, now, key) ?? [],
       answerTo: () => undefined,
@@ -494,48 +464,15 @@ export class Ledger {
       .map((guarded) => [this.#ask(row, guarded).digest, 'approve' as const]);
     this.#save(
       row,
-      { record: decided, here },
+      { record: made, here },
       { ...asked, answers: { ...asked.answers, ...Object.fromEntries(allowed) } },
     );
   }
 
-  /** What was restored but not allowed goes back to what is in force here, for everybody. */
-  #takeBack(record: SharedRecord, here: Here | undefined): SharedRecord {
-    if (!here) return deleted(record);
-    const names = Object.keys(record.members);
-    const values = names.map((name) => [name, here[name]?.value] as const);
-    return replaceMembers(record, new Map(values), this.#changes);
-  }
-
-  /** The record with a change that replaces all sides of its conflict. */
-  #decided(record: SharedRecord, here: Here | undefined, answer: Answer): SharedRecord {
-    const mine = valuesOf(here);
-    if (isInDoubt(record)) {
-      if (answer === 'approve' ? here : !here) return deleted(record);
-      const members = Object.entries(record.members).flatMap(([name, versions]) => {
-        const best = newest(versions)?.value;
-        const isOne = versions.every(({ value }) => isSame(value, best));
-        const value = mine && !isOne ? mine[name] : best;
-        return value === undefined ? [] : [[name, value] as const];
-      });
-      return revive(record, Object.fromEntries(members), this.#changes);
-    }
-    const rivals = Object.entries(record.members).flatMap(([name, versions]) => {
-      const others = versions.filter(({ value }) => !isSame(value, mine?.[name]));
-      const isOne = versions.every(({ value }) => isSame(value, versions[0]?.value));
-      const value = answer === 'approve' ? newest(others)?.value : mine?.[name];
-      return isOne ? [] : [[name, value] as const];
-    });
-    return replaceMembers(record, new Map(rivals), this.#changes);
-  }
-
   /** Looks at something anew, since what it needs may be there now. */
-  reconsider(category?: ConfigSyncCategory): void {
+  reconsider(): void {
     for (const [key, questions] of this.#open) {
       if (questions.some(({ reason }) => reason === 'mapping')) this.#unsettled.add(key);
-    }
-    if (category) {
-      for (const key of this.#statements.keysOf.all(category)) this.#unsettled.add(key);
     }
   }
 
@@ -591,26 +528,7 @@ export class Ledger {
       const row = this.#statements.get.get(key);
       const record = row ? readRecord(row.state) : NEVER;
       const old = records.get(key) ?? NEVER;
-      let next = record;
-      if (!isAlive(old)) next = isAlive(record) ? deleted(record) : record;
-      else {
-        const values = Object.entries(old.members).flatMap(([name, versions]) => {
-          const value = newest(versions)?.value;
-          return value === undefined ? [] : [[name, value] as const];
-        });
-        const members: Members = Object.fromEntries(values);
-        if (!isAlive(record)) next = revive(record, members, this.#changes);
-        else {
-          const names = new Set([...Object.keys(record.members), ...Object.keys(members)]);
-          const changed = [...names].filter((name) => {
-            const versions = record.members[name] ?? [];
-            return !versions.length || versions.some(({ value }) => !isSame(value, members[name]));
-          });
-          if (changed.length === 0) return;
-          const wanted = new Map(changed.map((name) => [name, members[name]]));
-          next = replaceMembers(record, wanted, this.#changes);
-        }
-      }
+      const next = restored(record, old, this.#changes);
       if (next === record) return;
       const here = row && parseHere(row);
       const { answers: _, ...asked } = row ? parseAsked(row) : {};
@@ -687,51 +605,4 @@ interface Plan {
   isChange: boolean;
   /** Something else has to be here first. */
   isWaiting?: boolean;
-}
-
-function prepare(database: Database) {
-  const columns = 'key, category, state, here, packs, asked';
-  const from = 'FROM sync_records';
-  return {
-    get: database.prepare<[string], Row>(`SELECT ${columns} ${from} WHERE key = ?`),
-    asked: database.prepare<[], Row>(`SELECT ${columns} ${from} WHERE asked IS NOT NULL`),
-    keys: database.prepare<[], string>(`SELECT key ${from}`).pluck(),
-    keysOf: database.prepare<[string], string>(`SELECT key ${from} WHERE category = ?`).pluck(),
-    here: database
-      .prepare<[string], string>(`SELECT key ${from} WHERE category = ? AND here IS NOT NULL`)
-      .pluck(),
-    anyHere: database
-      .prepare<[string], number>(`SELECT 1 ${from} WHERE category = ? AND here IS NOT NULL LIMIT 1`)
-      .pluck(),
-    categoryOf: database
-      .prepare<[string], ConfigSyncCategory>(`SELECT category ${from} WHERE key = ?`)
-      .pluck(),
-    stateOf: database.prepare<[string], string>(`SELECT state ${from} WHERE key = ?`).pluck(),
-    places: database.prepare<[], Pick<Row, 'category' | 'packs'>>(
-      `SELECT DISTINCT category, packs ${from}`,
-    ),
-    keysIn: database
-      .prepare<[string, string], string>(`SELECT key ${from} WHERE category = ? AND packs = ?`)
-      .pluck(),
-    put: database.prepare(`
-      INSERT INTO sync_records (${columns}) VALUES (@key, @category, @state, @here, @packs, @asked)
-      ON CONFLICT DO UPDATE SET state = excluded.state, here = excluded.here,
-        packs = excluded.packs, asked = excluded.asked`),
-    packs: database.prepare<[string, string]>('UPDATE sync_records SET packs = ? WHERE key = ?'),
-    join: database.prepare<[string, string, string | null, string]>(
-      'UPDATE sync_records SET state = ?, packs = ?, here = ? WHERE key = ?',
-    ),
-    published: database.prepare<[string, string, string]>(
-      'UPDATE sync_records SET packs = ? WHERE key = ? AND state = ?',
-    ),
-    leave: database.prepare<[string]>(
-      'UPDATE sync_records SET here = NULL, asked = NULL WHERE category = ?',
-    ),
-    forget: database.prepare("UPDATE sync_records SET packs = ''"),
-    clear: database.prepare('DELETE FROM sync_records'),
-    all: database.prepare<[], number>(`SELECT count(*) ${from}`).pluck(),
-    ofCategory: database
-      .prepare<[string], number>(`SELECT count(*) ${from} WHERE category = ?`)
-      .pluck(),
-  };
 }

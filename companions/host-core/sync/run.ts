@@ -198,6 +198,9 @@ async function publish(
     }
     assertGoesOn();
     const { records } = ledger.counts();
+    if (records > MAX_RECORDS) {
+      throw new SyncError('LIMIT_EXCEEDED', `more than ${MAX_RECORDS} records`);
+    }
     const next = await vault.putHead(current, { added, folded, records });
     const isLate = next.readAt - current.readAt > DAY_MS;
     memory.set('joined', [...(memory.get('joined') ?? []), ...added.map(({ name }) => name)]);

@@ -11,8 +11,8 @@ export type PluginRequests = Pick<
 >;
 
 /**
- * Which plugins of the market the user wants. Each device gets them from the market, without any
- * rights: those are granted where the plugin runs.
+ * Which plugins of the market the user wants. Each device gets them from the market by itself, as it
+ * does their updates, and without any rights: those are granted where the plugin runs.
  */
 export function pluginThings(handlers: PluginRequests): FiledThings {
   const idOf = (key: string) => key.slice(PREFIX.length);
@@ -20,15 +20,12 @@ export function pluginThings(handlers: PluginRequests): FiledThings {
     const { plugins } = await handlers['plugins.list']({});
     return plugins.filter(({ source }) => source === 'market');
   };
-  const membersOf = ({ id, name = id, version = '', enabled }: PluginRow): Members => ({
-    ...{ name, version, enabled },
-  });
+  const membersOf = ({ id, name = id, enabled }: PluginRow): Members => ({ name, enabled });
 
   return {
-    // Each device updates its plugins by itself.
     mayYield: (member) => member !== 'enabled',
-    guarded: (wanted, now) => (now && !wanted.enabled ? [] : ['name', 'enabled']),
-    label: (key, { name, version }) => [name ?? '', idOf(key), version].filter(Boolean).join(' · '),
+    guarded: (wanted, now) => (now && !wanted.enabled ? [] : ['enabled']),
+    label: (key, { name }) => [name, idOf(key)].filter(Boolean).join(' · '),
     async read() {
       return new Map((await list()).map((plugin) => [PREFIX + plugin.id, membersOf(plugin)]));
     },
@@ -40,9 +37,8 @@ export function pluginThings(handlers: PluginRequests): FiledThings {
       const id = idOf(key);
       if (!wanted) await handlers['plugins.uninstall']({ id });
       else if (!now) {
-        const version = wanted.version || undefined;
         const enable = wanted.enabled === true;
-        await handlers['market.install']({ id, version, enable, grantedPermissions: [] });
+        await handlers['market.install']({ id, enable, grantedPermissions: [] });
       } else await handlers[wanted.enabled ? 'plugins.enable' : 'plugins.disable']({ id });
     },
   };

@@ -60,6 +60,7 @@ export function serverThings(
       // Switching one off does no harm.
       ...(wanted.enabled === true ? ['enabled'] : []),
     ],
+    needsSecrets: (values) => Object.keys(values).some((name) => /^(env|header):/.test(name)),
     isHidden: (key) => !existsSync(folder) || existsSync(join(folder, `${idOf(key)}.json`)),
     async read() {
       return new Map((await list()).map((server) => [SERVER + server.id, membersOf(server)]));

@@ -14,6 +14,8 @@ interface CommonThings {
    * else is still to come.
    */
   missing?(key: string, wanted: Members): { project?: string } | undefined;
+  /** Whether it is of little use without secrets, which go by themselves. */
+  needsSecrets?(values: Members): boolean;
   /** Names a thing together with all that would come into force, whatever the user's language. */
   label(key: string, values: Members): string;
   /**

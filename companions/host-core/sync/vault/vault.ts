@@ -243,8 +243,8 @@ export class Vault {
     const { folder, memory, key } = this.#options;
     const own = memory.get('keyFile');
     const [first] = ((await folder.list('keys')) ?? []).map(({ name }) => name).sort();
-    if (first && first === own?.name) return;
-    const current = await currentKey(folder);
+    if (first === own?.name) return;
+    const current = first && (await currentKey(folder));
     if (current && current.file.vault !== key.id) {
       throw new SyncError('LOCKED', 'the vault has another key now');
     }
