@@ -64,6 +64,7 @@ const SCREENS = [
   'import',
   'mcp',
   'subagents',
+  'sync',
   'account-panel',
   'account-form',
   'account-code',
@@ -115,6 +116,9 @@ const PRESSED = {
     '.capability-toolbar .btn:not(.btn-primary)',
     '.market-entry .btn[title*="brave-search"]',
   ],
+  'sync-more': ['sync', '.sync-buttons .btn', '.settings-card-action .btn'],
+  'sync-running': ['sync', '.sync-buttons .btn:nth-child(2)'],
+  'sync-failed': ['sync', '.settings-toggle', '.sync-problem .disclosure-summary'],
   'subagents-sheet': ['subagents', '[aria-label$="Code reviewer"]:not([role="switch"])'],
   'plugins-templates': ['plugins', '.plugins-icon-btn', '[data-action="newFromTemplate"]'],
 };

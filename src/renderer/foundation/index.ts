@@ -1,5 +1,6 @@
 export { api, invoke } from './api/index.ts';
 export { windowBridge } from './bridge.ts';
+export { formatBytes } from './byte-size.ts';
 export {
   applyUiLanguage,
   followSettingsLanguage,

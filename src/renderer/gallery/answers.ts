@@ -6,6 +6,7 @@ import { CAPABILITY_ANSWERS } from './capabilities.ts';
 import { IMPORT_ANSWERS } from './imports.ts';
 import { PHONE_ANSWERS } from './phone.ts';
 import { INSTALL_PROGRESS, PLUGIN_ANSWERS } from './plugins.ts';
+import { followSync, SYNC_ANSWERS } from './sync.ts';
 import { followVoice, VOICE_ANSWERS } from './voice.ts';
 
 const TIDES: ScheduledTask = {
@@ -91,6 +92,7 @@ const ANSWERS: Partial<Record<RequestKey, unknown>> = {
   ...CAPABILITY_ANSWERS,
   ...VOICE_ANSWERS,
   ...PHONE_ANSWERS,
+  ...SYNC_ANSWERS,
   scheduledList: { tasks },
   scheduledListRuns: { runs },
   fsList: {
@@ -115,6 +117,7 @@ export function installAnswers(): void {
       on(channel: string, listener: (payload: unknown) => void) {
         if (channel === IPC.event.pluginInstallProgress) listener(INSTALL_PROGRESS);
         if (channel === IPC.event.voiceStateChanged) followVoice(listener);
+        if (channel === IPC.event.configSyncProgress) followSync(listener);
         return () => {};
       },
       async invoke(channel: string, argument: unknown) {

@@ -539,6 +539,11 @@ SAMPLES.voice = () => ({ page: 'settings', settingsTab: 'voice', settings: {} })
 for (const settingsTab of ['skills', 'mcp', 'subagents', 'import']) {
   SAMPLES[settingsTab] = () => ({ page: 'settings', settingsTab });
 }
+SAMPLES.sync = () => ({
+  page: 'settings',
+  settingsTab: 'sync',
+  settings: { developerMode: true },
+});
 SAMPLES.about = () => ({ page: 'settings', settingsTab: 'about' });
 
 export const SAMPLE_VIEWS = Object.keys(SAMPLES);

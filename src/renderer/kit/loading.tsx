@@ -16,8 +16,16 @@ export function Spinner({ size = 16, label }: { size?: number; label?: string })
   );
 }
 
-/** How far something is, from 0 to 1; without a value, that it has begun. */
-export function ProgressBar({ value, label }: { value?: number; label: string }) {
+export interface ProgressBarProps {
+  /** From 0 to 1; nothing while all that is known is that it has begun. */
+  value?: number;
+  /** The value in words, where they say more than percents. */
+  valueText?: string | undefined;
+  label: string;
+}
+
+/** How far something is. */
+export function ProgressBar({ value, valueText, label }: ProgressBarProps) {
   const isKnown = value !== undefined;
   const share = Math.min(1, Math.max(0, value ?? 0));
   return (
@@ -28,6 +36,7 @@ export function ProgressBar({ value, label }: { value?: number; label: string })
       aria-valuemin={0}
       aria-valuemax={100}
       aria-valuenow={isKnown ? Math.round(share * 100) : undefined}
+      aria-valuetext={valueText}
     >
       <span style={isKnown ? { transform: `scaleX(${share})` } : undefined} />
     </div>

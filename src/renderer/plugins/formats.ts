@@ -1,14 +1,3 @@
-const UNITS = [
-  ['GB', 1024 ** 3, 2],
-  ['MB', 1024 ** 2, 2],
-  ['KB', 1024, 1],
-] as const;
-
-export function formatBytes(bytes: number): string {
-  const [unit, size, digits] = UNITS.find(([, smallest]) => bytes >= smallest) ?? ['B', 1, 0];
-  return `${(bytes / size).toFixed(digits)} ${unit}`;
-}
-
 /** A day in the user's language; a text that is no date stays as it is. */
 export function formatDay(text: string, language: string): string {
   const date = new Date(text);

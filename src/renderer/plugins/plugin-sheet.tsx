@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { openLink } from '#renderer/commands';
-import { api, useTranslator } from '#renderer/foundation';
+import { api, formatBytes, useTranslator } from '#renderer/foundation';
 import { Button, CheckIcon, ShieldIcon, WarningIcon } from '#renderer/kit';
 import { MarketSheet, SheetFacts, SheetSection, useAnswer } from '#renderer/market';
 import { Markdown } from '#renderer/transcript';
@@ -8,7 +8,7 @@ import type { MarketPluginDetail, MarketPluginVersion } from '#shared/host';
 import type { PluginRecord } from '#shared/ipc';
 import { legible, legibleName } from '#shared/legible';
 import { permissionRisk } from '#shared/plugins';
-import { formatBytes, formatDay, shortHash } from './formats.ts';
+import { formatDay, shortHash } from './formats.ts';
 import { useInstalls } from './install-job.ts';
 import { InstalledMark } from './installed-mark.tsx';
 import { askToInstall } from './offers.ts';

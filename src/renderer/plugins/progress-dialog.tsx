@@ -1,9 +1,8 @@
 import { useEffect, useState } from 'react';
-import { translator, useTranslator } from '#renderer/foundation';
+import { formatBytes, translator, useTranslator } from '#renderer/foundation';
 import { Button, ChevronIcon, DownloadIcon, ProgressBar, StatusMark } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import { legible, legibleName } from '#shared/legible';
-import { formatBytes } from './formats.ts';
 import {
   canCancel,
   cancelInstall,

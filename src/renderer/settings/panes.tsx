@@ -17,6 +17,7 @@ import {
   InfoIcon,
   type LazyPart,
   lazyPart,
+  RefreshIcon,
   scaledIcon,
 } from '#renderer/kit';
 import { GeneralPane } from './general/general-pane.tsx';
@@ -77,6 +78,10 @@ export const PANES: Readonly<Record<string, SettingsPane | undefined>> = {
   subagents: {
     icon: AgentIcon,
     content: lazyPart(async () => (await import('./subagents/subagents-pane.tsx')).SubagentsPane),
+  },
+  sync: {
+    icon: RefreshIcon,
+    content: lazyPart(async () => (await import('./sync/sync-pane.tsx')).ConfigSyncPane),
   },
   remoteHosts: {
     icon: scaledIcon(Server),

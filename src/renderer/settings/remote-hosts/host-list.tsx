@@ -30,7 +30,7 @@ function HostRow({
   );
   return (
     <li className="settings-row remote-host">
-      <span className="remote-host-mark" aria-hidden="true">
+      <span className="settings-row-mark" aria-hidden="true">
         <StatusMark status={connected ? 'unread' : 'selected'} label={state} />
       </span>
       <div className="settings-row-copy">

@@ -1,0 +1,122 @@
+import { useTranslator } from '#renderer/foundation';
+import { Button, SettingsCard, SettingsRow, usePressGuard } from '#renderer/kit';
+import { fileReferenceName } from '#shared/composer';
+import type { ConfigSyncApproval, ConfigSyncMapping, ConfigSyncPreview } from '#shared/host';
+import { legible, legibleName } from '#shared/legible';
+import type { TextKey } from '#shared/texts';
+import type { Sync } from './use-sync.ts';
+
+const REASONS: Readonly<Record<ConfigSyncApproval['reason'], TextKey>> = {
+  newDevice: 'settings.configSync.approvalReason.newDevice',
+  securityChange: 'settings.configSync.approvalReason.securityChange',
+  dependency: 'settings.configSync.approvalReason.dependency',
+  mapping: 'settings.configSync.approvalReason.mapping',
+  conflict: 'settings.configSync.approvalReason.conflict',
+};
+
+function Approval({ sync, approval }: { sync: Sync; approval: ConfigSyncApproval }) {
+  const { t } = useTranslator();
+  const { label, reason, mappingKey } = approval;
+  const name = legible(label);
+  const action = (key: TextKey) => ({
+    size: 'sm' as const,
+    disabled: sync.busy !== undefined,
+    'aria-label': t('common.labelled', { label: t(key), value: name }),
+    children: t(key),
+  });
+  return (
+    <SettingsRow title={name} detail={REASONS[reason] && t(REASONS[reason])}>
+      {mappingKey && (
+        <Button
+          {...action('settings.configSync.mapFolder')}
+          onClick={() => void sync.mapFolder(mappingKey)}
+        />
+      )}
+      <Button
+        {...action('settings.configSync.reject')}
+        variant="ghost"
+        onClick={() => void sync.reject(approval)}
+      />
+      <Button
+        {...action('settings.configSync.approve')}
+        onClick={() => void sync.approve(approval)}
+      />
+    </SettingsRow>
+  );
+}
+
+/** What other devices have sent that takes effect here only when the user allows it. */
+export function ApprovalsCard(props: { sync: Sync; approvals: readonly ConfigSyncApproval[] }) {
+  const { sync, approvals } = props;
+  const { t } = useTranslator();
+  // Another one may take the place of what the user is about to press.
+  const guard = usePressGuard(approvals.map(({ id, digest }) => `${id} ${digest}`).join('\n'));
+  if (approvals.length === 0) return null;
+  return (
+    <SettingsCard
+      titleKey="settings.configSync.approvalsTitle"
+      description={t('settings.configSync.approvalsDescription')}
+    >
+      <div className="sync-approvals" {...guard}>
+        {approvals.map((approval) => (
+          <Approval key={approval.id} sync={sync} approval={approval} />
+        ))}
+      </div>
+    </SettingsCard>
+  );
+}
+
+const COUNTS: Readonly<Record<keyof ConfigSyncPreview, TextKey>> = {
+  supported: 'settings.configSync.previewSupported',
+  excluded: 'settings.configSync.previewExcluded',
+  secretBearing: 'settings.configSync.previewSecrets',
+  mappingRequired: 'settings.configSync.previewMapping',
+  pendingActivation: 'settings.configSync.previewPending',
+  conflicts: 'settings.configSync.previewConflicts',
+};
+const countNames = Object.keys(COUNTS) as (keyof ConfigSyncPreview)[];
+
+/** What joining the vault comes to, in numbers. */
+export function PreviewCard({ preview }: { preview: ConfigSyncPreview }) {
+  const { t } = useTranslator();
+  return (
+    <SettingsCard titleKey="settings.configSync.previewTitle">
+      <ul className="sync-preview tabular">
+        {countNames.map((name) => (
+          <li key={name}>{t(COUNTS[name], { count: preview[name] })}</li>
+        ))}
+      </ul>
+    </SettingsCard>
+  );
+}
+
+/** The folders of the shared projects on this device. */
+export function MappingsCard({ mappings }: { mappings: readonly ConfigSyncMapping[] }) {
+  const { t } = useTranslator();
+  if (mappings.length === 0) return null;
+  return (
+    <SettingsCard
+      titleKey="settings.configSync.mappingsTitle"
+      description={t('settings.configSync.mappingsDescription')}
+    >
+      {mappings.map(({ logicalId, path, paths }) => {
+        const folders = paths?.length ? paths : path ? [path] : [];
+        // Devices know a project by letters without a meaning: people know it by its folder.
+        const name = folders[0] === undefined ? logicalId : fileReferenceName(folders[0]);
+        return (
+          <SettingsRow
+            key={logicalId}
+            title={legibleName(name)}
+            detail={
+              folders.length > 0 ? (
+                <code>{folders.map(legibleName).join(' · ')}</code>
+              ) : (
+                t('settings.configSync.mappingUnavailable')
+              )
+            }
+          />
+        );
+      })}
+    </SettingsCard>
+  );
+}

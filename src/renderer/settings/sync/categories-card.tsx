@@ -1,0 +1,30 @@
+import { useTranslator } from '#renderer/foundation';
+import { Checkbox, SettingsCard } from '#renderer/kit';
+import { categoryIds, SYNC_CATEGORIES } from './categories.ts';
+import type { Sync } from './use-sync.ts';
+
+/** What is shared. A change holds once the connection is saved. */
+export function CategoriesCard({ sync }: { sync: Sync }) {
+  const { t } = useTranslator();
+  const { categories, edit } = sync;
+  return (
+    <SettingsCard
+      titleKey="settings.configSync.categoriesTitle"
+      description={t('settings.configSync.categoriesDescription')}
+    >
+      <div className="sync-categories">
+        {categoryIds.map((id) => (
+          <Checkbox
+            key={id}
+            label={t(SYNC_CATEGORIES[id].labelKey)}
+            checked={categories[id]}
+            onChange={({ target }) => edit({ categories: { ...categories, [id]: target.checked } })}
+          />
+        ))}
+      </div>
+      {categories.credentials && (
+        <p className="settings-note">{t('settings.configSync.credentialsWarning')}</p>
+      )}
+    </SettingsCard>
+  );
+}
