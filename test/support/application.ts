@@ -44,6 +44,7 @@ export function openApplication(
     backends: fakeBackends(() => null),
     ends,
     getRunningSessionIds: () => [],
+    getRemoteSessions: () => [],
     onPageReady() {},
     events,
     sendToRenderer,

@@ -1,10 +1,18 @@
 import { join } from 'node:path';
 import process from 'node:process';
+import type { KeyStore } from '#platform';
 import { createShell } from '#platform/chromium';
 import { temporaryFolder } from '#test/host-core';
 import { startService } from '#test/service';
 
 export type WholeApplication = Awaited<ReturnType<typeof startWholeApplication>>;
+
+/** Stands for the system's, which keeps nothing of tests. */
+const KEY_STORE: KeyStore = {
+  isAvailable: () => true,
+  encrypt: (text) => Buffer.from(text).reverse(),
+  decrypt: (bytes) => Buffer.from(bytes).reverse().toString(),
+};
 
 /**
  * The built application, with a browser and a service of its own. `prepare` gets the folder that goes
@@ -39,6 +47,7 @@ export async function startWholeApplication(
       endProcess: tellEnded,
       ...prepare(folder.path),
     });
+    Object.assign(shell.keyStore, KEY_STORE);
     // The service's address is read when its rules are loaded.
     const { createApplication } = await import('../../src/main/composition/application.ts');
     const application = createApplication({ shell, programs, env: process.env });

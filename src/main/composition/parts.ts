@@ -272,6 +272,7 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     events,
     ends,
     getRunningSessionIds: () => turns.coordination.activeTurns.keys(),
+    getRemoteSessions: remoteHosts.sessions,
     onPageReady() {
       void turns.pageCatchUp.tellNewPage();
       remoteHosts.tellNewPage();

@@ -10,6 +10,9 @@ import { makeRemoteSessionId, parseRemoteSessionId } from './ids.ts';
 import type { LogLine } from './log.ts';
 import type { BackendRouter } from './router.ts';
 
+/** Much may have happened unheard: the window reads anew what it knows of other machines. */
+export const RESYNC = { reason: 'remote.resync' } as const;
+
 export interface RemoteHostConnectionOptions {
   hostKey: string;
   /** What the user calls the machine. */
@@ -29,6 +32,8 @@ export interface RemoteHostConnection {
   open(): Promise<void>;
   close(): void;
   sessions(): SessionRecord[];
+  /** The host tells no more of a session, or of all when none is named: asks it to go on. */
+  watchAgain(hostSessionId: string | undefined): Promise<void>;
   /** For a page that has not heard of what runs. */
   tellRunning(): void;
   /** Nothing more is heard of what runs: no session may seem to run for ever. */
@@ -68,6 +73,13 @@ export function createRemoteHostConnection(
       .catch((error) => {
         log?.('warn', `events/subscribe failed for session ${hostSessionId}`, messageOf(error));
       });
+  }
+
+  /** Which sessions there are, and how each is. */
+  async function watchHost(): Promise<void> {
+    await client.request('events/subscribe', { scope: 'host' }).catch((error) => {
+      log?.('warn', 'events/subscribe host scope failed', messageOf(error));
+    });
   }
 
   async function register(session: RacpSession): Promise<void> {
@@ -121,6 +133,7 @@ export function createRemoteHostConnection(
   function receive(event: RacpEvent): void {
     sessions.follow(event);
     bridge.handle(event);
+    if (event.kind === 'resync.required') events.sessions.emit(RESYNC);
   }
 
   return {
@@ -130,9 +143,7 @@ export function createRemoteHostConnection(
       if (unsubscribe) return;
       unsubscribe = client.subscribe(receive);
       // All at once: over a slow line, each answer that is waited for takes its time.
-      const watching = client.request('events/subscribe', { scope: 'host' }).catch((error) => {
-        log?.('warn', 'events/subscribe host scope failed', messageOf(error));
-      });
+      const watching = watchHost();
       try {
         const { sessions: listed } = await client.request('session/list');
         await Promise.all(listed.map(register));
@@ -151,6 +162,11 @@ export function createRemoteHostConnection(
     },
 
     sessions: sessions.records,
+
+    async watchAgain(hostSessionId) {
+      await (hostSessionId === undefined ? watchHost() : watch(hostSessionId));
+      events.sessions.emit(RESYNC);
+    },
 
     tellRunning() {
       for (const [hostSessionId, turnId] of sessions.running()) {

@@ -16,7 +16,7 @@ import {
   type RemoteHostClient,
   wsClientTransport,
 } from './client/index.ts';
-import { createRemoteHostConnection, type RemoteHostConnection } from './connection.ts';
+import { createRemoteHostConnection, RESYNC, type RemoteHostConnection } from './connection.ts';
 import { inWords } from './failures.ts';
 import { synthesizeHostKey } from './host-key.ts';
 import type { LogLine } from './log.ts';
@@ -144,9 +144,6 @@ export function createRemoteHosts(options: RemoteHostsOptions): RemoteHosts {
     }
   }
 
-  const tellSessionsChanged = (what: string) =>
-    events.sessions.emit({ reason: `remote.host.${what}` });
-
   const summaryOf = (host: RemoteHostRecord): RemoteHostSummary => {
     const opened = hosts.get(host.hostKey);
     return {
@@ -166,6 +163,7 @@ export function createRemoteHosts(options: RemoteHostsOptions): RemoteHosts {
       transport: wsClientTransport({ url, token: deviceToken }),
       clientInfo,
       log,
+      onSubscriptionClosed: ({ sessionId }) => void connection.watchAgain(sessionId),
       onStateChange(state) {
         if (state === 'disconnected' || state === 'error') connection.endRunning();
       },
@@ -190,7 +188,7 @@ export function createRemoteHosts(options: RemoteHostsOptions): RemoteHosts {
       throw error;
     }
     hosts.set(hostKey, { adapter, connection, url });
-    tellSessionsChanged('opened');
+    events.sessions.emit(RESYNC);
   }
 
   async function closeHost(hostKey: string): Promise<void> {
@@ -337,7 +335,7 @@ export function createRemoteHosts(options: RemoteHostsOptions): RemoteHosts {
         await tunnels.close(hostKey);
         await registry.remove(hostKey);
       });
-      tellSessionsChanged('removed');
+      events.sessions.emit({ reason: 'remote.host.removed' });
     },
   };
 }

@@ -12,6 +12,7 @@ import type {
 } from '#main/core';
 import type { Logger } from '#main/log';
 import type { Shell } from '#platform';
+import type { SessionRecord } from '#shared/chat';
 import { messageOf } from '#shared/errors';
 import type { KeybindingOverrides } from '#shared/keys';
 import type { AppSettings } from '#shared/settings';
@@ -51,6 +52,7 @@ export interface DesktopShellOptions {
   backends: Backends;
   /** The sessions in which a turn runs. */
   getRunningSessionIds(): Iterable<string>;
+  getRemoteSessions(): SessionRecord[];
   /** The main window has a page that listens, be it the first or one after a reload. */
   onPageReady(): void;
   events: MainEvents;
@@ -157,6 +159,7 @@ export function createDesktopShell({
     events,
     backends,
     getRunningSessionIds: options.getRunningSessionIds,
+    getRemoteSessions: options.getRemoteSessions,
     isQuitting,
     onChanged: () => tray.updateTrayMenu(),
     logger,

@@ -1,7 +1,15 @@
 import { runMenuCommand, showError, showSidebar, useWindowState } from '#renderer/commands';
 import { composerCommands } from '#renderer/composer';
 import { api, translator } from '#renderer/foundation';
-import { type AppState, browserTab, useAppStore } from '#renderer/store';
+import {
+  type AppState,
+  browserTab,
+  draftKey,
+  findSession,
+  getDraft,
+  isEmptyDraft,
+  useAppStore,
+} from '#renderer/store';
 import type { NotificationRecord } from '#shared/host';
 import type { SessionPushes, SettingsPushes } from '#shared/ipc';
 import { DEFAULT_NETWORK_POLICY } from '#shared/network';
@@ -23,6 +31,14 @@ function announceTask(notification: NotificationRecord): void {
   api.showNativeNotification(native).catch(() => {});
 }
 
+/** Whoever writes, or works elsewhere, is not taken to a session that another desktop has made. */
+function mayFollowTo(sessionId: string): boolean {
+  const { activeSessionId } = store();
+  const { machine } = findSession(store(), activeSessionId) ?? {};
+  const isThere = machine !== undefined && findSession(store(), sessionId)?.machine === machine;
+  return isThere && isEmptyDraft(getDraft(draftKey(activeSessionId)));
+}
+
 async function followSessions(change: Partial<SessionPushes['sessionsChanged']>): Promise<void> {
   const { reason = '', projectPath, selectSessionId } = change;
   // This change follows every turn, so several of them share one reading.
@@ -31,10 +47,13 @@ async function followSessions(change: Partial<SessionPushes['sessionsChanged']>)
   }
   const isImport = reason.startsWith('plugin.session.import');
   await store().refreshSessions({ revealImportedProjects: isImport });
-  if (reason === 'remote.host.opened') await store().rereadRemoteSessions();
+  if (reason === 'remote.resync') await store().rereadRemoteSessions();
   if (projectPath) await store().openProjectPath(projectPath);
   else if (projectPath === null && !selectSessionId) await store().clearProject();
-  if (selectSessionId) await store().selectSession(selectSessionId);
+  if (!selectSessionId) return;
+  if (reason !== 'remote.session.created' || mayFollowTo(selectSessionId)) {
+    await store().selectSession(selectSessionId);
+  }
 }
 
 /** An endpoint of the user's own was reached without encryption. They are told once. */

@@ -37,6 +37,8 @@ export interface TraySessionsOptions {
   backends: Backends;
   /** The sessions in which a turn runs, as the main process counts them. */
   getRunningSessionIds(): Iterable<string>;
+  /** The sessions of other machines, which host-core does not know. */
+  getRemoteSessions(): SessionRecord[];
   isQuitting(): boolean;
   /** The groups are others now. */
   onChanged(): void;
@@ -104,8 +106,10 @@ export function createTraySessions(options: TraySessionsOptions): TraySessions {
     async read(host) {
       const answer = await host.call('notification.list', { limit: NOTIFICATION_LIMIT });
       const { notifications } = answer;
-      const { sessions } = await host.call('session.list', { ids: candidates(notifications) });
-      return { sessions, notifications };
+      const ids = candidates(notifications);
+      const { sessions } = await host.call('session.list', { ids });
+      const remote = options.getRemoteSessions().filter(({ id }) => ids.includes(id));
+      return { sessions: [...sessions, ...remote], notifications };
     },
     apply({ sessions, notifications }) {
       listed = sessions;

@@ -105,6 +105,7 @@ describe('the tray', () => {
       platform,
       backends: fakeBackends(() => host),
       getRunningSessionIds: () => ['running'],
+      getRemoteSessions: () => [],
     });
     application.desktopShell.createTray();
     const window = await application.window();

@@ -1,0 +1,178 @@
+import { execFileSync, spawn } from 'node:child_process';
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { userInfo } from 'node:os';
+import { dirname, join } from 'node:path';
+import process from 'node:process';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import type { SessionRecord, SessionWindow } from '#shared/chat';
+import type { RequestKey } from '#shared/ipc';
+import { eventually } from '#test/eventually';
+import { installRemoteHost } from '#test/remote-host';
+import { startWholeApplication, type WholeApplication } from '#test/whole-application';
+
+const SSHD = '/usr/sbin/sshd';
+const SSH_PORT = 42_722;
+
+let whole: WholeApplication;
+let host: ReturnType<typeof installRemoteHost>;
+let running: Awaited<ReturnType<typeof host.start>>;
+
+const js = (script: string) => whole.page.evaluate(script);
+const ask = async (key: RequestKey, ...args: unknown[]) => {
+  const list = JSON.stringify(args);
+  const answer = await js(`wexaDesktop.invoke(wexaDesktop.channels.invoke.${key}, ...${list})`);
+  return answer as { ok: boolean; data: never; error?: { code: string; message: string } };
+};
+const seen = (selector: string, text: string) =>
+  eventually(async () =>
+    expect(await js(`document.querySelector('${selector}')?.innerText`)).toContain(text),
+  );
+const press = (selector: string) => js(`document.querySelector('${selector}').click()`);
+async function say(text: string): Promise<void> {
+  await js(`document.querySelector('.composer-input').focus()`);
+  await js(`document.execCommand('insertText', false, ${JSON.stringify(text)})`);
+  await eventually(() => press('.send-btn:not(:disabled)'));
+}
+
+const sessionsThere = async () =>
+  ((await ask('sessionList')).data as { sessions: SessionRecord[] }).sessions.filter(
+    ({ source }) => source === 'remote',
+  );
+
+/** All that the agent has said in the first of them. */
+async function repliesThere(): Promise<string> {
+  const [session] = await sessionsThere();
+  const { data } = await ask('sessionGet', { id: session?.id });
+  const { messages } = (data as { session: SessionWindow }).session;
+  return messages.map(({ role, content }) => (role === 'assistant' ? content : '')).join('\n');
+}
+
+beforeAll(async () => {
+  whole = await startWholeApplication();
+  host = installRemoteHost(join(whole.folder, 'elsewhere'), {
+    TESSARY_SERVICE_URL: whole.service.url,
+    WEXA_DESKTOP_DATA_DIR: '',
+  });
+  running = await host.start();
+  await host.enterKey(whole.service.key);
+});
+afterAll(async () => {
+  await host.end();
+  await whole.end();
+});
+
+describe('a task on another machine', () => {
+  it('stands in the list once the machine is paired, and asks for leave here', async () => {
+    const { url, pairingToken } = running;
+    const request = { url, pairingToken, label: 'Box upstairs' };
+    expect(await ask('remoteHostPair', request)).toMatchObject({
+      ok: true,
+      data: { host: { connected: true } },
+    });
+    await seen('[data-sidebar-session-row^="remote:"]', 'Box upstairs');
+    await press('[data-sidebar-session-row^="remote:"] button');
+    await say('run `echo $HOME`');
+    await seen('.request-card', 'Box upstairs');
+    // A card that has just come takes no press yet.
+    await eventually(async () => {
+      await js(`document.querySelector('.request-card .btn-primary')?.click()`);
+      expect(await js(`document.querySelector('.request-card')`)).toBeNull();
+    });
+    await seen('main', join(whole.folder, 'elsewhere'));
+  });
+
+  it('goes on when the window is gone, and is whole in the next one', async () => {
+    await say('be slow for 3 seconds, then say done');
+    await seen('main', 'This answer');
+    await whole.restart();
+    await eventually(async () => expect(await sessionsThere()).toHaveLength(1));
+    await eventually(() => press('[data-sidebar-session-row^="remote:"] button'));
+    await eventually(async () => expect(await repliesThere()).toMatch(/seen enough of it.*done/is));
+    const replies = await repliesThere();
+    expect(replies.split('This answer takes its time')).toHaveLength(2);
+    await eventually(async () => {
+      const shown = String(await js(`document.querySelector('main').innerText`));
+      expect(shown.split('This answer takes its time')).toHaveLength(2);
+    });
+  });
+
+  it('says in words what it can not do, and that its machine is out of reach', async () => {
+    const [session] = await sessionsThere();
+    const sessionId = session?.id;
+    const attachments = [{ path: '/a', name: 'a' }];
+    expect(await ask('agentPrompt', { sessionId, content: 'Look', attachments })).toMatchObject({
+      error: { code: 'CAPABILITY_UNAVAILABLE', message: expect.stringContaining('no files') },
+    });
+    await say('be slow for 20 seconds');
+    await seen('main .stop-btn, .stop-btn', '');
+    running.child.kill('SIGKILL');
+    await seen('main', 'The other machine does not answer');
+    expect(await js(`document.querySelector('.stop-btn')`)).toBeNull();
+    expect(await ask('remoteHostList')).toMatchObject({ data: { hosts: [{ connected: false }] } });
+  });
+});
+
+describe.runIf(existsSync(SSHD))('a machine that somebody can log in to', () => {
+  let sshd: ReturnType<typeof spawn>;
+  let home: string;
+  const path = process.env.PATH;
+
+  beforeAll(() => {
+    const folder = join(whole.folder, 'ssh');
+    home = join(folder, 'home');
+    mkdirSync(home, { recursive: true });
+    const key = (name: string) =>
+      execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-f', join(folder, name)]);
+    key('host');
+    key('user');
+    writeFileSync(
+      join(folder, 'sshd.conf'),
+      [
+        `Port ${SSH_PORT}`,
+        'ListenAddress 127.0.0.1',
+        `HostKey ${join(folder, 'host')}`,
+        `AuthorizedKeysFile ${join(folder, 'user.pub')}`,
+        'PermitRootLogin yes',
+        'StrictModes no',
+        'UsePAM no',
+        `PidFile ${join(folder, 'pid')}`,
+        // The program is installed there, and not for the user of this machine.
+        `SetEnv HOME=${home} PATH=${dirname(process.execPath)}:/usr/bin:/bin`,
+      ].join('\n'),
+    );
+    if (process.getuid?.() === 0) mkdirSync('/run/sshd', { recursive: true });
+    sshd = spawn(SSHD, ['-D', '-f', join(folder, 'sshd.conf')], { stdio: 'inherit' });
+    // The user's own list of machines stays as it is.
+    const ssh = join(folder, 'bin/ssh');
+    mkdirSync(dirname(ssh));
+    writeFileSync(
+      ssh,
+      `#!/bin/sh\nexec /usr/bin/ssh -F none -o UserKnownHostsFile=${join(folder, 'known')} "$@"\n`,
+    );
+    chmodSync(ssh, 0o755);
+    process.env.PATH = `${dirname(ssh)}:${path}`;
+  });
+  afterAll(() => {
+    process.env.PATH = path;
+    sshd.kill();
+  });
+
+  it('gets the program, and is reached through a tunnel', async () => {
+    const identityFile = join(whole.folder, 'ssh/user');
+    const way = { host: '127.0.0.1', port: SSH_PORT, user: userInfo().username };
+    await eventually(async () =>
+      expect(await ask('remoteHostBootstrap', way)).toMatchObject({
+        error: { message: expect.stringContaining('Permission denied') },
+      }),
+    );
+    const answer = await ask('remoteHostBootstrap', { ...way, identityFile, label: 'Far' });
+    expect(answer).toMatchObject({ data: { host: { connected: true, transport: 'ssh' } } });
+    const far = (await sessionsThere()).filter(({ machine }) => machine === 'Far');
+    expect(far).toHaveLength(1);
+    const { hostKey } = (answer.data as { host: { hostKey: string } }).host;
+    await ask('remoteHostRemove', { hostKey });
+    expect(await sessionsThere()).not.toContainEqual(far[0]);
+    const pid = join(home, '.wexa-desktop/wexa-host/.bootstrap/wexa-host.pid');
+    process.kill(Number(readFileSync(pid, 'utf8')));
+  });
+});
