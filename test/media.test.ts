@@ -66,3 +66,13 @@ it('makes several pictures in one call, shows them, and goes by them next', asyn
   await expectCounts({ '.generated-image-card img': 2 });
   expect(orders()).toHaveLength(4);
 });
+
+it('has a film made, which plays in the chat', async () => {
+  await prompt('film waves at the harbour');
+  await allow();
+  await see('Here is your film.');
+  await vi.waitFor(async () => {
+    const length = `document.querySelector('.generated-images video')?.duration`;
+    expect(await read(length)).toBeCloseTo(4, 0);
+  }, PATIENCE);
+});

@@ -19,6 +19,8 @@ const FONT = '@fontsource-variable/hanken-grotesk/files/hanken-grotesk-latin-wgh
 const FAMILY = 'Hanken Grotesk';
 const MOST_LINES = 6;
 const HILLS = 4;
+/** Between the points of their outlines. */
+const STEP = 8;
 
 let hasTypeface = false;
 
@@ -47,6 +49,8 @@ function linesOf(context: SKRSContext2D, text: string, width: number): string[] 
 /** A landscape whose colours and hills follow from the prompt, which stands below it. */
 export function drawScene(context: SKRSContext2D, scene: Scene): void {
   const { prompt, seed, width, height, images = [], time = 0 } = scene;
+  // A player's controls cover the lower end of a film.
+  const bottom = scene.time === undefined ? height * 0.95 : height * 0.75;
   const numbers = [...createHash('sha256').update(`${prompt}\n${seed}`).digest()];
   const number = (index: number) => (numbers[index] ?? 0) / 255;
   const hue = Math.round(number(0) * 360);
@@ -68,7 +72,7 @@ export function drawScene(context: SKRSContext2D, scene: Scene): void {
     context.fillStyle = `hsl(${(hue + 20) % 360} 35% ${48 - hill * 10}%)`;
     context.beginPath();
     context.moveTo(0, height);
-    for (let x = 0; x <= width; x += 8) {
+    for (let x = 0; x < width + STEP; x += STEP) {
       const way = (x / width) * (2 + number(hill + 3) * 4) + number(hill + 8) * 7;
       context.lineTo(x, base + Math.sin(way + time * (hill + 1)) * height * 0.05);
     }
@@ -90,6 +94,6 @@ export function drawScene(context: SKRSContext2D, scene: Scene): void {
   context.fillStyle = 'white';
   const lines = linesOf(context, prompt, width - 2 * margin);
   for (const [index, line] of lines.entries()) {
-    context.fillText(line, margin, height - margin - (lines.length - 1 - index) * size * 1.3);
+    context.fillText(line, margin, bottom - (lines.length - 1 - index) * size * 1.3);
   }
 }

@@ -60,9 +60,19 @@ const pictureAnswer = (id: string, picture: Buffer) => ({
   data: [{ b64_json: picture.toString('base64') }],
 });
 
+/** Pictures that came as "data:" addresses. Others would have to be fetched, and are left out. */
+const picturesIn = (addresses: unknown) =>
+  (Array.isArray(addresses) ? addresses : []).flatMap((address) => {
+    const encoded = /^data:image\/[\w.+-]+;base64,(.*)$/s.exec(String(address))?.[1];
+    return encoded ? [new Uint8Array(Buffer.from(encoded, 'base64'))] : [];
+  });
+
 /** A form brings pictures to go by; what has only words is JSON. */
 async function readPictureOrder(exchange: Exchange, isEdit: boolean) {
-  if (!isEdit) return { fields: await readJson(exchange.request), images: [] };
+  if (!isEdit) {
+    const fields = await readJson(exchange.request);
+    return { fields, images: picturesIn(fields.images) };
+  }
   const body = await readBody(exchange.request);
   const headers = { 'content-type': exchange.request.headers['content-type'] ?? '' };
   const form = await new Response(body, { headers }).formData().catch(() => {
@@ -91,11 +101,11 @@ export function mediaRoutes(options: MediaOptions): Route[] {
     throw new ServiceError(404, 'No such order has arrived.', { code: 'order_not_found' });
   }
 
-  async function filmState(id: string) {
+  async function filmState(id: string, images: readonly Uint8Array[] = []) {
     const { cost } = await order(id);
     const isReady = await films.ready(id);
     if (!isReady) {
-      films.finished(id).catch((error) => console.error(error));
+      films.finished(id, images).catch((error) => console.error(error));
     }
     return { id, object: 'video', status: isReady ? 'completed' : 'in_progress', cost };
   }
@@ -143,7 +153,7 @@ export function mediaRoutes(options: MediaOptions): Route[] {
           seconds: length,
           ...sizeOf(fields.ratio === 'adaptive' ? '16:9' : fields.ratio, height * 1.5),
         });
-        sendJson(exchange.response, 200, await filmState(id));
+        sendJson(exchange.response, 200, await filmState(id, picturesIn(fields.images)));
       },
     },
     {

@@ -1,6 +1,7 @@
 import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as pause } from 'node:timers/promises';
+import type { Image } from '@napi-rs/canvas';
 import { drawScene, loadCanvas } from './draw.ts';
 
 /** What was ordered, kept so that it can be made again when the service has died meanwhile. */
@@ -25,15 +26,14 @@ export interface Studio {
   ready(id: string): Promise<Buffer | undefined>;
 }
 
-async function drawPicture(id: string, wish: Commission, inputs: readonly Uint8Array[]) {
-  const { createCanvas, loadImage } = await loadCanvas();
-  const images = await Promise.all(inputs.map((bytes) => loadImage(bytes)));
+async function drawPicture(id: string, wish: Commission, images: readonly Image[]) {
+  const { createCanvas } = await loadCanvas();
   const canvas = createCanvas(wish.width, wish.height);
   drawScene(canvas.getContext('2d'), { ...wish, seed: id, images });
   return canvas.encode('png');
 }
 
-async function shootFilm(id: string, wish: Commission): Promise<Uint8Array> {
+async function shootFilm(id: string, wish: Commission, images: readonly Image[]) {
   const { createCanvas } = await loadCanvas();
   const { createH264MP4Encoder } = (await import('h264-mp4-encoder')).default;
   const { width, height, seconds = 4 } = wish;
@@ -43,7 +43,7 @@ async function shootFilm(id: string, wish: Commission): Promise<Uint8Array> {
   encoder.initialize();
   const frames = seconds * FRAMES_PER_SECOND;
   for (let frame = 0; frame < frames; frame += 1) {
-    drawScene(context, { ...wish, seed: id, time: frame / frames });
+    drawScene(context, { ...wish, seed: id, images, time: frame / frames });
     encoder.addFrameRgba(context.getImageData(0, 0, width, height).data);
     // The service answers others meanwhile.
     await pause();
@@ -77,8 +77,11 @@ export function createStudio(folder: string, seconds: number): Studio {
         const made = await studio.ready(id);
         const wish = await studio.find(id);
         if (made || !wish) return made ?? Buffer.alloc(0);
+        const { loadImage } = await loadCanvas();
+        const images = await Promise.all(inputs.map((bytes) => loadImage(bytes)));
+        const make = wish.kind === 'film' ? shootFilm : drawPicture;
         const [result] = await Promise.all([
-          wish.kind === 'film' ? shootFilm(id, wish) : drawPicture(id, wish, inputs),
+          make(id, wish, images),
           new Promise((resolve) => setTimeout(resolve, seconds * 1000)),
         ]);
         await writeFile(`${resultOf(id)}.part`, result);

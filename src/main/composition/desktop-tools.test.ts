@@ -54,6 +54,7 @@ function setUp(
     getAgentHostBridge: () => ({ queue }) as never,
     logger: { app() {} },
     dataDir: '/data',
+    mediaScript: '/data/media.py',
     events,
     sendToRenderer,
     instructions: {

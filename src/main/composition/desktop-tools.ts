@@ -23,10 +23,7 @@ import { type DesktopTool, factsOf, type ToolName, toolNames } from '#shared/too
 import { createExtensionBridge } from './extension-bridge.ts';
 
 /** The desktop's tools that still answer "not available yet": no agent is told of them. */
-const RESTING: ReadonlySet<ToolName> = new Set([
-  'BrowserPreview',
-  'PlatformMedia',
-] satisfies DesktopTool[]);
+const RESTING: ReadonlySet<ToolName> = new Set(['BrowserPreview'] satisfies DesktopTool[]);
 
 /** The desktop's own tools that work. */
 export const WORKING_DESKTOP_TOOLS = toolNames.filter(
@@ -38,6 +35,8 @@ export interface SidecarEquipmentOptions {
   getAgentHostBridge(): Pick<AgentHostBridge, 'queue'>;
   logger: Pick<Logger, 'app'>;
   dataDir: string;
+  /** The program that orders films. */
+  mediaScript: string;
   events: Pick<MainEvents, 'models'>;
   sendToRenderer: SendToRenderer;
   instructions: Pick<Instructions, 'loadInstructionChain'>;
@@ -73,7 +72,7 @@ export function createSidecarEquipment(options: SidecarEquipmentOptions) {
     sidecar.setSubagentModelResolver(createSubagentModelResolver(options));
 
     const tools: Record<Exclude<DesktopTool, PluginDevTool>, LocalToolHandler> = {
-      PlatformMedia: createPlatformMediaTool({ dataDir, backends }),
+      PlatformMedia: createPlatformMediaTool({ dataDir, backends, script: options.mediaScript }),
       GenerateImages: createImageGenerationTool({
         dataDir,
         backends,

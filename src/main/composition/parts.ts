@@ -321,6 +321,7 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     getAgentHostBridge: () => turns.agentHostBridge,
     logger,
     dataDir,
+    mediaScript: join(files.resourcesPath, 'skills', 'tessary', 'scripts', 'desktop.py'),
     events,
     sendToRenderer,
     instructions,

@@ -16,12 +16,27 @@ export interface FailedImage {
   errorCode?: string;
 }
 
-export const isImageCall = ({ role, toolName }: TranscriptMessage): boolean =>
-  role === 'tool' && toolName === ('GenerateImages' satisfies ToolName);
+const MEDIA_TOOLS: readonly unknown[] = ['GenerateImages', 'PlatformMedia'] satisfies ToolName[];
+
+/** Whether a call makes pictures or films. */
+export const isMediaCall = ({ role, toolName }: TranscriptMessage): boolean =>
+  role === 'tool' && MEDIA_TOOLS.includes(toolName);
 
 function resultsOf(message: TranscriptMessage) {
-  const { kind, results } = isImageCall(message) ? toolResultRecord(message) : {};
-  return kind === 'generated-images' ? listOf(results).map(record) : [];
+  const { kind, results, result } = isMediaCall(message) ? toolResultRecord(message) : {};
+  if (kind === 'generated-images') return listOf(results).map(record);
+  if (kind !== 'platform-media') return [];
+  const { images, failures } = record(result) ?? {};
+  return [
+    ...listOf(images).map((image) => ({ status: 'succeeded', path: record(image)?.file })),
+    ...listOf(failures).map(() => ({ status: 'failed' })),
+  ].map(record);
+}
+
+/** The file of the film that a call has fetched. */
+export function filmOf(message: TranscriptMessage): string | undefined {
+  const { kind, result } = isMediaCall(message) ? toolResultRecord(message) : {};
+  return kind === 'platform-media' ? trimmed(record(result)?.file) : undefined;
 }
 
 /** The pictures that a call has made. */
@@ -50,7 +65,7 @@ const SETUP_CODES: unknown[] = [
 
 /** Whether the settings have to be changed before there can be pictures. */
 export function needsImageSetup(message: TranscriptMessage): boolean {
-  const { kind, errorCode } = isImageCall(message) ? toolResultRecord(message) : {};
+  const { kind, errorCode } = isMediaCall(message) ? toolResultRecord(message) : {};
   return kind === 'image-generation-error' && SETUP_CODES.includes(errorCode);
 }
 

@@ -14,13 +14,14 @@ import {
 } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
-import { useLocalImageDataUrl } from '../markdown/index.ts';
+import { DiskVideo, useLocalImageDataUrl } from '../markdown/index.ts';
 import {
   failedImagesOf,
+  filmOf,
   type GeneratedImage,
   generatedImageFileName,
   generatedImagesOf,
-  isImageCall,
+  isMediaCall,
   needsImageSetup,
 } from './generated-image-list.ts';
 
@@ -149,18 +150,20 @@ function Gallery({ images }: { images: readonly GeneratedImage[] }) {
   );
 }
 
-/** The pictures that a call has made, and what became of those that it has not; or nothing. */
+/** The pictures or the film that a call has made, and what became of those that it has not; or nothing. */
 export function GeneratedImages({ message }: { message: TranscriptMessage }) {
   const { t } = useTranslator();
-  if (!isImageCall(message) || message.toolStatus === 'running') return null;
+  if (!isMediaCall(message) || message.toolStatus === 'running') return null;
   const images = generatedImagesOf(message);
   const failed = failedImagesOf(message);
+  const film = filmOf(message);
   const needsSetup = needsImageSetup(message);
-  if (images.length + failed.length === 0 && !needsSetup) return null;
+  if (images.length + failed.length === 0 && !film && !needsSetup) return null;
   return (
     <section className="generated-images" aria-label={t('settings.imageModel')}>
       {needsSetup && <SetupHint />}
       <Gallery images={images} />
+      {film && <DiskVideo path={film} />}
       {failed.map(({ index, errorCode }) => (
         <p key={index} className="generated-image-failure" role="status">
           <StatusMark status="failed" label={t('chat.toolFailed')} />

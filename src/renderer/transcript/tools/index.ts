@@ -26,7 +26,7 @@ export {
   useDisclosure,
 } from './disclosure.tsx';
 export { FilePath } from './file-path.tsx';
-export { generatedImagesOf, isImageCall } from './generated-image-list.ts';
+export { generatedImagesOf, isMediaCall } from './generated-image-list.ts';
 export { GeneratedImages } from './generated-images.tsx';
 export { ToolPermissionCard, type ToolPermissionCardProps } from './permission-card.tsx';
 export { DiffCounts, FileDiffCard, ReviewChangeCard } from './review-change.tsx';

@@ -23,7 +23,7 @@ import {
   delegationStatuses,
   delegationTimings,
   GeneratedImages,
-  isImageCall,
+  isMediaCall,
   TurnChanges,
 } from '../tools/index.ts';
 import { LitRule } from './lit-rule.tsx';
@@ -216,7 +216,7 @@ export const AssistantTurnRow = memo(function AssistantTurnRow(props: AssistantT
       </GeneratedImagePathsContext>
       {items.map(
         ({ message }) =>
-          isImageCall(message) && <GeneratedImages key={message.id} message={message} />,
+          isMediaCall(message) && <GeneratedImages key={message.id} message={message} />,
       )}
       {!isActive && <TurnChanges items={items} />}
       {end && !isTold && <TurnEndLine end={end} />}

@@ -1,0 +1,40 @@
+import { realpath } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { isWithin } from '#main/core';
+import { record } from '#shared/values';
+
+/** How the agent names a file that the user has added to a prompt. */
+const ATTACHMENT = /^attachments[\\/][0-9a-f]{64}$/;
+
+export const isMissing = (error: unknown) =>
+  ['ENOENT', 'ENOTDIR'].includes(String(record(error)?.code));
+
+/** The folders whose files a session may send to the service. */
+export interface MediaFolders {
+  dataDir: string;
+  scratchPath: string;
+  projectPath?: string | undefined;
+}
+
+/** The file that a reference of the agent names, before its links are followed. */
+export const placeOf = (reference: string, { dataDir, scratchPath, projectPath }: MediaFolders) =>
+  resolve(ATTACHMENT.test(reference) ? dataDir : (projectPath ?? scratchPath), reference);
+
+/** The same folders without links on the way. Those that don't exist are left out. */
+export async function rootsOf({ dataDir, scratchPath, projectPath }: MediaFolders) {
+  const folders = [projectPath, scratchPath, join(dataDir, 'attachments')];
+  const found = await Promise.all(
+    folders.map((folder) =>
+      folder
+        ? realpath(folder).catch((error) => {
+            if (isMissing(error)) return undefined;
+            throw error;
+          })
+        : undefined,
+    ),
+  );
+  return found.filter((root) => root !== undefined);
+}
+
+export const isInside = (roots: readonly string[], path: string) =>
+  roots.some((root) => path !== root && isWithin(root, path));

@@ -1,0 +1,81 @@
+import { realpath, writeFile } from 'node:fs/promises';
+import { extname, join } from 'node:path';
+import { readRegularFile } from '#main/core';
+import { CodedError } from '#shared/errors';
+import { isInside, type MediaFolders, placeOf, rootsOf } from '../media-folders.ts';
+import { invalid, type MediaRequest, REFERENCE_FIELDS, type ReferenceField } from './request.ts';
+
+const MIB = 1024 * 1024;
+const LIMITS: Record<ReferenceField, number> = {
+  images: 30 * MIB,
+  videos: 50 * MIB,
+  audios: 15 * MIB,
+};
+const MOST_BYTES = 180 * MIB;
+const LONGEST_ADDRESS = 8192;
+const LONGEST_EXTENSION = 16;
+
+/** A drive of Windows is no scheme. */
+const isAddress = (reference: string) =>
+  /^[a-z][a-z0-9+.-]*:/i.test(reference) && !/^[a-z]:[\\/]/i.test(reference);
+
+function readAddress(reference: string): string {
+  if (!URL.canParse(reference)) throw invalid('Invalid media URL.');
+  const { protocol, hostname, username, password, href } = new URL(reference);
+  const isPlain = protocol === 'https:' && hostname && !username && !password;
+  if (isPlain && href.length <= LONGEST_ADDRESS) return href;
+  throw invalid('Remote references require HTTPS without URL credentials.');
+}
+
+export interface ReferenceOptions extends MediaFolders {
+  /** Gets copies of the files: these stay as they were when the call was allowed. */
+  directory: string;
+  signal: AbortSignal;
+}
+
+/** What the script is to send along. It sees copies, and none of the user's own files. */
+export async function prepareReferences(
+  request: MediaRequest,
+  options: ReferenceOptions,
+): Promise<Record<ReferenceField, string[]>> {
+  const roots = await rootsOf(options);
+  let total = 0;
+
+  async function copy(field: ReferenceField, position: number, reference: string) {
+    const path = await realpath(placeOf(reference, options));
+    if (!isInside(roots, path)) {
+      const message = "Media input must be inside this session's project, scratch or attachments.";
+      throw new CodedError('MEDIA_INPUT_OUTSIDE_ROOT', message);
+    }
+    const { bytes, isWhole } = await readRegularFile(path, LIMITS[field]);
+    total += bytes.length;
+    if (!isWhole || bytes.length === 0 || total > MOST_BYTES) {
+      const message = 'Media input is empty, is not a regular file, or exceeds the size limit.';
+      throw invalid(message);
+    }
+    const extension = extname(reference).slice(0, LONGEST_EXTENSION);
+    const target = join(options.directory, `${field}-${position}${extension}`);
+    await writeFile(target, bytes, { flag: 'wx', mode: 0o600 });
+    return target;
+  }
+
+  async function prepare(field: ReferenceField, position: number, reference: string) {
+    options.signal.throwIfAborted();
+    if (/^data:/i.test(reference)) {
+      const isTooLarge = Buffer.byteLength(reference) > Math.ceil((LIMITS[field] * 4) / 3) + 256;
+      if (isTooLarge) throw invalid('A data URL exceeds its media size limit.');
+      total += Math.ceil((reference.length * 3) / 4);
+      return reference;
+    }
+    return isAddress(reference) ? readAddress(reference) : copy(field, position, reference);
+  }
+
+  const prepared: Record<ReferenceField, string[]> = { images: [], videos: [], audios: [] };
+  for (const field of REFERENCE_FIELDS) {
+    for (const [position, reference] of (request[field] ?? []).entries()) {
+      prepared[field].push(await prepare(field, position, reference));
+    }
+  }
+  if (total > MOST_BYTES) throw invalid('Media references exceed 180 MiB.');
+  return prepared;
+}

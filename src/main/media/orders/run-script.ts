@@ -1,0 +1,156 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import process from 'node:process';
+import { CodedError } from '#shared/errors';
+import { TESSARY_BASE_URL } from '#shared/models';
+import { proxyVariablesOf } from '#shared/network';
+import { cutText, record } from '#shared/values';
+
+/** An interpreter, and what it is told before all else. */
+export type Launcher = readonly [command: string, ...args: string[]];
+
+const LAUNCHERS: readonly Launcher[] =
+  process.platform === 'win32'
+    ? [['py', '-3'], ['python'], ['python3']]
+    : [['python3'], ['python']];
+
+/** Nothing of the user's own has a say in what the interpreter loads, and nothing is written. */
+const FLAGS = ['-B', '-s', '-E'];
+const IS_NEW_ENOUGH = 'import sys; sys.exit(0 if sys.version_info >= (3,9) else 1)';
+const PROBE_MS = 5000;
+const MOST_OUTPUT_BYTES = 2 * 1024 * 1024;
+const MOST_COMPLAINT = 16_384;
+/** What the script waits for one answer, or for a film, in seconds. */
+const PATIENCE = '600';
+
+const INHERITED =
+  /^(?:PATH|SYSTEMROOT|WINDIR|COMSPEC|PATHEXT|HOME|USERPROFILE|APPDATA|LOCALAPPDATA|TEMP|TMP|TMPDIR|LANG|LC_ALL|SSL_CERT_FILE|SSL_CERT_DIR)$/i;
+
+/** Enough to run and to reach the service, through the proxy of the settings. */
+function environment(apiKey: string): NodeJS.ProcessEnv {
+  const inherited = Object.entries(process.env).filter(([name]) => INHERITED.test(name));
+  return {
+    ...Object.fromEntries(inherited),
+    ...(apiKey && {
+      ...proxyVariablesOf(process.env),
+      TESSARY_API_KEY: apiKey,
+      TESSARY_BASE_URL,
+      TESSARY_TIMEOUT: PATIENCE,
+      TESSARY_DESKTOP: '1',
+    }),
+  };
+}
+
+export interface ScriptResult {
+  exitCode: number | null;
+  stdout: string;
+  /** The end of it, where it is long. */
+  stderr: string;
+  /** Why it was ended. */
+  interrupted?: 'CANCELLED' | 'TIMEOUT' | 'OUTPUT_LIMIT' | 'INPUT_FAILED';
+}
+
+interface RunOptions {
+  args: readonly string[];
+  cwd: string;
+  apiKey?: string;
+  signal: AbortSignal;
+  input?: string;
+  timeoutMs: number;
+}
+
+/** Ends a process with all that it has started. The script can be ended at any moment. */
+function endTree(child: ChildProcess): void {
+  if (!child.pid) return;
+  if (process.platform === 'win32') {
+    const options = { stdio: 'ignore', windowsHide: true, env: environment('') } as const;
+    spawn('taskkill.exe', ['/pid', String(child.pid), '/T', '/F'], options).on('error', () =>
+      child.kill('SIGKILL'),
+    );
+    return;
+  }
+  try {
+    process.kill(-child.pid, 'SIGKILL');
+  } catch (error) {
+    if (record(error)?.code !== 'ESRCH') child.kill('SIGKILL');
+  }
+}
+
+/** In a group of its own, it outlives this application: what it has ordered is paid for. */
+function run([command, ...leading]: Launcher, options: RunOptions): Promise<ScriptResult> {
+  const { args, cwd, apiKey = '', signal, input = '', timeoutMs } = options;
+  return new Promise((resolve, reject) => {
+    const result: ScriptResult = { exitCode: null, stdout: '', stderr: '' };
+    if (signal.aborted) return resolve({ ...result, interrupted: 'CANCELLED' });
+    const child = spawn(command, [...leading, ...args], {
+      cwd,
+      env: environment(apiKey),
+      detached: process.platform !== 'win32',
+      windowsHide: true,
+      stdio: 'pipe',
+    });
+    const end = (reason: ScriptResult['interrupted']) => {
+      if (result.interrupted) return;
+      result.interrupted = reason;
+      endTree(child);
+    };
+    const cancel = () => end('CANCELLED');
+    signal.addEventListener('abort', cancel);
+    const limit = setTimeout(end, timeoutMs, 'TIMEOUT');
+    const settle = () => {
+      clearTimeout(limit);
+      signal.removeEventListener('abort', cancel);
+    };
+
+    let size = 0;
+    child.stdout.setEncoding('utf8').on('data', (text: string) => {
+      size += Buffer.byteLength(text);
+      if (size > MOST_OUTPUT_BYTES) end('OUTPUT_LIMIT');
+      else result.stdout += text;
+    });
+    child.stderr.setEncoding('utf8').on('data', (text: string) => {
+      result.stderr = cutText(result.stderr + text, MOST_COMPLAINT, 'end');
+    });
+    child.stdin.on('error', (error: NodeJS.ErrnoException) => {
+      // It may end without reading all.
+      if (error.code !== 'EPIPE' && error.code !== 'ERR_STREAM_DESTROYED') end('INPUT_FAILED');
+    });
+    child.stdin.end(input);
+    child.on('error', (error) => {
+      settle();
+      reject(error);
+    });
+    child.on('close', (code) => {
+      settle();
+      resolve({ ...result, exitCode: code });
+    });
+  });
+}
+
+const NO_PYTHON =
+  'Python 3.9 or newer is required. Install Python 3 from https://www.python.org/downloads/ ' +
+  '(on Windows enable Add Python to PATH), then restart Wexa-Desktop. No pip packages are needed.';
+
+export interface ScriptOptions extends Pick<RunOptions, 'cwd' | 'signal' | 'timeoutMs'> {
+  script: string;
+  apiKey: string;
+  request: { script: 'image' | 'video'; args: string[]; prompt?: string | undefined };
+  /** In place of the interpreters that are tried one after another. */
+  python?: Launcher | undefined;
+}
+
+/** Runs the media script with the first interpreter that is new enough. */
+export async function runMediaScript(options: ScriptOptions): Promise<ScriptResult> {
+  const { script, request, python, apiKey, ...rest } = options;
+  for (const launcher of python ? [python] : LAUNCHERS) {
+    const probe = { ...rest, args: [...FLAGS, '-c', IS_NEW_ENOUGH], timeoutMs: PROBE_MS };
+    const probed = await run(launcher, probe).catch((error) => {
+      if (['ENOENT', 'EACCES'].includes(error.code)) return undefined;
+      throw error;
+    });
+    if (probed?.interrupted === 'CANCELLED') return probed;
+    if (probed?.exitCode !== 0) continue;
+    const args = [...FLAGS, script];
+    return run(launcher, { ...rest, apiKey, args, input: JSON.stringify(request) });
+  }
+  throw new CodedError('PYTHON_REQUIRED', NO_PYTHON);
+}

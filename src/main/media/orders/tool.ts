@@ -1,0 +1,295 @@
+import { createHash } from 'node:crypto';
+import { mkdir, realpath, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { LocalToolHandler } from '#main/children';
+import { type Backends, requireRegularFile } from '#main/core';
+import { CodedError, messageOf, stableCode } from '#shared/errors';
+import {
+  assertTessaryProvider,
+  type ImageGenerationBinding,
+  PLATFORM_IMAGE_MODELS,
+  TESSARY_ORIGIN,
+} from '#shared/models';
+import { TOOLS } from '#shared/tools';
+import { type JsonRecord, record } from '#shared/values';
+import { openScratch } from '../scratch.ts';
+import {
+  copyPictureReceipt,
+  findUnreported,
+  INVOCATIONS,
+  MARKER,
+  markReported,
+  type ReceiptOwner,
+  readReceipt,
+  recoveryOf,
+} from './receipts.ts';
+import { redact } from './redact.ts';
+import { prepareReferences, type ReferenceOptions } from './references.ts';
+import { invalid, isTaskId, type MediaRequest, parseMediaRequest } from './request.ts';
+import { type Launcher, runMediaScript, type ScriptOptions } from './run-script.ts';
+
+export interface MediaToolOptions {
+  dataDir: string;
+  backends: Pick<Backends, 'getHost'>;
+  /** The program that speaks to the service. */
+  script: string;
+  python?: Launcher;
+}
+
+type Call = Parameters<LocalToolHandler>[0];
+
+/** What a call has come to know, so that its failure can tell of it. */
+interface Progress {
+  operation?: string;
+  providerId?: string;
+  apiKey: string;
+  directory?: string;
+  /** Nothing can have been ordered before. */
+  wasStarted: boolean;
+}
+
+/** The folders of the calls that run. */
+type Running = Set<string>;
+
+const refuse = (code: string, message: string) => new CodedError(code, message);
+
+async function findService({ backends }: MediaToolOptions, id: string, progress: Progress) {
+  const host = backends.getHost();
+  if (!host) throw refuse('HOST_UNAVAILABLE', 'Host unavailable.');
+  const { session } = await host.call('session.get', { id, messageLimit: 1 });
+  if (!session) throw refuse('SESSION_NOT_FOUND', 'The media session no longer exists.');
+  const { defaultProviderId, imageGeneration } = await host.call('settings.get');
+  const providerId = session.providerId ?? defaultProviderId;
+  if (!providerId) {
+    const message = 'Select a configured Tessary service for this session in Settings > Models.';
+    throw refuse('PLATFORM_PROVIDER_REQUIRED', message);
+  }
+  progress.providerId = providerId;
+  const { provider } = await host.call('providers.get', { id: providerId });
+  if (!provider?.enabled) {
+    const message = 'The selected platform service is unavailable.';
+    throw refuse('PLATFORM_PROVIDER_REQUIRED', message);
+  }
+  assertTessaryProvider(provider);
+  const { value } = await host.call('providers.getSecret', { id: providerId });
+  if (!value?.trim()) {
+    const message =
+      "Configure this platform service's API key in Settings > Models. Register and recharge at " +
+      `${TESSARY_ORIGIN}, then create an API token there.`;
+    throw refuse('PLATFORM_AUTH_REQUIRED', message);
+  }
+  progress.apiKey = value;
+  const { path } = await host.call('session.getScratchPath', { sessionId: id });
+  return { providerId, imageGeneration, scratch: path, projectPath: session.projectPath };
+}
+
+/**
+ * Refuses an order once when the answer to an earlier one was lost, with the receipt of that. The
+ * agent would else order again what is paid for.
+ */
+async function requireReported(scratchPath: string, running: Running, progress: Progress) {
+  const directory = await findUnreported(scratchPath, running);
+  if (!directory) return;
+  progress.directory = directory;
+  const message =
+    'Nothing was ordered now. An earlier order of this session was cut short, and may be paid for: ' +
+    'fetch it by its receipt. If that is not what is wanted, send this request again.';
+  throw refuse('MEDIA_ORDER_UNREPORTED', message);
+}
+
+/**
+ * Makes the folder of a call. There is one for each call for ever, so a call that comes twice orders
+ * once.
+ */
+async function openInvocation(scratchPath: string, toolCallId: string, progress: Progress) {
+  const root = join(scratchPath, INVOCATIONS);
+  await mkdir(root, { recursive: true, mode: 0o700 });
+  if ((await realpath(root)) !== root) throw invalid('Media directory must not be a symlink.');
+  const directory = join(root, createHash('sha256').update(toolCallId).digest('hex'));
+  try {
+    await mkdir(directory, { mode: 0o700 });
+  } catch (error) {
+    if (record(error)?.code !== 'EEXIST') throw error;
+    if ((await realpath(directory)) !== directory) {
+      throw invalid('Invalid existing media invocation.');
+    }
+    progress.directory = directory;
+    const message =
+      'This tool call already has an invocation. Recover its receipts instead of submitting again.';
+    throw refuse('MEDIA_ALREADY_STARTED', message);
+  }
+  progress.directory = directory;
+  return directory;
+}
+
+/** The order that a later call is about: the receipt of pictures, or the name of a film. */
+async function findOrder(
+  { operation, receipt, taskId }: MediaRequest,
+  owner: ReceiptOwner,
+  directory: string,
+) {
+  if (!receipt) return { taskId };
+  const found = await readReceipt(receipt, owner);
+  if (found.fields.kind === 'video') {
+    const id = found.fields.task_id;
+    if (isTaskId(id) && (!taskId || taskId === id)) return { taskId: id };
+    const message =
+      'The receipt has no usable task ID or does not match taskId. Check the platform record; do not resubmit automatically.';
+    throw refuse('INVALID_RECEIPT', message);
+  }
+  if (taskId || operation.startsWith('video-')) {
+    throw refuse('INVALID_RECEIPT', 'This operation requires a video receipt.');
+  }
+  return { pictures: await copyPictureReceipt(found, owner, directory) };
+}
+
+interface ScriptRequestOptions extends ReferenceOptions, ReceiptOwner {
+  imageGeneration?: ImageGenerationBinding | null | undefined;
+}
+
+/** The same request in the words of the script. */
+async function scriptRequest(
+  request: MediaRequest,
+  options: ScriptRequestOptions,
+): Promise<ScriptOptions['request']> {
+  const { directory, providerId, imageGeneration } = options;
+  const { operation, prompt, ratio } = request;
+  const film = join(directory, 'video.mp4');
+  const { images, videos, audios } = await prepareReferences(request, options);
+
+  if (operation === 'image') {
+    const chosen = imageGeneration?.providerId === providerId && imageGeneration.modelId;
+    const model = request.model ?? (chosen || PLATFORM_IMAGE_MODELS[0]);
+    const args = ['generate', '--out', join(directory, 'image.png'), '--n'];
+    args.push(String(request.count ?? 1), `--model=${model}`);
+    if (ratio) args.push(`--ratio=${ratio}`);
+    return { script: 'image', prompt, args: [...args, ...images.map((path) => `--ref=${path}`)] };
+  }
+  if (operation === 'video-create') {
+    const { seconds = 4, resolution = '768P' } = request;
+    const args = ['generate', '--out', film, '--seconds', String(seconds)];
+    args.push('--resolution', resolution, '--ratio', ratio ?? '16:9');
+    args.push(...images.map((path) => `--image=${path}`));
+    args.push(...videos.map((path) => `--video=${path}`));
+    args.push(...audios.map((path) => `--audio=${path}`));
+    return { script: 'video', prompt, args };
+  }
+
+  const { taskId, pictures } = await findOrder(request, options, directory);
+  if (operation === 'image-download') {
+    if (!pictures) throw refuse('INVALID_RECEIPT', 'An image receipt is required.');
+    return { script: 'image', args: ['download', pictures] };
+  }
+  if (pictures) return { script: 'image', args: ['billing', pictures] };
+  if (!taskId) throw invalid('A taskId or video receipt is required.');
+  const args = {
+    'video-status': ['status', taskId],
+    'video-download': ['wait', taskId, '--out', film],
+    billing: ['billing', taskId],
+  }[operation];
+  return { script: 'video', args };
+}
+
+function readOutput(text: string): JsonRecord | undefined {
+  if (!text.trim()) return undefined;
+  const { response: _, ...rest } = record(JSON.parse(text)) ?? { error: 'no object' };
+  return rest;
+}
+
+const ORDERS: readonly string[] = ['image', 'video-create'];
+const MAKES_FILES: readonly string[] = [...ORDERS, 'image-download', 'video-download'];
+
+async function answer(options: MediaToolOptions, call: Call, progress: Progress, running: Running) {
+  const { sessionId, toolCallId, args, signal } = call;
+  const request = parseMediaRequest(args);
+  const { operation } = request;
+  progress.operation = operation;
+  signal.throwIfAborted();
+  const service = await findService(options, sessionId, progress);
+  const { providerId, projectPath, imageGeneration } = service;
+  const scratchPath = await openScratch(options.dataDir, sessionId, service.scratch);
+  if (!scratchPath) throw invalid('Invalid session scratch directory.');
+  if (ORDERS.includes(operation)) await requireReported(scratchPath, running, progress);
+  const directory = await openInvocation(scratchPath, toolCallId, progress);
+  running.add(directory);
+  const marker = JSON.stringify({ providerId, operation, sessionId });
+  await writeFile(join(directory, MARKER), marker, { flag: 'wx', mode: 0o600 });
+  const wish = await scriptRequest(request, {
+    dataDir: options.dataDir,
+    scratchPath,
+    projectPath,
+    directory,
+    signal,
+    providerId,
+    imageGeneration,
+  });
+  await requireRegularFile(options.script).catch(() => {
+    const message = 'The bundled media scripts are missing. Reinstall or rebuild Wexa-Desktop.';
+    throw refuse('MEDIA_SCRIPTS_MISSING', message);
+  });
+  signal.throwIfAborted();
+
+  progress.wasStarted = true;
+  const run = await runMediaScript({
+    script: options.script,
+    request: wish,
+    cwd: directory,
+    apiKey: progress.apiKey,
+    signal,
+    timeoutMs: TOOLS.PlatformMedia.limitMs,
+    python: options.python,
+  });
+  const result = readOutput(run.stdout);
+  const ok = run.exitCode === 0 && !run.interrupted && result !== undefined && !result.error;
+  const errorCode = ok ? undefined : (run.interrupted ?? 'MEDIA_CLI_FAILED');
+  const message = run.interrupted
+    ? `Media operation ${run.interrupted.toLowerCase()}.`
+    : run.stderr.trim() || 'Media CLI did not return a successful result.';
+  const recovery = !ok || MAKES_FILES.includes(operation) ? await recoveryOf(directory) : undefined;
+  const content = { operation, providerId, result, recovery };
+  return { ok, errorCode, content: ok ? content : { ...content, errorCode, message } };
+}
+
+async function failure(error: unknown, { signal }: Call, progress: Progress) {
+  const errorCode = signal.aborted ? 'CANCELLED' : (stableCode(error) ?? 'MEDIA_FAILED');
+  const { operation, providerId, directory, wasStarted } = progress;
+  const message = signal.aborted
+    ? 'Media operation cancelled. Recover any existing receipts before trying generation again.'
+    : messageOf(error) || 'Media operation failed.';
+  // Of a call that came before, nobody here knows whether it has ordered.
+  const hasOrderedNothing =
+    errorCode === 'PYTHON_REQUIRED' || (!wasStarted && errorCode !== 'MEDIA_ALREADY_STARTED');
+  const recovery = directory && (await recoveryOf(directory).catch(() => undefined));
+  const content = {
+    operation,
+    providerId,
+    errorCode,
+    ...(hasOrderedNothing && { submitted: false }),
+    message,
+    recovery,
+  };
+  return { ok: false, errorCode, content };
+}
+
+/** Has the media script order pictures and films, fetch them, and tell what they cost. */
+export function createPlatformMediaTool(options: MediaToolOptions): LocalToolHandler {
+  const running: Running = new Set();
+  return async (call) => {
+    const progress: Progress = { apiKey: '', wasStarted: false };
+    const { ok, errorCode, content } = await answer(options, call, progress, running).catch(
+      (error) => failure(error, call, progress),
+    );
+    const { directory } = progress;
+    if (directory) {
+      // Nobody hears the answer to a call that was stopped.
+      if (!call.signal.aborted) await markReported(directory).catch(() => {});
+      running.delete(directory);
+    }
+    return {
+      ok,
+      isError: !ok,
+      ...(errorCode && { errorCode }),
+      content: { kind: 'platform-media', ...redact(content, progress.apiKey) },
+    };
+  };
+}

@@ -1,0 +1,186 @@
+import { spawnSync } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { record } from '#shared/values';
+import { createFakeHost, fakeBackends } from '#test/fake-host';
+import { temporaryFolder } from '#test/host-core';
+import { type RunningService, startService } from '#test/service';
+
+// What is ordered by the media script is paid for once, whatever dies in between.
+
+const DYING_PYTHON = join(process.cwd(), 'test/support/dying-python.py');
+const SIDE_BY_SIDE = 8;
+
+const hasPython = spawnSync('python3', ['--version']).status === 0;
+
+const folder = temporaryFolder();
+const serviceFolder = join(folder.path, 'service');
+let service: RunningService;
+let createTool: typeof import('#main/media').createPlatformMediaTool;
+
+beforeAll(async () => {
+  // Pictures take a moment, so that somebody can die meanwhile.
+  service = await startService(serviceFolder, { TESSARY_MODEL_SPEED: '10' });
+  vi.stubEnv('TESSARY_SERVICE_URL', service.url);
+  ({ createPlatformMediaTool: createTool } = await import('#main/media'));
+});
+afterAll(async () => {
+  await service.stop();
+  folder.remove();
+});
+
+const ordersOf = (prompt: string) =>
+  (existsSync(join(serviceFolder, 'orders.jsonl'))
+    ? readFileSync(join(serviceFolder, 'orders.jsonl'), 'utf8').split('\n')
+    : []
+  ).filter((line) => line && JSON.parse(line).prompt === prompt);
+
+/** The tool in a session of its own, with an interpreter that dies at the given step. */
+async function openSession(sessionId: string, dyingAt?: number) {
+  const dataDir = join(folder.path, 'data');
+  await mkdir(dataDir, { recursive: true });
+  const provider = {
+    id: 'p',
+    enabled: true,
+    vendorKey: 'tessary',
+    baseUrl: `${service.url}/v1`,
+    authKind: 'api_key',
+  };
+  const host = createFakeHost({
+    'settings.get': { defaultProviderId: 'p' } as never,
+    'session.get': { session: {} } as never,
+    'providers.get': { provider } as never,
+    'providers.getSecret': { value: service.key },
+    'session.getScratchPath': { path: join(dataDir, 'scratch', sessionId) },
+  });
+  const options = {
+    dataDir,
+    backends: fakeBackends(() => host),
+    script: join(process.cwd(), 'resources/skills/tessary/scripts/desktop.py'),
+  };
+  const dying = createTool({
+    ...options,
+    ...(dyingAt && { python: ['python3', DYING_PYTHON, String(dyingAt)] as const }),
+  });
+  const whole = createTool(options);
+  const ask = async (
+    tool: typeof whole,
+    toolCallId: string,
+    args: object,
+    signal?: AbortSignal,
+  ) => {
+    const call = { sessionId, toolCallId, args, signal: signal ?? new AbortController().signal };
+    const { ok, errorCode, content } = await tool(call);
+    return { ok, errorCode, content: record(content) ?? {}, text: JSON.stringify(content) };
+  };
+  return {
+    order: (toolCallId: string, args: object, signal?: AbortSignal) =>
+      ask(dying, toolCallId, args, signal),
+    recover: (toolCallId: string, args: object) => ask(whole, toolCallId, args),
+  };
+}
+
+/** Every file that an answer names is there, as a whole. */
+function filesIn({ result }: { result?: unknown }): string[] {
+  const { file, images } = record(result) ?? {};
+  const files = [file, ...(Array.isArray(images) ? images.map((image) => image.file) : [])];
+  return files.filter((path) => typeof path === 'string' && readFileSync(path).length > 1000);
+}
+
+it.skipIf(!hasPython).each([
+  { operation: 'image', more: {}, fetch: 'image-download' },
+  { operation: 'video-create', more: { seconds: 4 }, fetch: 'video-download' },
+])(
+  'pays once when the script is killed at any step of "$operation"',
+  async (row) => {
+    const { operation, more, fetch } = row;
+    const outcomes = { never: 0, recovered: 0, whole: 0 };
+
+    async function dieAt(step: number) {
+      const prompt = `${operation} ${step}`;
+      const session = await openSession(`${operation}-${step}`, step);
+      const first = await session.order('first', { operation, prompt, ...more });
+      if (first.ok) {
+        expect(filesIn(first.content)).toHaveLength(1);
+        outcomes.whole += 1;
+      } else {
+        const { receipt } = record(first.content.recovery) ?? {};
+        const again = await session.order('first', { operation, prompt, ...more });
+        expect(again.errorCode).toBe('MEDIA_ALREADY_STARTED');
+        const second = receipt
+          ? await session.recover('second', { operation: fetch, receipt })
+          : undefined;
+        // What was under way when the script died may have arrived since.
+        const wasOrdered = ordersOf(prompt).length > 0;
+        expect([step, second?.ok ?? false, second?.text ?? '']).toEqual([
+          step,
+          wasOrdered,
+          second && !wasOrdered ? expect.stringContaining('nothing was paid') : expect.anything(),
+        ]);
+        if (second?.ok) expect(filesIn(second.content)).toHaveLength(1);
+        outcomes[wasOrdered ? 'recovered' : 'never'] += 1;
+      }
+      expect(ordersOf(prompt).length).toBeLessThanOrEqual(1);
+    }
+
+    for (let step = 1; outcomes.whole === 0; step += SIDE_BY_SIDE) {
+      await Promise.all(Array.from({ length: SIDE_BY_SIDE }, (_, more) => dieAt(step + more)));
+    }
+    expect(outcomes.never).toBeGreaterThan(2);
+    expect(outcomes.recovered).toBeGreaterThan(2);
+  },
+  120_000,
+);
+
+it.skipIf(!hasPython)(
+  'fetches what was paid for when the service dies, and orders nothing in its place',
+  async () => {
+    const prompt = 'a fox (the service dies)';
+    const session = await openSession('dying-service');
+    const lost = await session.order('first', { operation: 'image', prompt, count: 1 });
+    expect(lost.text).toContain('It may be paid for.');
+    await service.stop();
+    service = await startService(serviceFolder);
+    const { receipt } = record(lost.content.recovery) ?? {};
+    const found = await session.order('second', { operation: 'image-download', receipt });
+    expect(filesIn(found.content)).toHaveLength(1);
+    expect(ordersOf(prompt)).toHaveLength(1);
+    const bill = await session.order('third', { operation: 'billing', receipt });
+    expect(bill.content.result).toMatchObject({ orders: [{ kind: 'picture', cost: 20_000 }] });
+  },
+);
+
+it.skipIf(!hasPython)(
+  'tells of an order whose answer nobody got before it sends another',
+  async () => {
+    const session = await openSession('stopped');
+    const stop = new AbortController();
+    const order = { operation: 'video-create', prompt: 'waves' };
+    const stopped = session.order('first', order, stop.signal);
+    await vi.waitFor(() => expect(ordersOf('waves')).toHaveLength(1), 10_000);
+    stop.abort();
+    expect((await stopped).errorCode).toBe('CANCELLED');
+
+    const again = await session.order('second', order);
+    expect(again).toMatchObject({ errorCode: 'MEDIA_ORDER_UNREPORTED' });
+    const { receipt } = record(again.content.recovery) ?? {};
+    const film = await session.order('third', { operation: 'video-download', receipt });
+    expect(filesIn(film.content)).toHaveLength(1);
+    expect(ordersOf('waves')).toHaveLength(1);
+    expect((await session.order('fourth', order)).ok).toBe(true);
+  },
+);
+
+it.skipIf(!hasPython)('makes several pictures, going by those of the session', async () => {
+  const session = await openSession('several');
+  const first = await session.order('first', { operation: 'image', prompt: 'a hare', count: 3 });
+  const images = filesIn(first.content);
+  expect(images).toHaveLength(3);
+  const order = { operation: 'image', prompt: 'at night', ratio: '16:9', images };
+  expect(filesIn((await session.order('second', order)).content)).toHaveLength(1);
+  const elsewhere = { operation: 'image', prompt: 'stolen', images: ['/etc/hostname'] };
+  expect((await session.order('third', elsewhere)).errorCode).toBe('MEDIA_INPUT_OUTSIDE_ROOT');
+  expect(ordersOf('stolen')).toHaveLength(0);
+});
