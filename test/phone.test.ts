@@ -119,6 +119,11 @@ it('takes pictures, and sends those that were made, also over a line that breaks
   const shown = `document.querySelectorAll('.chat-surface img').length`;
   await eventually(async () => expect(await page.evaluate(shown)).toBeGreaterThan(0));
 
+  // A picture may say it all.
+  await phone.write('', [{ mime: 'image/png', data: png.toString('base64') }]);
+  await eventually(async () => expect(await page.evaluate(shown)).toBeGreaterThan(1));
+  await phone.expectAnswer('I am the development model');
+
   await phone.write('draw a fox and an owl');
   await allowAtDesktop();
   void phone.send('lose-line');

@@ -59,7 +59,7 @@ function StatusLines({ phase, error, busy, approvalRequired }: PhoneConnectionSt
 
 export function PhoneDialog({ icon, onClose }: { icon: ReactNode; onClose(): void }) {
   const { t } = useTranslator();
-  const { snapshot, hasFailed, isActing, read, act } = usePhone();
+  const { snapshot, hasFailed, read, act } = usePhone();
   const [chosen, setChosen] = useState('');
   const { status, projects = [] } = snapshot ?? {};
   const isLinked = !!status && status.phase !== 'disconnected' && status.phase !== 'error';
@@ -107,7 +107,7 @@ export function PhoneDialog({ icon, onClose }: { icon: ReactNode; onClose(): voi
             >
               <Select
                 value={project}
-                disabled={isLinked || isActing}
+                disabled={isLinked}
                 onChange={({ target }) => setChosen(target.value)}
               >
                 <option value="">{t('phone.chooseProject')}</option>
@@ -123,13 +123,11 @@ export function PhoneDialog({ icon, onClose }: { icon: ReactNode; onClose(): voi
           {status && (
             <div className="phone-actions">
               {isLinked ? (
-                <Button disabled={isActing} onClick={() => act(api.disconnectPhone)}>
-                  {t('phone.disconnect')}
-                </Button>
+                <Button onClick={() => act(api.disconnectPhone)}>{t('phone.disconnect')}</Button>
               ) : (
                 <Button
                   variant="primary"
-                  disabled={!canConnect || isActing}
+                  disabled={!canConnect}
                   onClick={() => act(() => api.pairPhone(chosen))}
                 >
                   {t(status.phase === 'error' ? 'phone.retry' : 'phone.connect')}

@@ -8,10 +8,10 @@ const READ_EVERY_MS = 1200;
 export function usePhone() {
   const [snapshot, setSnapshot] = useState<PhoneSnapshot>();
   const [hasFailed, setFailed] = useState(false);
-  const [isActing, setActing] = useState(false);
   /** Changes with every action: what was read before it no longer counts. */
   const generation = useRef(0);
   const isReading = useRef(false);
+  const isActing = useRef(false);
 
   const read = useCallback(async () => {
     if (isReading.current) return;
@@ -33,16 +33,18 @@ export function usePhone() {
     };
   }, [read]);
 
+  /** One at a time. The buttons stay as they are, so that the keyboard keeps its place. */
   async function act(action: () => Promise<PhoneConnectionStatus>): Promise<void> {
+    if (isActing.current) return;
+    isActing.current = true;
     generation.current += 1;
-    setActing(true);
     setFailed(false);
     const status = await action().catch(() => undefined);
     if (status) setSnapshot((known) => ({ projects: [], ...known, status }));
     setFailed(!status);
-    setActing(false);
+    isActing.current = false;
     generation.current += 1;
   }
 
-  return { snapshot, hasFailed, isActing, read, act };
+  return { snapshot, hasFailed, read, act };
 }
