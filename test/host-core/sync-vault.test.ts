@@ -1,4 +1,12 @@
-import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, expect, it } from 'vitest';
 import type { ConfigSyncState } from '#shared/host';
@@ -298,4 +306,30 @@ it('says at each time how things stand', async () => {
   expect((await syncNow(one)).status).toBe('upToDate');
   await one.call('configSync.disconnect');
   expect((await one.call('configSync.getState')).status).toBe('notConfigured');
+});
+
+it('takes what can’t be read just now for no deletion', async () => {
+  const { connection } = await startVault();
+  const [one, other] = [startDevice(), startDevice()];
+  const skill = { id: 'tidy', name: 'Tidy', description: 'Tidies', body: 'Tidy up.' };
+  await one.call('skills.create', { skill });
+  for (const device of [one, other]) await joinVault(device, connection);
+  const skills = join(one.dataDir, 'agents', 'skills');
+  const idsOf = async (device: HostCore) =>
+    (await device.call('skills.list', {})).skills.map(({ id }) => id);
+
+  // The folder lies on a disk that is away, or somebody is writing the document.
+  renameSync(skills, `${skills}-away`);
+  await syncNow(one);
+  renameSync(`${skills}-away`, skills);
+  writeFileSync(join(skills, 'tidy', 'SKILL.md'), '');
+  await syncNow(one);
+  await syncNow(other);
+  expect([await idsOf(one), await idsOf(other)]).toEqual([[], ['tidy']]);
+
+  await one.call('skills.remove', { id: 'tidy' });
+  rmSync(join(skills, 'tidy'), { recursive: true, force: true });
+  await syncNow(one);
+  await syncNow(other);
+  expect(await idsOf(other)).toEqual([]);
 });

@@ -71,3 +71,18 @@ it.each([
   ]);
   store.close();
 });
+
+it('begins anew with other devices: what is lost here must not be deleted there', () => {
+  const store = openDatabase(file());
+  store.exec(`
+    INSERT INTO settings VALUES ('theme', '"dark"');
+    INSERT INTO sync_records VALUES ('setting:theme', 'application', '{}', '=', '', NULL);
+    INSERT INTO sync_vault VALUES ('met', '["application"]')`);
+  store.close();
+  const saved = join(folder, 'saved.sqlite');
+  salvage(file(), saved);
+  const renewed = openDatabase(saved);
+  const count = (table: string) => renewed.prepare(`SELECT count(*) FROM ${table}`).pluck().get();
+  expect(['settings', 'sync_records', 'sync_vault'].map(count)).toEqual([1, 0, 0]);
+  renewed.close();
+});

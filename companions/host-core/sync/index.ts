@@ -113,7 +113,11 @@ export function createSync(core: Core, options: SyncOptions): Sync {
     instructions: instructionThings(core, { ids, groups, file: options.instructionsFile }),
     memory: memoryThings(core, ids),
     automation: automationThings(options.scheduled, ids),
-    credentials: credentialThings({ ...options, key: () => vault.requireKey() }),
+    credentials: credentialThings({
+      ...options,
+      serverFolder: join(agentsFolder, 'servers'),
+      key: () => vault.requireKey(),
+    }),
   };
 
   // Whatever is copied or brought back from a backup makes its changes under another name.

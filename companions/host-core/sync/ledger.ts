@@ -29,6 +29,7 @@ import {
   type Row,
   textOfAsked,
   textOfHere,
+  WHOLE,
 } from './rows.ts';
 import { type Answer, type Question, settle } from './settle.ts';
 import { inSlices } from './slices.ts';
@@ -98,7 +99,8 @@ export class Ledger {
         const text = found ? JSON.stringify(found) : '';
         if (this.#found.get(key) === text) return;
         this.#note(category, key, found, joins);
-        this.#found.set(key, text);
+        // What is only hidden may be gone when somebody looks again.
+        if (found || !things.isHidden?.(key)) this.#found.set(key, text);
       };
       await inSlices(this.#database, await things.read(), ([key, found]) => {
         missing.delete(key);
@@ -142,9 +144,9 @@ export class Ledger {
     // Too large to travel: it stays as it is, here.
     if (state.length > MAX_RECORD_BYTES) return false;
     // Of something new, nobody else has a say yet.
-    const { record, here } = after;
-    if (!row) this.#put({ key, category, state, packs: '', record, here, asked: rest });
-    else this.#save(row, after, rest);
+    if (!row) {
+      this.#statements.put.run({ key, category, state, packs: '', here: WHOLE, asked: null });
+    } else this.#save(row, after, rest);
     return true;
   }
 
@@ -360,7 +362,8 @@ export class Ledger {
     if (!isSameHere || packs !== row.packs || textOfAsked(next) !== row.asked) {
       this.#put({ ...row, packs, record, here, asked: next });
     }
-    this.#found.set(key, found ? JSON.stringify(found) : '');
+    if (found) this.#found.set(key, JSON.stringify(found));
+    else this.#found.delete(key);
     if (!plan.isWaiting) this.#unsettled.delete(key);
     if (next.failed) this.#failed.add(key);
     else this.#failed.delete(key);

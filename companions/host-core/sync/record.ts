@@ -135,6 +135,13 @@ export function revive(record: SharedRecord, members: Members, changes: Changes)
   return join(replaceMembers(record, values, changes), { ...NEVER, floor: gone });
 }
 
+/** The beginning of a history. */
+function first(members: Members, changes: Changes): SharedRecord {
+  const names = Object.keys(members).sort();
+  const versions = names.map((name) => [name, [version(members[name], {}, changes)]]);
+  return { ...NEVER, members: Object.fromEntries(versions) };
+}
+
 export const deleted = (record: SharedRecord): SharedRecord =>
   join(record, { ...NEVER, gone: seenOf(record) });
 
@@ -152,7 +159,7 @@ export function note(
 ): Noted {
   if (!found) return here ? { record: deleted(record), here: undefined } : { record, here };
   if (!here && !isAlive(record)) {
-    const made = revive(record, found, changes);
+    const made = record === NEVER ? first(found, changes) : revive(record, found, changes);
     return { record: made, here: hereFrom(made, found) };
   }
   const names = new Set([...Object.keys(here ?? {}), ...Object.keys(found)]);

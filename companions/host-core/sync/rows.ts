@@ -40,7 +40,7 @@ export const textOfAsked = (asked: Asked): string | null =>
   Object.values(asked).some((value) => value !== undefined) ? JSON.stringify(asked) : null;
 
 /** Stands for a thing that is here just as its record says, as nearly all of them are. */
-const WHOLE = '=';
+export const WHOLE = '=';
 
 const wholeHere = (record: SharedRecord): Here | undefined =>
   hereFrom(record, newestValues(record));

@@ -2,9 +2,12 @@ import { setImmediate as turn } from 'node:timers/promises';
 import type { Database } from 'better-sqlite3';
 
 /** Others wait so long at most. */
-const SLICE_MS = 25;
+const SLICE_MS = 12;
 
-/** Does the same with each item, in one transaction after the other. Others get their turn between. */
+/**
+ * Does the same with each item, in one transaction after the other. Others get their turn between.
+ * What a power cut takes of it is done again: nobody waits for the disk, until the next other write.
+ */
 export async function inSlices<Item>(
   database: Database,
   items: Iterable<Item>,
@@ -19,5 +22,13 @@ export async function inSlices<Item>(
     }
     return true;
   });
-  while (!slice()) await turn();
+  for (let isOver = false; !isOver; ) {
+    database.pragma('synchronous = NORMAL');
+    try {
+      isOver = slice();
+    } finally {
+      database.pragma('synchronous = FULL');
+    }
+    if (!isOver) await turn();
+  }
 }

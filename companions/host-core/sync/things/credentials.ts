@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { McpMethods } from '#shared/host';
 import { OAUTH_AUTH_KIND } from '#shared/models';
 import type { ProviderStore } from '../../providers/providers.ts';
@@ -17,8 +19,19 @@ export interface CredentialOptions {
   providers: Pick<ProviderStore, 'all'>;
   secrets: Secrets;
   servers: Pick<TaskHandlers<keyof McpMethods>, 'mcp.list' | 'mcp.upsert'>;
+  /** Where servers are described. */
+  serverFolder: string;
   /** Of the open vault. */
   key(): VaultKey;
+}
+
+function isUnreadable(file: string): boolean {
+  try {
+    JSON.parse(readFileSync(file, 'utf8'));
+    return false;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== 'ENOENT';
+  }
 }
 
 /**
@@ -29,6 +42,7 @@ export function credentialThings({
   providers,
   secrets,
   servers,
+  serverFolder,
   key,
 }: CredentialOptions): FiledThings {
   const own = () =>
@@ -64,6 +78,9 @@ export function credentialThings({
 
   return {
     guarded: () => ['value'],
+    // The values of a server whose description somebody is writing are still there.
+    isHidden: (name) =>
+      !providerOf(name) && isUnreadable(join(serverFolder, `${serverOf(name).id}.json`)),
     label(name) {
       const id = providerOf(name);
       if (id) return own().find((provider) => provider.id === id)?.name ?? id;

@@ -46,8 +46,10 @@ export function documentThings(options: DocumentThingsOptions): FiledThings {
     return others.sort().slice(0, MAX_FILES);
   }
 
-  async function membersOf(document: ItemDocument): Promise<Members> {
+  /** Nothing for a document that says nothing yet. */
+  async function membersOf(document: ItemDocument): Promise<Members | undefined> {
     const { fields, body } = parseFrontMatter(document.text);
+    if (!body) return undefined;
     const { enabled, scope } = choices.of(document.id, {});
     const members: Members = { text: body, enabled: enabled !== false, scope: ids.scopeOut(scope) };
     for (const [name, value] of fields) members[HEAD + name] = value;
@@ -95,7 +97,8 @@ export function documentThings(options: DocumentThingsOptions): FiledThings {
     async read() {
       const found = new Map<string, Members>();
       for (const document of await documents.list({})) {
-        found.set(prefix + document.id, await membersOf(document));
+        const members = await membersOf(document);
+        if (members) found.set(prefix + document.id, members);
       }
       return found;
     },
