@@ -4,15 +4,15 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { AgentEventEnvelope } from '#shared/chat';
 import { mcpProgram } from '#test/mcp-server';
 import { startWholeApplication, type WholeApplication } from '#test/whole-application';
+import { createWindowUser } from '#test/window-user';
 
 // Skills, servers and subagents in the settings of the whole application.
-
-const PATIENCE = 20_000;
 
 let whole: WholeApplication;
 let ask: WholeApplication['application']['invokeInternal'];
 let project: string;
 const events: AgentEventEnvelope['event'][] = [];
+const { see, press, type, waitUntilGone } = createWindowUser(() => whole.page);
 
 beforeAll(async () => {
   whole = await startWholeApplication();
@@ -27,30 +27,6 @@ beforeAll(async () => {
 });
 afterAll(() => whole.end());
 
-/** Waits for an element with this text, and does something with it. */
-const withElement = (selector: string, text: string, action = '') =>
-  vi.waitFor(async () => {
-    const isFound = await whole.page.evaluate(`(() => {
-      const found = [...document.querySelectorAll(${JSON.stringify(selector)})]
-        .find((element) => element.textContent.includes(${JSON.stringify(text)}) && !element.disabled);
-      if (found) found${action};
-      return Boolean(found);
-    })()`);
-    if (!isFound) throw new Error(`There is no ${selector} with "${text}"`);
-  }, PATIENCE);
-const see = (selector: string, text: string) => withElement(selector, text);
-const press = (selector: string, text = '') => withElement(selector, text, '.click()');
-async function type(selector: string, text: string) {
-  await withElement(selector, '', '.focus()');
-  await whole.page.evaluate(
-    `document.execCommand('selectAll'), document.execCommand('insertText', false, ${JSON.stringify(text)})`,
-  );
-}
-const waitUntilGone = (selector: string) =>
-  vi.waitFor(async () => {
-    const found = `Boolean(document.querySelector(${JSON.stringify(selector)}))`;
-    expect(await whole.page.evaluate(found)).toBe(false);
-  }, PATIENCE);
 const show = (section: string) => press('.settings-nav-item', section);
 
 async function replyTo(content: string) {
@@ -83,7 +59,7 @@ it('installs the skill that was read, and keeps what is edited, switched, moved 
   await vi.waitFor(async () => {
     const { skills } = await ask('skillList', inProject);
     expect(skills).toMatchObject([{ id: 'release-notes', name: 'Log of changes', enabled: true }]);
-  }, PATIENCE);
+  });
   await press('[aria-label="Toggle Log of changes"][aria-checked="true"]');
   await see('.capability-row.is-off', 'Log of changes');
   expect((await ask('skillList', inProject)).skills).toMatchObject([{ enabled: false }]);

@@ -146,6 +146,8 @@ export class SyncEngine {
     await this.#options.opening();
     if (!connection.isConfigured || (!isAsked && !connection.key())) return;
     this.#isRunning = isAsked;
+    // The first word of a run is told, however short ago the last one was said.
+    this.#toldProgressAt = 0;
     if (isAsked) {
       memory.set('lastError', undefined);
       this.announce();

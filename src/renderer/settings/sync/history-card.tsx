@@ -36,29 +36,31 @@ export function HistoryCard({ sync, ask, isLocked }: SyncCardProps & { isLocked:
           {t(isLocked ? 'settings.configSync.historyLocked' : 'settings.configSync.historyEmpty')}
         </p>
       )}
-      {history.map(({ revisionId, createdAt, entityCount, current }) => {
-        const name = current ? t('settings.configSync.currentRevision') : revisionId;
-        const moment = formatMoment(createdAt);
-        return (
-          <SettingsRow
-            key={revisionId}
-            title={name}
-            detail={`${moment} · ${entityCount} ${t('settings.configSync.historyItems')}`}
-          >
-            <Button
-              size="sm"
-              disabled={isResting || current}
-              aria-label={t('common.labelled', {
-                label: t('settings.configSync.restore'),
-                value: moment,
-              })}
-              onClick={() => restore(revisionId)}
+      <div className="sync-revisions">
+        {history.map(({ revisionId, createdAt, entityCount, current }) => {
+          const name = current ? t('settings.configSync.currentRevision') : revisionId;
+          const moment = formatMoment(createdAt);
+          return (
+            <SettingsRow
+              key={revisionId}
+              title={name}
+              detail={`${moment} · ${entityCount} ${t('settings.configSync.historyItems')}`}
             >
-              {t('settings.configSync.restore')}
-            </Button>
-          </SettingsRow>
-        );
-      })}
+              <Button
+                size="sm"
+                disabled={isResting || current}
+                aria-label={t('common.labelled', {
+                  label: t('settings.configSync.restore'),
+                  value: moment,
+                })}
+                onClick={() => restore(revisionId)}
+              >
+                {t('settings.configSync.restore')}
+              </Button>
+            </SettingsRow>
+          );
+        })}
+      </div>
     </SettingsCard>
   );
 }

@@ -59,7 +59,9 @@ export function StatusCard({ sync, state }: { sync: Sync; state: ConfigSyncState
         <span className="settings-row-mark" aria-hidden="true">
           <StatusMark status={STATUS_MARKS[status]} label="" />
         </span>
-        <span role="status">{t(`settings.configSync.status.${status}`)}</span>
+        <span className="sync-status" role="status">
+          {t(`settings.configSync.status.${status}`)}
+        </span>
       </SettingsRow>
       {locked ? (
         <SettingsRow

@@ -1,0 +1,31 @@
+import { vi } from 'vitest';
+import type { Page } from '#platform';
+
+/** Somebody who looks at the window and presses what they find there. Each step waits until it can be done. */
+export function createWindowUser(page: () => Page) {
+  /** Waits for an element with this text, and does something with it. */
+  const withElement = (selector: string, text: string, action = '') =>
+    vi.waitFor(async () => {
+      const isFound = await page().evaluate(`(() => {
+        const found = [...document.querySelectorAll(${JSON.stringify(selector)})]
+          .find((element) => element.textContent.includes(${JSON.stringify(text)}) && !element.disabled);
+        if (found) found${action};
+        return Boolean(found);
+      })()`);
+      if (!isFound) throw new Error(`There is no ${selector} with "${text}"`);
+    });
+  return {
+    see: (selector: string, text = '') => withElement(selector, text),
+    press: (selector: string, text = '') => withElement(selector, text, '.click()'),
+    async type(selector: string, text: string) {
+      await withElement(selector, '', '.focus()');
+      const edit = `document.execCommand('insertText', false, ${JSON.stringify(text)})`;
+      await page().evaluate(`document.execCommand('selectAll'), ${edit}`);
+    },
+    waitUntilGone: (selector: string) =>
+      vi.waitFor(async () => {
+        const found = `Boolean(document.querySelector(${JSON.stringify(selector)}))`;
+        if (await page().evaluate(found)) throw new Error(`${selector} is still there`);
+      }),
+  };
+}

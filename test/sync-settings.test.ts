@@ -1,0 +1,209 @@
+import { mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import process from 'node:process';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import type { McpServerRecord } from '#shared/host';
+import { GLOBAL_SCOPE } from '#shared/projects';
+import { connectionTo, endAll, joinVault, later, startDevice } from '#test/sync-devices';
+import {
+  type Fault,
+  removeServers,
+  startProxy,
+  startWebDavServer,
+  type WebDavServer,
+} from '#test/webdav-servers';
+import { startWholeApplication, type WholeApplication } from '#test/whole-application';
+import { createWindowUser } from '#test/window-user';
+
+// The pane of synchronisation in the window, with another device on the same vault. Each state is
+// reached by what causes it.
+
+let whole: WholeApplication;
+let ask: WholeApplication['application']['invokeInternal'];
+let server: WebDavServer;
+let line: Awaited<ReturnType<typeof startProxy>>;
+let other: ReturnType<typeof startDevice>;
+const { see, press, type, waitUntilGone } = createWindowUser(() => whole.page);
+
+const seeStatus = (text: string) => see('.sync-status', text);
+const seeProblem = (text: string) => see('.sync-problem', text);
+const syncNow = () => press('.sync-buttons .btn', 'Sync now');
+/** Buttons of approvals take no press in their first moment. */
+async function decide(approval: string, button: string) {
+  await see('.sync-approvals .settings-row', approval);
+  await new Promise((passed) => setTimeout(passed, 600));
+  await press(`.sync-approvals [aria-label^="${button}: ${approval}"]`);
+}
+
+beforeAll(async () => {
+  server = await startWebDavServer('webdav-server');
+  later(server.stop);
+  line = await startProxy(server.url);
+  later(line.stop);
+  other = startDevice();
+  whole = await startWholeApplication((folder) => {
+    process.env.HOME = folder;
+    return {};
+  });
+  later(whole.end);
+  ask = whole.application.invokeInternal;
+  await press('[aria-label^="Settings"]');
+  await press('.settings-nav-item', 'Info');
+  await press('[aria-label="Developer mode"]');
+  await press('.settings-nav-item', 'Cloud sync');
+});
+afterAll(async () => {
+  await endAll();
+  removeServers();
+});
+
+it('sets the vault up once the server was tested and the user has agreed to its mode', async () => {
+  expect((await ask('configSyncGetState')).status).toBe('notConfigured');
+  await type('[data-setting$=".endpoint"] input', line.url);
+  await type('[data-setting$=".username"] input', 'somebody');
+  await type('[data-setting$=".appPassword"] input', 'wrong');
+  await press('.sync-buttons .btn', 'Test server');
+  await seeProblem('Check the WebDAV username and app password');
+  await type('[data-setting$=".appPassword"] input', 'secret');
+  await press('.sync-buttons .btn', 'Test server');
+  await see('.sync-answer', 'did not prove reliable conditional writes');
+  await press('[data-setting$=".remoteMode"] .settings-menu-select-trigger');
+  await press('[role="option"]', 'Compatibility mode');
+  await press('.sync-buttons .btn', 'Test server');
+  await see('.sync-answer', 'supports directory listing');
+  await type('[data-setting$=".backupPassword"] input', 'correct horse');
+  await press('.sync-buttons .btn', 'Enable sync');
+  await press('.dialog .btn', 'Enable sync');
+  await see('.sync-answer', 'Cloud sync configuration saved');
+  await seeStatus('Up to date');
+  await see('.settings-row', 'Current revision');
+});
+
+it('tells changes that wait, a run under way, and a pause', async () => {
+  await ask('settingsSet', { fontFamily: 'Bitter' });
+  await seeStatus('Local changes pending');
+  await seeStatus('Up to date');
+
+  await ask('settingsSet', { fontFamily: 'Noto Serif' });
+  line.rate = 2000;
+  await syncNow();
+  await seeStatus('Syncing');
+  await see('.sync-progress', 'Syncing…');
+  await press('[aria-label="Pause this device"]');
+  await seeStatus('Paused');
+  line.rate = Number.POSITIVE_INFINITY;
+  await waitUntilGone('.sync-progress');
+  await press('[aria-label="Pause this device"]');
+  await seeStatus('Up to date');
+});
+
+const answer =
+  (status: number): Fault =>
+  (request, response) => {
+    request.resume();
+    response.writeHead(status).end();
+    return true;
+  };
+
+it.each<[string, status: string, advice: string, Fault]>([
+  ['is out of reach', 'Offline', 'Check the network', ({ socket }) => Boolean(socket.destroy())],
+  ['refuses the login', 'Needs attention', 'Check the WebDAV username', answer(401)],
+  ['knows no WebDAV', 'Unsupported server', 'Try compatibility mode', answer(405)],
+])(
+  'says what to do when the server %s, until it is well again',
+  async (_, status, advice, fault) => {
+    line.fault = fault;
+    await syncNow();
+    await seeStatus(status);
+    await seeProblem(advice);
+    line.fault = undefined;
+    await syncNow();
+    await seeStatus('Up to date');
+    await waitUntilGone('.sync-problem');
+  },
+);
+
+it('lets the user decide what another device has sent, and which of two changes stays', async () => {
+  const vault = { ...connectionTo(server.url, 'appendOnly', false), directory: 'wexa-desktop' };
+  await joinVault(other, vault);
+  const soundings: McpServerRecord = {
+    ...{ id: 'soundings', label: 'Soundings', enabled: true, scope: GLOBAL_SCOPE },
+    ...{ transport: 'stdio', command: 'soundings', args: ['--depth'] },
+  };
+  await other.call('mcp.upsert', { server: soundings });
+  await other.call('configSync.syncNow');
+  await syncNow();
+  await seeStatus('Awaiting activation');
+  await see('.sync-approvals .settings-row', '"soundings" "--depth"');
+  await decide('Soundings', 'Approve');
+  await seeStatus('Up to date');
+  const labelHere = async () => {
+    const { servers } = await ask('mcpList', {});
+    return servers.find(({ id }) => id === 'soundings')?.label;
+  };
+  expect(await labelHere()).toBe('Soundings');
+
+  await ask('mcpUpsert', { ...soundings, label: 'Depths here' });
+  await other.call('mcp.upsert', { server: { ...soundings, label: 'Depths there' } });
+  await other.call('configSync.syncNow');
+  await syncNow();
+  await seeStatus('Conflict');
+  await decide('Depths there', 'Reject');
+  await seeStatus('Up to date');
+  expect(await labelHere()).toBe('Depths here');
+});
+
+it('gives a shared project its folder here', async () => {
+  const [there, here] = ['there', 'here'].map((name) => join(whole.folder, name, 'harbor'));
+  for (const folder of [there, here]) mkdirSync(folder ?? '', { recursive: true });
+  await other.call('projects.create', { path: there ?? '' });
+  await other.call('configSync.syncNow');
+  await syncNow();
+  await see('.sync-approvals .settings-row', 'Local folder mapping required');
+  vi.spyOn(whole.shell.dialogs, 'open').mockResolvedValue({ paths: [here ?? ''] });
+  await decide('harbor', 'Map folder');
+  await waitUntilGone('.sync-approvals');
+  await see('.settings-row-detail code', here);
+});
+
+it('goes back to an older state, and changes the password of the vault', async () => {
+  await ask('settingsSet', { fontFamily: 'Cantarell' });
+  await syncNow();
+  await see('.sync-revisions .settings-row:nth-child(2)');
+  await press('.sync-revisions .settings-row:nth-child(2) .btn');
+  await press('.dialog .btn', 'Restore');
+  await see('.sync-answer', 'Restore staged');
+  expect((await ask('settingsGet')).fontFamily).toBe('Noto Serif');
+
+  await type('[aria-label="Current vault password"]', 'wrong');
+  await type('[aria-label="New vault password"]', 'battery staple');
+  await press('.sync-new-password .btn', 'Change password');
+  await seeProblem('Use the backup password created for this vault');
+  await type('[aria-label="Current vault password"]', 'correct horse');
+  await press('.sync-new-password .btn', 'Change password');
+  await see('.sync-answer', 'Vault password changed');
+});
+
+it('locks the vault when somebody has made another one in its place', async () => {
+  for (const name of readdirSync(server.folder)) {
+    rmSync(join(server.folder, name), { recursive: true });
+  }
+  const third = startDevice();
+  const vault = { ...connectionTo(server.url, 'appendOnly', false), directory: 'wexa-desktop' };
+  await joinVault(third, vault);
+  await syncNow();
+  await seeStatus('Locked');
+  await see('.settings-panel', 'Unlock the vault to read revision history');
+  await type('[data-setting$=".backupPasswordUnlock"] input', 'correct horse');
+  await press('.settings-row .btn', 'Unlock');
+  await seeStatus('Up to date');
+  await see('.sync-revisions', 'Current revision');
+});
+
+it('leaves the vault', async () => {
+  await press('.settings-row .btn', 'Disconnect');
+  await press('.dialog .btn', 'Disconnect');
+  await waitUntilGone('.sync-status');
+  await see('.sync-buttons', 'Enable sync');
+  expect((await ask('configSyncGetState')).status).toBe('notConfigured');
+});
