@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { AgentPromptRequest, PlanProposal, QueueSummary } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import { IPC, type RequestAnswer, type RequestArgs, type SessionConfiguration } from '#shared/ipc';
-import { RacpError, type RacpSessionSnapshot } from '#shared/racp';
+import { RacpError, type RacpSession, type RacpSessionSnapshot } from '#shared/racp';
 import type { RacpAsk } from './client/index.ts';
 import type { HostSessions } from './host-sessions.ts';
 import {
@@ -107,6 +107,30 @@ const given = <Values extends object>(values: Values): Partial<Values> =>
 interface SessionBackend extends RemoteBackend {
   /** Reads anew what waits in a session. Never fails. */
   refreshQueue(hostSessionId: string): Promise<void>;
+}
+
+/**
+ * The window sends all that it shows. With another mode come the model and the level that it would
+ * use itself, where the session has none yet: these are no choice of the user.
+ */
+function changesOf(change: SessionConfiguration, known?: RacpSession): SessionConfiguration {
+  const { mode, permissionMode, providerId, modelId, thinkingLevel } = change;
+  const isOther = <Value>(value: Value, former: Value) => value !== undefined && value !== former;
+  const modes = {
+    ...(isOther(mode, known?.mode) && { mode }),
+    ...(isOther(permissionMode, known?.permissionMode) && { permissionMode }),
+  };
+  const isChosen = Object.keys(modes).length === 0;
+  return {
+    ...modes,
+    ...((isChosen || (known?.modelId && isOther(modelId, known.modelId))) && {
+      providerId,
+      modelId,
+    }),
+    ...((isChosen || (known?.thinkingLevel && isOther(thinkingLevel, known.thinkingLevel))) && {
+      thinkingLevel,
+    }),
+  };
 }
 
 /** Answers the window's requests for the sessions of one host. */
@@ -245,10 +269,9 @@ export function createRemoteBackend(options: RemoteBackendOptions): SessionBacke
       return { session: snapshotToSessionDetail(sessionId, snapshot, label) };
     },
     async sessionConfigure({ sessionId, hostSessionId }, _id, change: SessionConfiguration = {}) {
-      const { mode, providerId, modelId, thinkingLevel, permissionMode } = change;
       const { session } = await request('session/configure', {
         sessionId: hostSessionId,
-        ...given({ mode, providerId, modelId, thinkingLevel, permissionMode }),
+        ...given(changesOf(change, sessions.get(hostSessionId))),
       });
       sessions.set(session);
       return { session: racpSessionToSummary(sessionId, session, label) };

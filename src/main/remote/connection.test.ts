@@ -118,6 +118,20 @@ it('lets a prompt wait where another one came first, and remembers its words', a
   );
 });
 
+it.each([
+  [
+    'a mode, which comes with the model of the window',
+    { mode: 'plan', modelId: 'm' },
+    { mode: 'plan' },
+  ],
+  ['a model, which comes with the mode that is', { mode: 'agent', modelId: 'm' }, { modelId: 'm' }],
+  ['nothing', { thinkingLevel: '' }, {}],
+])('has the host change %s', async (_, change, sent) => {
+  const { call, asked } = await connect({ 'session/configure': { session: REST } });
+  await call('sessionConfigure', ID, change);
+  expect(asked[0]?.params).toEqual({ sessionId: 's', ...sent });
+});
+
 it('stops the turn that runs when none is named, and nothing when none does', async () => {
   const resting = await connect({ 'session/get': { session: REST } });
   expect(await resting.call('agentAbort', { sessionId: ID })).toEqual({ aborted: false });

@@ -15,6 +15,7 @@ export interface HostSessionsOptions {
 /** What is known of the sessions of one host, by the ids that they have there. */
 export interface HostSessions {
   records(): SessionRecord[];
+  get(hostSessionId: string): RacpSession | undefined;
   set(session: RacpSession): void;
   delete(hostSessionId: string): void;
   /** Follows the turns of a session. */
@@ -62,6 +63,7 @@ export function createHostSessions(options: HostSessionsOptions): HostSessions {
   return {
     records: () =>
       [...sessions].map(([id, session]) => racpSessionToSummary(idOf(id), session, options.label)),
+    get: (hostSessionId) => sessions.get(hostSessionId),
     set(session) {
       sessions.set(session.id, session);
       const isRunning = session.status === 'running' || session.status === 'waiting_permission';
