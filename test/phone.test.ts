@@ -21,8 +21,8 @@ const textOf = (selector: string) =>
 const expectText = (selector: string, text: string) =>
   eventually(async () => expect(await textOf(selector)).toContain(text));
 
-/** Chooses the project in the dialog, asks for a code, and takes it with the phone. */
-async function connect() {
+/** Chooses the project in the dialog, and asks for a code. */
+async function askForCode() {
   await eventually(() =>
     page.evaluate(`{
       const select = document.querySelector('#phone-dialog select');
@@ -33,6 +33,11 @@ async function connect() {
     }`),
   );
   await click('.phone-actions .btn-primary:enabled');
+}
+
+/** Takes the code with the phone. */
+async function connect() {
+  await askForCode();
   await eventually(async () =>
     expect(
       await page.evaluate(`document.querySelector('.phone-code img')?.naturalWidth > 100`),
@@ -140,7 +145,7 @@ it.runIf(canSpeak)('understands a voice message', async () => {
   execFileSync('espeak-ng', ['-v', 'en-us', '-s', '140', '-w', file, 'say good morning']);
   await phone.send('voice', recordedAt(24_000, readFileSync(file)));
   await phone.expectAnswer('Transcribing voice');
-  await phone.expectAnswer('ood morning');
+  await eventually(async () => expect(await phone.answers()).toContain('good morning'));
 });
 
 it('chooses the model of a new conversation', async () => {
@@ -168,4 +173,12 @@ it('lets go of a connector that hangs', async () => {
   await click('.phone-actions .btn:enabled');
   await expectText('.phone-status', 'Not connected');
   await eventually(() => expect(() => process.kill(pid, 0)).toThrow());
+});
+
+it('is given up with the account', async () => {
+  await connect();
+  await page.evaluate(`wexaDesktop.invoke('wexa-desktop/account/logout')`);
+  await expectText('.phone-status', 'Not connected');
+  await askForCode();
+  await expectText('.phone-status', 'Sign in and activate a subscription');
 });

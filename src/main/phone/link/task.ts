@@ -36,6 +36,8 @@ export class PhoneTask {
   #assertAccount: Guard = () => {};
   #sessionId: string | undefined;
   #turnId: string | undefined;
+  /** Before that, only others can have turns in the session. */
+  #isPrompted = false;
   #early: (() => void)[] = [];
   #isStopping = false;
   #voice: AbortController | undefined;
@@ -91,7 +93,7 @@ export class PhoneTask {
   }
 
   #heard(sessionId: string, turnId: string | undefined, note: () => void): void {
-    if (sessionId !== this.#sessionId || this.#isOver) return;
+    if (!this.#isPrompted || sessionId !== this.#sessionId || this.#isOver) return;
     if (this.#turnId) {
       if (!turnId || turnId === this.#turnId) note();
       return;
@@ -119,6 +121,7 @@ export class PhoneTask {
     const assertWanted = () => this.#assertWanted();
     assertWanted();
     const prompt = { sessionId, projectPath, content, files, assertWanted };
+    this.#isPrompted = true;
     this.#turnId = await ports.prompt(prompt).catch((error) => {
       // It may have been deleted at the desktop: the next message begins another.
       if (pairing.state.sessionId === sessionId && stableCode(error) === 'NOT_FOUND') {
