@@ -1,4 +1,6 @@
 import { afterAll, expect, it, vi } from 'vitest';
+import { createFileFetches } from '#main/markets';
+import type { ConfigSyncState } from '#shared/host';
 import { IPC } from '#shared/ipc';
 import {
   connectionTo,
@@ -49,4 +51,33 @@ it('shows in the open window what another device has changed', async () => {
     expect([theme, language]).toEqual(['dark', 'de']);
   }, 10_000);
   expect(await invoke('skillList', {})).toMatchObject({ data: { skills: [{ id: 'tidy' }] } });
+
+  // A plugin comes from the market, once the user wants it here, too, and without any right.
+  const fetches = createFileFetches({
+    fetchPublic(address, init) {
+      const { host, pathname } = new URL(address);
+      return fetch(`${whole.service.url}/hosts/${host}${pathname}`, init);
+    },
+  });
+  const answered = new Set<unknown>();
+  const serving = setInterval(() => {
+    for (const file of other.told('market.fetch')) {
+      if (!answered.has(file)) void fetches.start(other as never, file);
+      answered.add(file);
+    }
+  }, 5);
+  later(() => clearInterval(serving));
+  await other.call('market.install', { id: 'tessary.notes', grantedPermissions: ['ui.panel'] });
+  await other.call('configSync.syncNow');
+  const { data } = (await invoke('configSyncSyncNow')) as { data: ConfigSyncState };
+  const [approval] = data.pendingApprovals ?? [];
+  expect(approval?.label).toContain('tessary.notes');
+  const decision = { approvalId: approval?.id, digest: approval?.digest };
+  expect(await invoke('configSyncApprove', decision)).toMatchObject({
+    data: { pendingApprovals: [] },
+  });
+  const { plugins = [] } = (await whole.application.children.host?.call('plugins.list')) ?? {};
+  expect(plugins.find(({ id }) => id === 'tessary.notes')).toMatchObject({
+    ...{ enabled: true, permissions: [] },
+  });
 });
