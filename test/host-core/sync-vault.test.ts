@@ -62,12 +62,11 @@ it('asks on each device before servers and secrets take effect, for exactly what
   expect(joined.pendingApprovals?.map(({ reason }) => reason)).toEqual(['newDevice', 'newDevice']);
   expect((await other.call('mcp.list')).servers.some(({ id }) => id === 'files')).toBe(false);
 
-  await decide(other, joined, '"files-server" "--all"');
+  // A secret that is allowed first waits for its server.
+  const allowed = await decide(other, joined, 'Mine');
+  await decide(other, allowed, '"files-server" "--all"');
   const { servers } = await other.call('mcp.list');
-  expect(servers.find(({ id }) => id === 'files')).toMatchObject({ env: { TOKEN: '' } });
-  await decide(other, await syncNow(other), 'Mine');
-  await syncNow(other);
-  expect((await other.call('mcp.list')).servers.find(({ id }) => id === 'files')).toMatchObject({
+  expect(servers.find(({ id }) => id === 'files')).toMatchObject({
     env: { TOKEN: 'very-secret-token' },
   });
   const [provider] = (await other.call('providers.list', {})).providers;

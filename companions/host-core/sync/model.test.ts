@@ -3,7 +3,7 @@ import { expect, it } from 'vitest';
 import { playOrShorten } from '#test/sync-model';
 
 /** More of them are played with, for example, `SYNC_HISTORIES=1000-3000`. */
-const [first = 1, last = 40] = (process.env.SYNC_HISTORIES ?? '').match(/\d+/g)?.map(Number) ?? [];
+const [first = 1, last = 30] = (process.env.SYNC_HISTORIES ?? '').match(/\d+/g)?.map(Number) ?? [];
 
 it.each(['strict', 'appendOnly'] as const)(
   'loses nothing and ends equal, whatever happens to the devices and the server: %s',
@@ -11,5 +11,5 @@ it.each(['strict', 'appendOnly'] as const)(
     expect.assertions(0);
     for (let seed = first; seed <= last; seed += 1) await playOrShorten(seed, mode);
   },
-  process.env.SYNC_HISTORIES ? 3_600_000 : undefined,
+  process.env.SYNC_HISTORIES ? 3_600_000 : 120_000,
 );

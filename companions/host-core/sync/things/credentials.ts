@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { McpMethods } from '#shared/host';
 import { OAUTH_AUTH_KIND } from '#shared/models';
@@ -89,7 +89,10 @@ export function credentialThings({
     },
     missing(name) {
       const id = providerOf(name);
-      return !id || own().some((provider) => provider.id === id) ? undefined : {};
+      const isThere = id
+        ? own().some((provider) => provider.id === id)
+        : existsSync(join(serverFolder, `${serverOf(name).id}.json`));
+      return isThere ? undefined : {};
     },
     read,
     find: async (name) => (await read()).get(name),
