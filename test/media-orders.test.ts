@@ -1,12 +1,13 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { record } from '#shared/values';
 import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { temporaryFolder } from '#test/host-core';
 import { type RunningService, startService } from '#test/service';
+import { createSourceProgram } from '#test/source-program';
 
 // What is ordered by the media script is paid for once, whatever dies in between.
 
@@ -48,18 +49,16 @@ async function openSession(sessionId: string, dyingAt?: number) {
     baseUrl: `${service.url}/v1`,
     authKind: 'api_key',
   };
-  const host = createFakeHost({
-    'settings.get': { defaultProviderId: 'p' } as never,
-    'session.get': { session: {} } as never,
-    'providers.get': { provider } as never,
+  const answers = {
+    'settings.get': { defaultProviderId: 'p' },
+    'session.get': { session: {} },
+    'providers.get': { provider },
     'providers.getSecret': { value: service.key },
     'session.getScratchPath': { path: join(dataDir, 'scratch', sessionId) },
-  });
-  const options = {
-    dataDir,
-    backends: fakeBackends(() => host),
-    script: join(process.cwd(), 'resources/skills/tessary/scripts/desktop.py'),
   };
+  const host = createFakeHost(answers as never);
+  const script = join(process.cwd(), 'resources/skills/tessary/scripts/desktop.py');
+  const options = { dataDir, script, backends: fakeBackends(() => host) };
   const dying = createTool({
     ...options,
     ...(dyingAt && { python: ['python3', DYING_PYTHON, String(dyingAt)] as const }),
@@ -76,6 +75,8 @@ async function openSession(sessionId: string, dyingAt?: number) {
     return { ok, errorCode, content: record(content) ?? {}, text: JSON.stringify(content) };
   };
   return {
+    answers,
+    options: { dataDir, script },
     order: (toolCallId: string, args: object, signal?: AbortSignal) =>
       ask(dying, toolCallId, args, signal),
     recover: (toolCallId: string, args: object) => ask(whole, toolCallId, args),
@@ -183,4 +184,28 @@ it.skipIf(!hasPython)('makes several pictures, going by those of the session', a
   const elsewhere = { operation: 'image', prompt: 'stolen', images: ['/etc/hostname'] };
   expect((await session.order('third', elsewhere)).errorCode).toBe('MEDIA_INPUT_OUTSIDE_ROOT');
   expect(ordersOf('stolen')).toHaveLength(0);
+});
+
+it.skipIf(!hasPython)('finishes what was ordered when the desktop is killed', async () => {
+  const order = { operation: 'video-create', prompt: 'a harbour' };
+  const session = await openSession('killed');
+  const desktop = await createSourceProgram(`
+    import { createPlatformMediaTool } from './src/main/media/index.ts';
+    const { options, answers, args } = JSON.parse(process.argv[2]);
+    const host = { call: async (name) => answers[name] };
+    const tool = createPlatformMediaTool({ ...options, backends: { getHost: () => host } });
+    const { signal } = new AbortController();
+    await tool({ sessionId: 'killed', toolCallId: 'first', args, signal });
+  `);
+  const { options, answers } = session;
+  const program = desktop.start([JSON.stringify({ options, answers, args: order })]);
+  await vi.waitFor(() => expect(ordersOf(order.prompt)).toHaveLength(1), 10_000);
+  program.kill('SIGKILL');
+  await desktop.dispose();
+
+  const again = await session.order('second', order);
+  expect(again.errorCode).toBe('MEDIA_ORDER_UNREPORTED');
+  const folder = dirname(String(record(again.content.recovery)?.invocation));
+  await vi.waitFor(() => expect(existsSync(join(folder, 'video.mp4'))).toBe(true), 10_000);
+  expect(ordersOf(order.prompt)).toHaveLength(1);
 });
