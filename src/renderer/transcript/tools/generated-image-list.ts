@@ -16,13 +16,15 @@ export interface FailedImage {
   errorCode?: string;
 }
 
+type MediaCall = Pick<TranscriptMessage, 'toolName' | 'toolResult'> & Partial<TranscriptMessage>;
+
 const MEDIA_TOOLS: readonly unknown[] = ['GenerateImages', 'PlatformMedia'] satisfies ToolName[];
 
 /** Whether a call makes pictures or films. */
-export const isMediaCall = ({ role, toolName }: TranscriptMessage): boolean =>
+export const isMediaCall = ({ role, toolName }: MediaCall): boolean =>
   role === 'tool' && MEDIA_TOOLS.includes(toolName);
 
-function resultsOf(message: TranscriptMessage) {
+function resultsOf(message: MediaCall) {
   const { kind, results, result } = isMediaCall(message) ? toolResultRecord(message) : {};
   if (kind === 'generated-images') return listOf(results).map(record);
   if (kind !== 'platform-media') return [];
@@ -34,13 +36,13 @@ function resultsOf(message: TranscriptMessage) {
 }
 
 /** The file of the film that a call has fetched. */
-export function filmOf(message: TranscriptMessage): string | undefined {
+export function filmOf(message: MediaCall): string | undefined {
   const { kind, result } = isMediaCall(message) ? toolResultRecord(message) : {};
   return kind === 'platform-media' ? trimmed(record(result)?.file) : undefined;
 }
 
 /** The pictures that a call has made. */
-export function generatedImagesOf(message: TranscriptMessage): GeneratedImage[] {
+export function generatedImagesOf(message: MediaCall): GeneratedImage[] {
   return resultsOf(message).flatMap((result, index) => {
     const path = result?.status === 'succeeded' && trimmed(result.path);
     const mimeType = textOf(result?.mimeType);
@@ -48,7 +50,7 @@ export function generatedImagesOf(message: TranscriptMessage): GeneratedImage[] 
   });
 }
 
-export function failedImagesOf(message: TranscriptMessage): FailedImage[] {
+export function failedImagesOf(message: MediaCall): FailedImage[] {
   return resultsOf(message).flatMap((result, index) => {
     if (!result || (result.status === 'succeeded' && trimmed(result.path))) return [];
     const errorCode = textOf(result.errorCode);
@@ -64,7 +66,7 @@ const SETUP_CODES: unknown[] = [
 ];
 
 /** Whether the settings have to be changed before there can be pictures. */
-export function needsImageSetup(message: TranscriptMessage): boolean {
+export function needsImageSetup(message: MediaCall): boolean {
   const { kind, errorCode } = isMediaCall(message) ? toolResultRecord(message) : {};
   return kind === 'image-generation-error' && SETUP_CODES.includes(errorCode);
 }

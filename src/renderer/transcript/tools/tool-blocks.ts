@@ -6,6 +6,7 @@ import { type JsonRecord, record, valueAsText } from '#shared/values';
 import { taskControlToolKind, toolKind } from '../projection/tool-names.ts';
 import { toolSummaryArgKey } from '../projection/tool-summaries.ts';
 import { editHunks } from './edit-hunks.ts';
+import { failedImagesOf, filmOf, generatedImagesOf } from './generated-image-list.ts';
 import { listOf, numberOf, textOf, textResult, toolResultValue } from './tool-result.ts';
 
 /** The role of a part of a call's body, which is also its heading. */
@@ -182,18 +183,38 @@ function delegationSummaryBlock({ delegations, stopped }: JsonRecord): FieldsToo
   return fieldsBlock('details', rows);
 }
 
+/** Pictures that are to be made: what each shows, how many of it, and what they go by. */
+function pictureRows(value: unknown): FieldsToolBlock['rows'] | undefined {
+  const items = listOf(value).map(record);
+  const rows = items.flatMap((item, index) => {
+    const { prompt, count = 1, images = [], ...others } = item ?? {};
+    const isPicture = typeof prompt === 'string' && isTextList(images);
+    if (!isPicture || Object.keys(others).length > 0) return [];
+    const parts = [
+      prompt,
+      count !== 1 && `× ${count}`,
+      images.length > 0 && `← ${images.join(', ')}`,
+    ];
+    return [{ label: String(index + 1), value: parts.filter(Boolean).join(' ') }];
+  });
+  return rows.length > 0 && rows.length === items.length ? rows : undefined;
+}
+
 /** Any record: what is short in one list, what is long below it. */
 export function fieldBlocks(fields: JsonRecord, role: ToolBlockRole): ToolResultBlock[] {
   const rows: FieldsToolBlock['rows'] = [];
   const blocks: ToolResultBlock[] = [];
   for (const [label, value] of Object.entries(fields)) {
     if (value === undefined || value === null || HIDDEN_DETAIL_KEYS.includes(label)) continue;
+    const pictures = pictureRows(value);
     if (typeof value === 'string') {
       const isLong = value.includes('\n') || value.length > INLINE_FIELD_MAX_CHARS;
       if (isLong) blocks.push(codeBlock(role, value, languageOfFile(label), { label }));
       else if (value) rows.push({ label, value });
     } else if (typeof value === 'number' || typeof value === 'boolean') {
       rows.push({ label, value: String(value) });
+    } else if (pictures) {
+      blocks.push(...fieldsBlock(role, pictures));
     } else if (!Array.isArray(value) || value.length > 0) {
       const [listed] = [...filesBlock(value, label), ...matchGroupsBlock(value, label)];
       blocks.push(listed ?? codeBlock(role, valueAsText(value), 'json', { label }));
@@ -313,7 +334,10 @@ function resultBlocks(message: Call, args: JsonRecord, options: ToolBlocksOption
   if (notice && blocks.length > 0) blocks.push({ kind: 'note', role: 'notice', text: notice });
   const isCommand =
     toolKind(message.toolName) === 'run' && Boolean(textOf(args.command) ?? textOf(args.cmd));
-  return blocks.length > 0 || isCommand ? blocks : anyResult(value);
+  // What was made stands below the turn. Of what was not, the result says more.
+  const isMade = generatedImagesOf(message).length > 0 || filmOf(message) !== undefined;
+  const isShown = isMade && failedImagesOf(message).length === 0;
+  return blocks.length > 0 || isCommand || isShown ? blocks : anyResult(value);
 }
 
 /** The body of a call: what it gave back, and what it was given where that says more. */

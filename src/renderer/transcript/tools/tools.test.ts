@@ -12,7 +12,7 @@ import {
 } from './delegations.ts';
 import { DisclosureChoiceStore } from './disclosure.tsx';
 import { beginningOf, type SheetBlock } from './folded-blocks.ts';
-import { failedImagesOf, generatedImagesOf } from './generated-image-list.ts';
+import { failedImagesOf, filmOf, generatedImagesOf } from './generated-image-list.ts';
 import { permissionBlocks } from './permission-blocks.ts';
 import { blockCopyText, toolResultBlocks } from './tool-blocks.ts';
 import { formatSize, toolResultChips } from './tool-chips.ts';
@@ -126,6 +126,16 @@ describe('what the user is asked to allow', () => {
     permissionBlocks(toolName, args).map((block) => [block.kind, blockCopyText(block)]);
 
   it.each<[string, object, [string, string][]]>([
+    [
+      'GenerateImages',
+      {
+        items: [
+          { prompt: 'a fox', count: 2 },
+          { prompt: 'at night', images: ['a.png'] },
+        ],
+      },
+      [['fields', '1: a fox × 2\n2: at night ← a.png']],
+    ],
     [
       'Write',
       { content: 'text', path: 'a.txt' },
@@ -291,6 +301,14 @@ it('numbers pictures by what was asked for', () => {
   const message = call('GenerateImages', {}, { kind: 'generated-images', results });
   expect(generatedImagesOf(message).map(({ index }) => index)).toEqual([0, 2]);
   expect(failedImagesOf(message)).toEqual([{ index: 1, errorCode: 'LIMIT' }]);
+});
+
+it('shows the pictures and films of the media script', () => {
+  const made = (result: object) => call('PlatformMedia', {}, { kind: 'platform-media', result });
+  const pictures = made({ images: [{ file: '/a/image-1.png' }], failures: [{ message: 'no' }] });
+  expect(generatedImagesOf(pictures)).toEqual([{ path: '/a/image-1.png', index: 0 }]);
+  expect(failedImagesOf(pictures)).toEqual([{ index: 1 }]);
+  expect(filmOf(made({ status: 'completed', file: '/a/video.mp4' }))).toBe('/a/video.mp4');
 });
 
 it('tells only those whose row was opened or closed', () => {
