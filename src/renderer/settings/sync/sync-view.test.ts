@@ -149,6 +149,21 @@ it('keeps the passwords when the connection is saved but the first run fails', a
   expect(sent('configSyncGetState')).toHaveLength(2);
 });
 
+it('no longer shows why a run has failed once another one went well by itself', async () => {
+  const lastError = 'CONFIG_SYNC_NETWORK: no way there';
+  const { open, push, script } = await openPage({
+    configSyncSyncNow: () => {
+      script.configSyncGetState = () => ({ ...THERE, status: 'offline', lastError });
+      throw new Error(lastError);
+    },
+  });
+  const { now, syncNow } = await open();
+  await syncNow();
+  expect(now().error).toBe(lastError);
+  push('configSyncChanged', THERE);
+  expect(now().error).toBeUndefined();
+});
+
 it('gives a project all folders that were chosen, and asks for them when it is approved', async () => {
   const folders = ['/work/a', '', '/work/b'];
   const { open, sent, script } = await openPage({

@@ -149,7 +149,10 @@ export function createSyncView() {
   function apply(state: ConfigSyncState): void {
     states += 1;
     lastState = state;
-    show({ state, isLoading: false });
+    const { error, state: before } = now();
+    // A run that succeeds by itself settles the failure of the one before.
+    const isSettled = error !== undefined && error === before?.lastError && !state.lastError;
+    show({ state, isLoading: false, ...(isSettled && { error: undefined }) });
   }
 
   function adopt(state: ConfigSyncState): void {
