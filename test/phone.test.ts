@@ -140,6 +140,15 @@ it('takes pictures, and sends those that were made, also over a line that breaks
   expect(fox?.length).toBeGreaterThan(1000);
 });
 
+it('gets a film that was made', async () => {
+  await phone.write('film waves at the harbour');
+  await allowAtDesktop();
+  await eventually(async () => {
+    const { chat } = await phone.view();
+    expect(chat.some(({ media }) => media?.mime === 'video/mp4')).toBe(true);
+  });
+});
+
 it.runIf(canSpeak)('understands a voice message', async () => {
   const file = join(whole.folder, 'said.wav');
   execFileSync('espeak-ng', ['-v', 'en-us', '-s', '140', '-w', file, 'say good morning']);
