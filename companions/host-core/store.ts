@@ -210,6 +210,7 @@ export function createStore(
     },
     instructionsFile: options.instructionsFile ?? join(dataDir, 'AGENTS.md'),
     opening: () => vault.opening(),
+    proxyVariables: tools.proxyVariables,
   });
   sessions.onRemoved(({ number }) => collaboration.endAll(number));
   sessions.onRemoved(({ id }) => tools.forgetSession(id));

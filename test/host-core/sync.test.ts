@@ -1,3 +1,6 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import { type AddressInfo, connect } from 'node:net';
 import { afterAll, afterEach, describe, expect, it } from 'vitest';
 import type { ConfigSyncRemoteMode } from '#shared/host';
 import { connectionTo, endAll, joinVault, later, server, startDevice } from '#test/sync-devices';
@@ -91,3 +94,23 @@ it.each<[what: string, fault: Fault, failure: string, status: string]>([
     expect([well.status, well.lastError]).toEqual(['upToDate', undefined]);
   },
 );
+
+it('goes through the proxy that counts for the user', async () => {
+  const tunnels: (string | undefined)[] = [];
+  const proxy = createServer().listen(0, '127.0.0.1');
+  later(() => proxy.close());
+  proxy.on('connect', (request, socket) => {
+    tunnels.push(request.url);
+    const { hostname, port } = new URL(`http://${request.url}`);
+    const onward = connect(Number(port), hostname, () => socket.write('HTTP/1.1 200 OK\r\n\r\n'));
+    onward.pipe(socket).pipe(onward);
+    for (const end of [onward, socket]) end.on('error', () => {});
+  });
+  await once(proxy, 'listening');
+  const device = startDevice();
+  const { port } = proxy.address() as AddressInfo;
+  await device.call('tools.setProxy', { variables: { HTTP_PROXY: `http://127.0.0.1:${port}` } });
+  const url = await server('webdav-server');
+  await joinVault(device, connectionTo(url, 'appendOnly'));
+  expect(new Set(tunnels)).toEqual(new Set([new URL(url).host]));
+});

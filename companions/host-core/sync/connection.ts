@@ -1,11 +1,10 @@
 import type { ConfigSyncCategory, ConfigSyncConnection } from '#shared/host';
-import type { AppSettings } from '#shared/settings';
 import type { Secrets } from '../providers/secrets.ts';
 import { CATEGORIES } from './categories.ts';
 import { SyncError } from './failure.ts';
 import type { Ledger } from './ledger.ts';
 import type { Memory } from './memory.ts';
-import { createWays } from './network.ts';
+import { createWays, type WaysOptions } from './network.ts';
 import type { RemoteFolder } from './vault/folder.ts';
 import { bringVault, changeVaultPassword, enterVault, type OpenVault } from './vault/keys.ts';
 import { probeServer } from './vault/probe.ts';
@@ -15,10 +14,9 @@ import { createWebDavFolder, type WebDavConnection } from './vault/webdav.ts';
 const PASSWORD = 'sync:password';
 const KEY = 'sync:key';
 
-export interface ConnectionOptions {
+export interface ConnectionOptions extends WaysOptions {
   memory: Memory;
   secrets: Secrets;
-  settings: { read(): AppSettings };
   ledger: Ledger;
 }
 
@@ -30,7 +28,7 @@ export class Connection {
 
   constructor(options: ConnectionOptions) {
     this.#options = options;
-    this.#ways = createWays(options.settings, options.secrets);
+    this.#ways = createWays(options);
   }
 
   get isConfigured(): boolean {

@@ -3,7 +3,6 @@ import * as z from 'zod';
 import { MAX_SKILL_DOCUMENT_BYTES } from '#shared/catalogues';
 import { MAX_SUBAGENT_DOCUMENT_BYTES } from '#shared/documents';
 import type { ConfigSyncMethods, ConfigSyncState, McpMethods } from '#shared/host';
-import type { AppSettings } from '#shared/settings';
 import type { Core } from '../core.ts';
 import { createChoices } from '../items/choices.ts';
 import { createDocuments } from '../items/documents.ts';
@@ -18,6 +17,7 @@ import { Connection } from './connection.ts';
 import { SyncEngine } from './engine.ts';
 import { Ledger } from './ledger.ts';
 import { createMemory } from './memory.ts';
+import type { WaysOptions } from './network.ts';
 import { noticeChanges } from './noticing.ts';
 import { applicationThings } from './things/application.ts';
 import { automationThings } from './things/automation.ts';
@@ -32,8 +32,7 @@ import { serverThings } from './things/servers.ts';
 import type { AllThings } from './things/things.ts';
 import { randomName } from './vault/names.ts';
 
-export interface SyncOptions {
-  settings: { read(): AppSettings };
+export interface SyncOptions extends WaysOptions {
   secrets: Secrets;
   providers: ProviderStore;
   projects: Projects;
@@ -128,7 +127,7 @@ export function createSync(core: Core, options: SyncOptions): Sync {
     now: () => core.now().getTime(),
   };
   const ledger = new Ledger({ database, things, changes });
-  const vault = new Connection({ memory, secrets, settings: options.settings, ledger });
+  const vault = new Connection({ ...options, memory, ledger });
   const engine = new SyncEngine({
     ...{ notify: core.notify, now: core.now, opening: options.opening },
     ...{ connection: vault, ledger, memory, ids },

@@ -39,6 +39,8 @@ type ToolMethodNames =
 
 export interface ToolHandlers {
   handlers: TaskHandlers<ToolMethodNames>;
+  /** What leads programs through the proxies that count now. */
+  proxyVariables(): Record<string, string>;
   /** Whether a call of the session waits for the user's leave. */
   asksUser(sessionId: string): boolean;
   /** Whether the user was asked for leave in the turn, and did not answer. It is told once. */
@@ -83,6 +85,7 @@ export function createToolHandlers(ports: ToolPorts): ToolHandlers {
   const sessionFilter = z.object({ sessionId: z.string().optional() });
 
   return {
+    proxyVariables: () => proxy,
     handlers: {
       'tools.list': accept(
         callSchema.pick({ mode: true }).extend(sessionFilter.shape),
