@@ -23,12 +23,26 @@ const PROGRAMS = {
     'host-core-parent-watch': 'companions/host-core/parent-watch.ts',
     'host-core-key-store': 'companions/host-core/key-store-access.ts',
     'agent-sidecar': 'companions/agent-sidecar/main.ts',
-    service: 'companions/service/main.ts',
-    'phone-connector': 'companions/phone-connector/main.ts',
   },
   commands: {
     'wexa-plugin': 'src/main/plugins/packages/command.ts',
   },
+};
+
+/** Beside them, what a start from the sources has on this machine instead of the outside. */
+const FROM_SOURCES = {
+  ...PROGRAMS,
+  companions: {
+    ...PROGRAMS.companions,
+    service: 'companions/service/main.ts',
+    'phone-connector': 'companions/phone-connector/main.ts',
+  },
+};
+
+/** What is installed begins by itself, and not with the scripts. */
+const INSTALLED = {
+  ...PROGRAMS,
+  main: { ...PROGRAMS.main, main: 'src/main/composition/installed.ts' },
 };
 
 /**
@@ -45,7 +59,7 @@ const BRIDGES = {
 };
 
 /** Packages that load files of their own: they stay in node_modules. */
-const EXTERNAL = [
+export const EXTERNAL = [
   'better-sqlite3',
   '@napi-rs/keyring',
   '@picovoice/pvrecorder-node',
@@ -86,25 +100,39 @@ export async function ensureBuilt({ development = false } = {}) {
   const { stop } = await import('esbuild');
   await step(
     'Building the application',
-    save(sources, () => build(development)),
+    save(sources, () =>
+      build({ programs: FROM_SOURCES, development, options: { sourcemap: 'linked' } }),
+    ),
   );
   // The bundler's own process would stay as long as whoever builds.
   await stop();
 }
 
-async function build(development) {
+/** The files of dist/ as they are installed. Names stay, since logs show them. */
+export async function buildInstalled(version) {
+  const { stop } = await import('esbuild');
+  const files = await build({
+    programs: INSTALLED,
+    compiled: `process.env.WEXA_DESKTOP_DATA_DIR || join(homedir(), '.wexa-desktop'), 'compiled', '${version}'`,
+    options: { minifyWhitespace: true, minifySyntax: true },
+  });
+  await stop();
+  return files;
+}
+
+async function build({ programs, compiled, development = false, options }) {
   const { build: bundle } = await import('esbuild');
   const common = {
     absWorkingDir: projectRoot,
     outdir: 'dist',
     bundle: true,
     write: false,
-    sourcemap: 'linked',
     logLevel: 'warning',
+    ...options,
   };
   const files = await Promise.all([
-    ...Object.entries(PROGRAMS).map(([folder, entries]) =>
-      buildPrograms(bundle, { ...common, outdir: `dist/${folder}` }, entries),
+    ...Object.entries(programs).map(([folder, entries]) =>
+      buildPrograms(bundle, { ...common, outdir: `dist/${folder}` }, entries, compiled),
     ),
     filesOf(
       bundle({
@@ -142,14 +170,23 @@ const built = (path, contents) => ({ path: join(projectRoot, 'dist', path), cont
  * The file that Node.js begins with: it has what was compiled kept for the next start. A variable
  * would do the same, but for the agent's commands, too.
  */
-const beginning = (program) => `import { enableCompileCache } from 'node:module';
+const beginning = (program, compiled) => `import { enableCompileCache } from 'node:module';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
-enableCompileCache(join(import.meta.dirname, '..', 'compiled'));
+enableCompileCache(join(${compiled}));
 await import('./${program}.mjs');
 `;
 
-/** What a program imports later comes in pieces of their own. */
-export async function buildPrograms(bundle, common, entries) {
+/**
+ * What a program imports later comes in pieces of their own. `compiled` are the parts of a path, as
+ * an expression: where the program keeps what was compiled.
+ */
+export async function buildPrograms(
+  bundle,
+  common,
+  entries,
+  compiled = "import.meta.dirname, '..', 'compiled'",
+) {
   const programs = Object.entries(entries).map(([name, source]) => [`${name}-program`, source]);
   const files = await filesOf(
     bundle({
@@ -172,7 +209,7 @@ export async function buildPrograms(bundle, common, entries) {
     })),
     ...Object.keys(entries).map((name) => ({
       path: join(projectRoot, common.outdir, `${name}.mjs`),
-      contents: beginning(`${name}-program`),
+      contents: beginning(`${name}-program`, compiled),
     })),
   ];
 }

@@ -73,7 +73,7 @@ const RULES = [
     why: 'The main process knows the desktop by its contract; only the entries choose the layer.',
     from: /^src\/main\//,
     to: /^src\/(?!main\/|shared\/|platform\/contract\/|probes\/)|^companions\//,
-    unless: /^src\/main\/composition\/(?:main|remote-host)\.ts$/,
+    unless: /^src\/main\/composition\/(?:main|installed|remote-host)\.ts$/,
   },
   {
     why: 'src/main/composition puts the areas together; an area gets what it needs handed to it.',

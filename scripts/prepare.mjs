@@ -3,7 +3,7 @@
 import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import process from 'node:process';
 import { findBrowser } from '../src/platform/chromium/find-browser.mjs';
 import { giveUp, projectRoot, runtime, userEnvironment } from './runtime.mjs';
@@ -64,15 +64,34 @@ export async function ensurePackages() {
   writeFileSync(STAMP, hash);
 }
 
+/** Debian, and somebody who may install there. */
+const canInstall = () => existsSync('/etc/debian_version') && process.getuid?.() === 0;
+
+const install = (title, packages) =>
+  step(
+    `Installing ${title}, which happens once`,
+    run(`apt-get update -qq; apt-get install -y -qq --no-install-recommends ${packages}`),
+  );
+
+/** Takes programs by their names, with the Debian packages that have them. */
+export async function ensurePrograms(programs) {
+  const folders = (process.env.PATH ?? '').split(delimiter);
+  const missing = () =>
+    Object.keys(programs).filter(
+      (name) => !folders.some((folder) => existsSync(join(folder, name))),
+    );
+  const packages = missing().map((name) => programs[name]);
+  if (packages.length > 0 && canInstall()) await install('tools', packages.join(' '));
+  if (missing().length > 0)
+    giveUp(`This needs ${missing().join(', ')}, which Debian's packages have.`);
+}
+
 /** Finds the browser; on Debian and as root, installs one that is missing. */
 export async function ensureBrowser() {
   const found = findBrowser();
   if (found) return found;
-  if (existsSync('/etc/debian_version') && process.getuid?.() === 0) {
-    const { output } = await step(
-      'Installing Chromium, which happens once',
-      run('apt-get update -qq; apt-get install -y -qq --no-install-recommends chromium'),
-    );
+  if (canInstall()) {
+    const { output } = await install('Chromium', 'chromium');
     const installed = findBrowser();
     if (installed) return installed;
     console.error(output);

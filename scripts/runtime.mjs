@@ -22,13 +22,16 @@ export function giveUp(reason) {
   process.exit(1);
 }
 
+/** The package with the runtime of a system, such as "linux-x64". */
+export const runtimePackage = (system) => PACKAGES[system] ?? `node-${system}`;
+
 /** The runtime's program. On a system that none is made for, the user's own has to be as new. */
 export function runtime() {
   const system = `${process.platform}-${process.arch}`;
   const program = join(
     projectRoot,
     'node_modules',
-    PACKAGES[system] ?? `node-${system}`,
+    runtimePackage(system),
     'bin',
     process.platform === 'win32' ? 'node.exe' : 'node',
   );

@@ -1,0 +1,76 @@
+// What Linux gets: an archive that runs from any folder, and a package for Debian and its relatives.
+import { cp, mkdir, rename, symlink, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { projectRoot } from '../runtime.mjs';
+import { laySystem, MAIN_PROGRAM, runtimeName } from './application.mjs';
+import { run, sizeOf } from './tools.mjs';
+
+const starter = (system, program) => `#!/bin/sh
+folder=$(dirname "$(readlink -f "$0")")
+exec "$folder/${runtimeName(system)}" "$folder/app/${program}" "$@"
+`;
+
+/** The window calls itself by the application's name, and so finds its icon. */
+const MENU_ENTRY = `[Desktop Entry]
+Type=Application
+Name=Tessary
+GenericName=Coding assistant
+Comment=Work on your projects together with an agent
+Exec=tessary
+Icon=tessary
+Terminal=false
+Categories=Development;
+StartupWMClass=Tessary
+`;
+
+/** Any of these draws the windows. */
+const BROWSERS = 'chromium | google-chrome-stable | microsoft-edge-stable | chromium-browser';
+const LIBRARIES = 'libc6, libstdc++6, libx11-6, libxrandr2, libxt6, libxtst6';
+
+const control = (manifest, architecture, size) => `Package: tessary
+Version: ${manifest.version}
+Architecture: ${architecture}
+Maintainer: Tessary <desktop@tessary.example>
+Installed-Size: ${Math.ceil(size / 1024)}
+Depends: ${BROWSERS}, ${LIBRARIES}
+Recommends: git, xdg-utils, zenity | kdialog
+Section: devel
+Priority: optional
+Description: ${manifest.description}
+ Open a project folder and talk to an agent that reads and edits files and runs
+ commands there.
+`;
+
+export async function packLinux({ programs, work, out, system, manifest }) {
+  const name = `tessary-${manifest.version}-${system}`;
+  const folder = join(work, name);
+  const app = join(folder, 'app');
+  await cp(programs, app, { recursive: true });
+  await laySystem(app, folder, system, manifest);
+  await writeFile(join(folder, 'tessary'), starter(system, MAIN_PROGRAM), { mode: 0o755 });
+  const command = starter(system, 'dist/commands/wexa-plugin.mjs');
+  await writeFile(join(folder, 'wexa-plugin'), command, { mode: 0o755 });
+  const archive = join(out, `${name}.tar.xz`);
+  await run('tar', ['-C', work, '--owner=0', '--group=0', '-cf', archive, '-I', 'xz -T0', name]);
+
+  const root = join(work, 'debian');
+  const place = async (path) => {
+    await mkdir(join(root, path, '..'), { recursive: true });
+    return join(root, path);
+  };
+  const size = await sizeOf(folder);
+  await rename(folder, await place('usr/lib/tessary'));
+  for (const program of ['tessary', 'wexa-plugin']) {
+    await symlink(`../lib/tessary/${program}`, await place(`usr/bin/${program}`));
+  }
+  await writeFile(await place('usr/share/applications/tessary.desktop'), MENU_ENTRY);
+  await cp(
+    join(projectRoot, 'resources/icons/icon.png'),
+    await place('usr/share/icons/hicolor/256x256/apps/tessary.png'),
+  );
+  const architecture = system.endsWith('x64') ? 'amd64' : 'arm64';
+  await writeFile(await place('DEBIAN/control'), control(manifest, architecture, size));
+  const debian = join(out, `tessary_${manifest.version}_${architecture}.deb`);
+  await run('dpkg-deb', ['--root-owner-group', '-Zxz', '--build', root, debian]);
+  return [archive, debian];
+}

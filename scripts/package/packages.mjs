@@ -1,0 +1,95 @@
+// The packages that an installed application needs beside its own files, for whichever system.
+import { execFile } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { mkdir, mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import process from 'node:process';
+import { promisify } from 'node:util';
+import { projectRoot } from '../runtime.mjs';
+
+const run = promisify(execFile);
+const lock = JSON.parse(await readFile(join(projectRoot, 'package-lock.json'), 'utf8'));
+const entryOf = (name) => lock.packages[`node_modules/${name}`];
+
+/** Lists of files can be long. */
+const LONG = 64 * 1024 * 1024;
+
+/** The compiled parts of a package that calls the systems by names of its own. */
+const RECORDERS = {
+  'linux-x64': 'linux/x86_64',
+  'win32-x64': 'windows/amd64',
+  'darwin-x64': 'mac/x86_64',
+  'darwin-arm64': 'mac/arm64',
+};
+
+/** Sources, tests, types and instructions for builders, by their places in a package. */
+const FOR_DEVELOPERS =
+  /^(?:src|deps|test|include|share|libuiohook|binding\.gyp|jest\.config\.js|copy\.js)(?:\/|$)|\.(?:map|md|[cm]?ts)$|^tsconfig/;
+
+/** Only for compiling others. */
+const HEADERS = 'node-addon-api';
+
+function isFor(system, { os, cpu, libc }) {
+  const [platform, arch] = system.split('-');
+  const allows = (list, value) => !list || [list].flat().includes(value);
+  return allows(os, platform) && allows(cpu, arch) && allows(libc, 'glibc');
+}
+
+/** These packages and all that they need on a system. */
+function withNeeded(names, system) {
+  const needed = new Set(names);
+  for (const name of needed) {
+    const { dependencies, optionalDependencies } = entryOf(name);
+    for (const other of Object.keys({ ...dependencies, ...optionalDependencies })) {
+      if (other !== HEADERS && entryOf(other) && isFor(system, entryOf(other))) needed.add(other);
+    }
+  }
+  return [...needed];
+}
+
+/** Whether a running application reads a file of a package, given by its path there. */
+function isRead(path, system) {
+  if (FOR_DEVELOPERS.test(path)) return false;
+  const [, compiled] = /^prebuilds\/([^/]+?)(?:\.node)?(?:\/|$)/.exec(path) ?? [];
+  if (compiled) return compiled === system;
+  return !path.endsWith('pv_recorder.node') || path.includes(`/${RECORDERS[system]}/`);
+}
+
+/** Fetches a package as the lock file has it, and answers its archive. */
+async function fetchPackage(name, folder) {
+  const { version, integrity } = entryOf(name);
+  const { stdout } = await run(
+    process.platform === 'win32' ? 'npm.cmd' : 'npm',
+    ['pack', `${name}@${version}`, '--json', '--prefer-offline', '--pack-destination', folder],
+    { cwd: folder, maxBuffer: LONG },
+  );
+  const [answer] = Object.values(JSON.parse(stdout));
+  const archive = join(folder, answer.filename);
+  const [algorithm, digest] = integrity.split('-');
+  const actual = createHash(algorithm)
+    .update(await readFile(archive))
+    .digest('base64');
+  if (actual !== digest) throw new Error(`${name} ${version} is not what the lock file names`);
+  return archive;
+}
+
+/** Lays packages, and what they need, into `folder`, without what a system has no use for. */
+export async function layPackages(folder, names, system) {
+  const work = await mkdtemp(join(tmpdir(), 'tessary-packages-'));
+  try {
+    const lay = async (name) => {
+      const archive = await fetchPackage(name, work);
+      const { stdout } = await run('tar', ['-tzf', archive], { maxBuffer: LONG });
+      const files = stdout.split('\n').filter((path) => path && !path.endsWith('/'));
+      // Everything lies in one folder there, mostly called "package".
+      const wanted = files.filter((path) => isRead(path.slice(path.indexOf('/') + 1), system));
+      const target = join(folder, name);
+      await mkdir(target, { recursive: true });
+      await run('tar', ['-xzf', archive, '-C', target, '--strip-components=1', ...wanted]);
+    };
+    await Promise.all(withNeeded(names, system).map(lay));
+  } finally {
+    await rm(work, { recursive: true, force: true });
+  }
+}

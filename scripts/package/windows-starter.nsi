@@ -1,0 +1,25 @@
+; The program that a double click starts: it gives the main process a console that nobody sees, which
+; the commands of the agent share.
+Unicode true
+!include FileFunc.nsh
+Name "${NAME}"
+OutFile "${OUTPUT}"
+Icon "${ICON}"
+RequestExecutionLevel user
+SilentInstall silent
+SetCompress off
+VIProductVersion "${VERSION}.0"
+VIAddVersionKey ProductName "${NAME}"
+VIAddVersionKey FileDescription "${NAME}"
+VIAddVersionKey FileVersion "${VERSION}"
+VIAddVersionKey LegalCopyright "${NAME}"
+
+Section
+  ; Without an installation the application makes its shortcut itself.
+  IfFileExists "$EXEDIR\uninstall.exe" installed
+  System::Call 'kernel32::SetEnvironmentVariable(t "PORTABLE_EXECUTABLE_FILE", t "$EXEPATH")'
+  installed:
+  ${GetParameters} $0
+  SetOutPath "$EXEDIR"
+  ExecShell "open" "$EXEDIR\${RUNTIME}" '"$EXEDIR\app\${MAIN_PROGRAM}" $0' SW_HIDE
+SectionEnd

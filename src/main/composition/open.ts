@@ -1,0 +1,57 @@
+import { join } from 'node:path';
+import process from 'node:process';
+import { fileURLToPath } from 'node:url';
+import type { Shell } from '#platform';
+import { APP_NAME } from '#shared/app';
+import { messageOf } from '#shared/errors';
+import { createApplication, type DesktopApplication } from './application.ts';
+import { automationOf } from './automation.ts';
+import { showFailedStart } from './failed-start.ts';
+import { programsFolder } from './folders.ts';
+
+export interface OpeningOptions {
+  /** The layer that drives the desktop. */
+  createShell(places: {
+    applicationPath: string;
+    resourcesPath: string;
+    iconPath: string;
+    isPackaged: boolean;
+  }): Shell;
+  /** False where the application runs from its sources. */
+  isPackaged: boolean;
+}
+
+/** Starts the application, and says on the screen what keeps it from starting. */
+export async function openApplication({ createShell, isPackaged }: OpeningOptions): Promise<void> {
+  const programs = programsFolder(fileURLToPath(import.meta.url));
+  const resourcesPath = join(programs, '..', 'resources');
+  const shell = createShell({
+    applicationPath: programs,
+    resourcesPath,
+    isPackaged,
+    iconPath: join(resourcesPath, 'icons', 'icon.png'),
+  });
+
+  const automation = automationOf(process.env);
+
+  async function build(): Promise<DesktopApplication> {
+    try {
+      return createApplication({ shell, programs, env: process.env });
+    } catch (error) {
+      console.error(`${APP_NAME} can't start: ${messageOf(error)}`);
+      // Nobody looks at the screen of an automation.
+      if (!automation) await showFailedStart(shell, () => messageOf(error)).catch(() => {});
+      return process.exit(1);
+    }
+  }
+  const application = await build();
+
+  // From a terminal that is left, or a system that shuts down.
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, application.quitNow);
+
+  await application.start((report) => {
+    automation?.(application, report)
+      .catch((error) => console.error(error))
+      .finally(() => shell.application.quit());
+  });
+}
