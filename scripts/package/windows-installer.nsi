@@ -1,5 +1,5 @@
 ; Installs the application for one user, who needs no rights for it.
-Unicode true
+Target amd64-unicode
 !include MUI2.nsh
 Name "${NAME}"
 OutFile "${OUTPUT}"

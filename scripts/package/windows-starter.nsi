@@ -1,6 +1,6 @@
 ; The program that a double click starts: it gives the main process a console that nobody sees, which
 ; the commands of the agent share.
-Unicode true
+Target amd64-unicode
 !include FileFunc.nsh
 Name "${NAME}"
 OutFile "${OUTPUT}"
