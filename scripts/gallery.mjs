@@ -65,6 +65,7 @@ const SCREENS = [
   'mcp',
   'subagents',
   'sync',
+  'remoteHosts',
   'account-panel',
   'account-form',
   'account-code',
@@ -119,6 +120,7 @@ const PRESSED = {
   'sync-more': ['sync', '.sync-buttons .btn', '.settings-card-action .btn'],
   'sync-running': ['sync', '.sync-buttons .btn:nth-child(2)'],
   'sync-failed': ['sync', '.settings-toggle', '.sync-problem .disclosure-summary'],
+  'remoteHosts-pair': ['remoteHosts', '#remote-host-add-pair'],
   'subagents-sheet': ['subagents', '[aria-label$="Code reviewer"]:not([role="switch"])'],
   'plugins-templates': ['plugins', '.plugins-icon-btn', '[data-action="newFromTemplate"]'],
 };

@@ -1,5 +1,5 @@
 import type { ScheduledRun, ScheduledTask } from '#shared/host';
-import { IPC, type RequestKey } from '#shared/ipc';
+import { IPC, type RemoteHostSummary, type RequestKey } from '#shared/ipc';
 import type { AppSettings } from '#shared/settings';
 import { accountAnswers } from './account.ts';
 import { CAPABILITY_ANSWERS } from './capabilities.ts';
@@ -69,6 +69,17 @@ const BASH = {
 const FAMILIES = ['Bitter', 'Cantarell', 'DejaVu Sans', 'Noto Serif', 'Ubuntu'];
 const settings: AppSettings = { keepAwakeWhileRunning: true };
 
+const HOSTS: RemoteHostSummary[] = [
+  ['Harbour office', 'ssh', 'ws://127.0.0.1:41873/v1/racp/ws', true] as const,
+  ['Home Linux', 'direct', 'wss://home.example/v1/racp/ws', false] as const,
+].map(([label, transport, url, connected]) => ({
+  hostKey: label,
+  label,
+  transport,
+  url,
+  connected,
+}));
+
 /** A function answers by what is asked. */
 const ANSWERS: Partial<Record<RequestKey, unknown>> = {
   settingsGet: settings,
@@ -93,6 +104,7 @@ const ANSWERS: Partial<Record<RequestKey, unknown>> = {
   ...VOICE_ANSWERS,
   ...PHONE_ANSWERS,
   ...SYNC_ANSWERS,
+  remoteHostList: { hosts: HOSTS },
   scheduledList: { tasks },
   scheduledListRuns: { runs },
   fsList: {

@@ -539,11 +539,13 @@ SAMPLES.voice = () => ({ page: 'settings', settingsTab: 'voice', settings: {} })
 for (const settingsTab of ['skills', 'mcp', 'subagents', 'import']) {
   SAMPLES[settingsTab] = () => ({ page: 'settings', settingsTab });
 }
-SAMPLES.sync = () => ({
-  page: 'settings',
-  settingsTab: 'sync',
-  settings: { developerMode: true },
-});
+for (const settingsTab of ['sync', 'remoteHosts']) {
+  SAMPLES[settingsTab] = () => ({
+    page: 'settings',
+    settingsTab,
+    settings: { developerMode: true },
+  });
+}
 SAMPLES.about = () => ({ page: 'settings', settingsTab: 'about' });
 
 export const SAMPLE_VIEWS = Object.keys(SAMPLES);

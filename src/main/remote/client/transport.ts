@@ -18,7 +18,7 @@ export interface WsTransportOptions {
 }
 
 /** A line that was cut without a word is noticed after one to two of these. */
-const SIGN_OF_LIFE_MS = 10_000;
+const SIGN_OF_LIFE_MS = 20_000;
 
 /** As much as one text can hold. */
 const MAX_FRAME_BYTES = 512 * 1024 * 1024;

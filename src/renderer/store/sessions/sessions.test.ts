@@ -150,6 +150,22 @@ describe('selecting a session', () => {
   });
 });
 
+it('reads anew what has gone on unheard on another machine', async () => {
+  const id = 'remote:box:a';
+  const page = await openPage();
+  page.transcripts.set(id, [message('1')]);
+  await page.list(session(id, { source: 'remote', capabilities: { canPrompt: true } }));
+  await page.state().selectSession(id);
+  page.tell(id, { type: 'agent_start' });
+  page.tell(id, { type: 'message_start', message: message('2', 'assistant') });
+  page.tell(id, { type: 'error', error: { code: 'HOST_DISCONNECTED', message: 'lost' } });
+  page.transcripts.set(id, [message('1'), message('2', 'assistant', { content: 'Done.' })]);
+  await page.state().rereadRemoteSessions();
+  expect(page.state().messages).toMatchObject([{ id: '1' }, { id: '2', content: 'Done.' }]);
+  expect(page.state().messages[1]?.error).toBeUndefined();
+  expect(page.state().latestTurnResults[id]).toBeUndefined();
+});
+
 describe('a new session', () => {
   it('is made once, and an empty one is used again', async () => {
     const page = await openPage();
@@ -166,6 +182,15 @@ describe('a new session', () => {
     await page.state().newSession();
     expect(page.sent('sessionCreate')).toHaveLength(1);
     expect(page.state().activeSessionId).toBe(activeSessionId);
+  });
+
+  it('is made here, though another machine has an empty one', async () => {
+    const page = await openPage();
+    const updatedAt = '2027-01-01T00:00:00Z';
+    const capabilities = { canPrompt: true };
+    await page.list(session('remote:box:a', { source: 'remote', capabilities, updatedAt }));
+    await page.state().newSession();
+    expect(page.sent('sessionCreate')).toHaveLength(1);
   });
 
   it('unfolds its project, so that it shows in the sidebar', async () => {
