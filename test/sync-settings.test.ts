@@ -4,6 +4,7 @@ import process from 'node:process';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { McpServerRecord } from '#shared/host';
 import { GLOBAL_SCOPE } from '#shared/projects';
+import { createDesktopProgram, type DesktopProcess } from '#test/desktop-process';
 import { connectionTo, endAll, joinVault, later, startDevice } from '#test/sync-devices';
 import {
   type Fault,
@@ -15,14 +16,14 @@ import {
 import { startWholeApplication, type WholeApplication } from '#test/whole-application';
 import { createWindowUser } from '#test/window-user';
 
-// The pane of synchronisation in the window, with another device on the same vault. Each state is
-// reached by what causes it.
+// The pane of synchronisation in the window, with another application on the same vault. Each state
+// is reached by what causes it.
 
 let whole: WholeApplication;
 let ask: WholeApplication['application']['invokeInternal'];
 let server: WebDavServer;
 let line: Awaited<ReturnType<typeof startProxy>>;
-let other: ReturnType<typeof startDevice>;
+let other: DesktopProcess;
 const { see, press, type, waitUntilGone } = createWindowUser(() => whole.page);
 
 const seeStatus = (text: string) => see('.sync-status', text);
@@ -40,13 +41,26 @@ beforeAll(async () => {
   later(server.stop);
   line = await startProxy(server.url);
   later(line.stop);
-  other = startDevice();
   whole = await startWholeApplication((folder) => {
     process.env.HOME = folder;
     return {};
   });
   later(whole.end);
   ask = whole.application.invokeInternal;
+
+  const program = await createDesktopProgram();
+  later(program.dispose);
+  const folder = join(whole.folder, 'other');
+  mkdirSync(folder);
+  process.env.HOME = folder;
+  other = program.start({ dataDir: join(folder, 'data'), service: whole.service });
+  process.env.HOME = whole.folder;
+  later(async () => {
+    other.quit();
+    await other.exited;
+  });
+  await other.ready;
+
   await press('[aria-label^="Settings"]');
   await press('.settings-nav-item', 'Info');
   await press('[aria-label="Developer mode"]');
@@ -125,13 +139,13 @@ it.each<[string, status: string, advice: string, Fault]>([
 
 it('lets the user decide what another device has sent, and which of two changes stays', async () => {
   const vault = { ...connectionTo(server.url, 'appendOnly', false), directory: 'wexa-desktop' };
-  await joinVault(other, vault);
+  await joinVault({ call: other.host }, vault);
   const soundings: McpServerRecord = {
     ...{ id: 'soundings', label: 'Soundings', enabled: true, scope: GLOBAL_SCOPE },
     ...{ transport: 'stdio', command: 'soundings', args: ['--depth'] },
   };
-  await other.call('mcp.upsert', { server: soundings });
-  await other.call('configSync.syncNow');
+  await other.host('mcp.upsert', { server: soundings });
+  await other.host('configSync.syncNow');
   await syncNow();
   await seeStatus('Awaiting activation');
   await see('.sync-approvals .settings-row', '"soundings" "--depth"');
@@ -144,8 +158,8 @@ it('lets the user decide what another device has sent, and which of two changes 
   expect(await labelHere()).toBe('Soundings');
 
   await ask('mcpUpsert', { ...soundings, label: 'Depths here' });
-  await other.call('mcp.upsert', { server: { ...soundings, label: 'Depths there' } });
-  await other.call('configSync.syncNow');
+  await other.host('mcp.upsert', { server: { ...soundings, label: 'Depths there' } });
+  await other.host('configSync.syncNow');
   await syncNow();
   await seeStatus('Conflict');
   await decide('Depths there', 'Reject');
@@ -156,8 +170,8 @@ it('lets the user decide what another device has sent, and which of two changes 
 it('gives a shared project its folder here', async () => {
   const [there, here] = ['there', 'here'].map((name) => join(whole.folder, name, 'harbor'));
   for (const folder of [there, here]) mkdirSync(folder ?? '', { recursive: true });
-  await other.call('projects.create', { path: there ?? '' });
-  await other.call('configSync.syncNow');
+  await other.host('projects.create', { path: there ?? '' });
+  await other.host('configSync.syncNow');
   await syncNow();
   await see('.sync-approvals .settings-row', 'Local folder mapping required');
   vi.spyOn(whole.shell.dialogs, 'open').mockResolvedValue({ paths: [here ?? ''] });

@@ -68,7 +68,10 @@ export async function server(name: ServerName): Promise<string> {
   return running.url;
 }
 
-export async function joinVault(device: HostCore, connection: ConfigSyncConnection): Promise<void> {
+export async function joinVault(
+  device: Pick<HostCore, 'call'>,
+  connection: ConfigSyncConnection,
+): Promise<void> {
   await device.call('configSync.configure', { ...connection, backupPassword: PASSWORD });
   await device.call('configSync.syncNow');
 }
