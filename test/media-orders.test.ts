@@ -91,12 +91,13 @@ function filesIn({ result }: { result?: unknown }): string[] {
 }
 
 it.skipIf(!hasPython).each([
-  { operation: 'image', more: {}, fetch: 'image-download' },
-  { operation: 'video-create', more: { seconds: 4 }, fetch: 'video-download' },
+  { operation: 'image', more: { count: 2 }, fetch: 'image-download' },
+  { operation: 'video-create', more: {}, fetch: 'video-download' },
 ])(
   'pays once when the script is killed at any step of "$operation"',
   async (row) => {
     const { operation, more, fetch } = row;
+    const { count = 1 } = more;
     const outcomes = { never: 0, recovered: 0, whole: 0 };
 
     async function dieAt(step: number) {
@@ -104,7 +105,7 @@ it.skipIf(!hasPython).each([
       const session = await openSession(`${operation}-${step}`, step);
       const first = await session.order('first', { operation, prompt, ...more });
       if (first.ok) {
-        expect(filesIn(first.content)).toHaveLength(1);
+        expect(filesIn(first.content)).toHaveLength(count);
         outcomes.whole += 1;
       } else {
         const { receipt } = record(first.content.recovery) ?? {};
@@ -114,16 +115,17 @@ it.skipIf(!hasPython).each([
           ? await session.recover('second', { operation: fetch, receipt })
           : undefined;
         // What was under way when the script died may have arrived since.
-        const wasOrdered = ordersOf(prompt).length > 0;
+        const ordered = ordersOf(prompt).length;
+        const wasOrdered = ordered > 0;
         expect([step, second?.ok ?? false, second?.text ?? '']).toEqual([
           step,
           wasOrdered,
           second && !wasOrdered ? expect.stringContaining('nothing was paid') : expect.anything(),
         ]);
-        if (second?.ok) expect(filesIn(second.content)).toHaveLength(1);
+        if (second?.ok) expect(filesIn(second.content)).toHaveLength(ordered);
         outcomes[wasOrdered ? 'recovered' : 'never'] += 1;
       }
-      expect(ordersOf(prompt).length).toBeLessThanOrEqual(1);
+      expect(ordersOf(prompt).length).toBeLessThanOrEqual(count);
     }
 
     for (let step = 1; outcomes.whole === 0; step += SIDE_BY_SIDE) {

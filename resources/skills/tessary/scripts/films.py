@@ -74,10 +74,12 @@ def fetch(task: str, out: str) -> dict:
     path = out + ".task.json"
     until = time.monotonic() + service.PATIENCE
     pause = 0.2
+    status = None
     while True:
         state = state_of(task)
-        status = state["status"]
-        receipts.write(path, {**receipt, "submission_state": "accepted", "status": status})
+        if state["status"] != status:
+            status = state["status"]
+            receipts.write(path, {**receipt, "submission_state": "accepted", "status": status})
         if status in OVER or time.monotonic() > until:
             break
         time.sleep(pause)

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { TESSARY_BASE_URL } from '#shared/models';
+import { PublicNetworkPolicyError } from '#shared/network';
 import { createFakeHost, type FakeHost, fakeBackends } from '#test/fake-host';
 import { createImageGenerationTool, type ImageGenerationDiagnostic } from './tool.ts';
 
@@ -91,6 +92,23 @@ it.each<[string, () => Promise<Response>, string, boolean]>([
   expect(sent).toHaveBeenCalledTimes(1);
   expect(answer).toMatchObject({ ok: false, content: { results: [{ errorCode }] } });
   expect(JSON.stringify(answer).includes('Do not order them again')).toBe(mayBePaid);
+});
+
+it('fetches a picture from where it lies, unless the network policy forbids that', async () => {
+  const place = 'https://pictures.example/1.png';
+  sent.mockImplementation(async (address) =>
+    String(address) === place ? new Response(PNG) : Response.json({ data: [{ url: place }] }),
+  );
+  expect(await (await setUp()).make({ prompt: 'a fox' })).toMatchObject({ ok: true });
+  expect(sent.mock.calls[1]?.[1]).toMatchObject({ redirect: 'error' });
+
+  const cause = new PublicNetworkPolicyError('no', { reason: 'non-public-address' });
+  sent.mockImplementation(async (address) => {
+    if (String(address) === place) throw Object.assign(new TypeError('fetch failed'), { cause });
+    return Response.json({ data: [{ url: place }] });
+  });
+  const refused = await (await setUp()).make({ prompt: 'a fox' });
+  expect(refused).toMatchObject({ content: { results: [{ errorCode: 'IMAGE_UNSAFE_URL' }] } });
 });
 
 it('orders no more once the key was refused, or the user has stopped it', async () => {
