@@ -143,7 +143,9 @@ it('stops the turn that runs when none is named, and nothing when none does', as
 
 it('brings a request for leave to the user, and the answer to the host', async () => {
   const { call, asked, agent, tell } = await connect();
-  const approval = { id: 'p', kind: 'tool', summary: 'Runs a command.', toolCallId: 'c' };
+  const sentences = { reason: { key: 'permission.why.command' } };
+  const question = { toolCallId: 'c', sentences };
+  const approval = { id: 'p', kind: 'tool', summary: 'Runs a command.', ...question };
   tell({ kind: 'approval.requested', payload: approval });
   tell({ kind: 'approval.requested', payload: { ...approval, kind: 'plan' } });
   // As an agent event, it would name a session and a request of this machine.
@@ -151,7 +153,14 @@ it('brings a request for leave to the user, and the answer to the host', async (
   expect(agent).toHaveLength(1);
   const [{ event, ts } = { event: undefined, ts: 0 }] = agent;
   expect(Math.abs(Date.now() - ts)).toBeLessThan(10_000);
-  expect(event).toMatchObject({ request: { sessionId: ID, toolCallId: 'c', risk: 'medium' } });
+  expect(event).toMatchObject({
+    request: {
+      sessionId: ID,
+      toolCallId: 'c',
+      risk: 'medium',
+      sentences: { reason: { values: { machine: 'The box' } } },
+    },
+  });
   const { requestId } = (event as { request: { requestId: string } }).request;
   await call('toolResolvePermission', { requestId, decision: 'allow-once' });
   expect(asked[0]?.params).toMatchObject({ approvalId: 'p', decision: 'allow-once' });

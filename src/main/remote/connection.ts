@@ -120,6 +120,7 @@ export function createRemoteHostConnection(
 
   const bridge = createRemoteEventBridge({
     hostKey,
+    label,
     emitAgent(envelope) {
       const { hostSessionId = '' } = parseRemoteSessionId(envelope.sessionId) ?? {};
       sessions.followPlan(hostSessionId, envelope);

@@ -1,5 +1,6 @@
-import type { AgentEvent, AgentEventEnvelope } from '#shared/chat';
+import type { AgentEvent, AgentEventEnvelope, ToolPermissionRequest } from '#shared/chat';
 import type { SessionPushes } from '#shared/ipc';
+import { legibleName } from '#shared/legible';
 import type {
   RacpApprovalRequest,
   RacpEvent,
@@ -21,6 +22,8 @@ export interface RemoteHostLifecycleEvent {
 
 export interface RemoteEventBridgeOptions {
   hostKey: string;
+  /** What the user calls the machine. */
+  label: string;
   emitAgent(envelope: AgentEventEnvelope): void;
   emitSessions(change: SessionPushes['sessionsChanged']): void;
   /** Is told before the window is. */
@@ -61,7 +64,21 @@ function planningEventOf({ payload }: RacpEvent): AgentEvent | undefined {
   return { type: 'planning_state', ...planning } as AgentEvent;
 }
 
-function permissionEventOf(sessionId: string, payload: unknown): AgentEvent | undefined {
+/** The host says "this computer", which is another one here. */
+function sentencesHere(
+  sentences: ToolPermissionRequest['sentences'],
+  label: string,
+): ToolPermissionRequest['sentences'] {
+  if (sentences?.reason.key !== 'permission.why.command') return sentences;
+  const values = { machine: legibleName(label) };
+  return { ...sentences, reason: { key: 'permission.why.commandElsewhere', values } };
+}
+
+function permissionEventOf(
+  sessionId: string,
+  payload: unknown,
+  label: string,
+): AgentEvent | undefined {
   const { id, kind } = record(payload) ?? {};
   // A plan or goal is known from the session's planning events.
   if (typeof id !== 'string' || kind !== 'tool') return undefined;
@@ -74,6 +91,7 @@ function permissionEventOf(sessionId: string, payload: unknown): AgentEvent | un
       argsPreview: null,
       risk: 'medium',
       ...call,
+      ...(call.sentences && { sentences: sentencesHere(call.sentences, label) }),
       requestId: makeRemoteApprovalRequestId(sessionId, id),
       sessionId,
       reason: summary,
@@ -102,7 +120,7 @@ function questionEventOf(sessionId: string, payload: unknown): AgentEvent | unde
 
 /** Tells the window what happens on a host, as if it happened here. */
 export function createRemoteEventBridge(options: RemoteEventBridgeOptions) {
-  const { hostKey, emitAgent, emitSessions, onLifecycle, log } = options;
+  const { hostKey, label, emitAgent, emitSessions, onLifecycle, log } = options;
 
   function tellOfHost(event: RacpEvent): void {
     const session = record(record(event.payload)?.session);
@@ -144,7 +162,8 @@ export function createRemoteEventBridge(options: RemoteEventBridgeOptions) {
     if (AGENT_NEWS.has(kind)) tell(agentEventOf(event));
     else if (kind === 'session.changed') tell(planningEventOf(event));
     // The time to answer is counted from here, as the other machine's clock may be wrong.
-    else if (kind === 'approval.requested') tell(permissionEventOf(sessionId, payload), Date.now());
+    else if (kind === 'approval.requested')
+      tell(permissionEventOf(sessionId, payload, label), Date.now());
     else if (kind === 'input.requested') tell(questionEventOf(sessionId, payload), Date.now());
   }
 
