@@ -149,6 +149,7 @@ export class SyncEngine {
     // The first word of a run is told, however short ago the last one was said.
     this.#toldProgressAt = 0;
     if (isAsked) {
+      ledger.retry();
       memory.set('lastError', undefined);
       this.announce();
     }

@@ -1,8 +1,8 @@
-import { createHash } from 'node:crypto';
 import type { Database } from 'better-sqlite3';
 import { CodedError, messageOf } from '#shared/errors';
 import type { ConfigSyncApproval, ConfigSyncCategory } from '#shared/host';
 import { legible } from '#shared/legible';
+import { approvalsOf, digestOf, isBehind, MAX_LABEL } from './approvals.ts';
 import { decided, restored, takenBack } from './decisions.ts';
 import { SyncError } from './failure.ts';
 import {
@@ -25,7 +25,6 @@ import {
   parseAsked,
   parseHere,
   prepareRows,
-  type Reason,
   type Row,
   textOfAsked,
   textOfHere,
@@ -45,15 +44,10 @@ export interface LedgerOptions {
 
 /** Stands for the packs of a restored record that the user has to allow here before it travels. */
 const HELD = 'held';
-/** Longer ones would not be read. */
-const MAX_LABEL = 2000;
 export const MAX_RECORD_BYTES = 1024 * 1024;
 export const MAX_RECORDS = 100_000;
 /** Answers to older questions about the same thing are forgotten. */
 const MAX_ANSWERS = 20;
-
-const digestOf = (...parts: unknown[]) =>
-  createHash('sha256').update(JSON.stringify(parts)).digest('hex');
 
 /**
  * The histories of all that this device shares, and what of them is in force here. Works in short
@@ -73,8 +67,8 @@ export class Ledger {
   readonly #unsettled = new Set<string>();
   /** Else the user has to enter them on each device. */
   #sharesSecrets = false;
-  /** What arrived but can't be used here. */
-  readonly #failed = new Set<string>();
+  /** What arrived but can't be used here, with what was tried. Each start tries it again. */
+  readonly #failed = new Map<string, string>();
   readonly #open = new Map<string, OpenQuestion[]>();
 
   constructor({ database, things, changes }: LedgerOptions) {
@@ -83,8 +77,7 @@ export class Ledger {
     this.#changes = changes;
     this.#statements = prepareRows(database);
     for (const row of this.#statements.asked.all()) {
-      const { open, failed } = parseAsked(row);
-      if (failed) this.#failed.add(row.key);
+      const { open } = parseAsked(row);
       if (open?.length) this.#open.set(row.key, open);
     }
     for (const key of this.#statements.keys.all()) this.#unsettled.add(key);
@@ -264,7 +257,7 @@ export class Ledger {
 
   #fail(plan: Plan, error: unknown): void {
     console.error(`warning: ${plan.row.key} came, but can't be used: ${messageOf(error)}`);
-    plan.asked.failed = digestOf(plan.wanted ?? null);
+    this.#failed.set(plan.row.key, digestOf(plan.wanted ?? null));
   }
 
   /** What has to be done about a record, now that `found` is here. */
@@ -305,13 +298,23 @@ export class Ledger {
       }
       return { ...plan, here: before, wanted, isChange: false };
     }
-    const hasFailed = asked.failed === digestOf(wanted ?? null);
+    const hasFailed = this.#hasFailed(key, wanted);
     return {
       ...plan,
       here: hasFailed ? before : result.here,
       wanted,
       isChange: result.isChange && !hasFailed && !isSame(wanted, found),
     };
+  }
+
+  #hasFailed(key: string, wanted: Members | undefined): boolean {
+    return this.#failed.has(key) && this.#failed.get(key) === digestOf(wanted ?? null);
+  }
+
+  /** The user asks for another try. */
+  retry(): void {
+    for (const key of this.#failed.keys()) this.#unsettled.add(key);
+    this.#failed.clear();
   }
 
   #row(key: string): Row {
@@ -335,7 +338,7 @@ export class Ledger {
   #finish(plan: Plan, found: Members | undefined): void {
     const { row, record, asked, open, isChange } = plan;
     const { key } = row;
-    const hasFailed = isChange && asked.failed === digestOf(plan.wanted ?? null);
+    const hasFailed = this.#hasFailed(key, plan.wanted);
     const before = parseHere(row);
     let here = hasFailed ? before : plan.here;
     if (isChange && !hasFailed) {
@@ -355,7 +358,8 @@ export class Ledger {
     const legibleOnes = open.filter(({ label }) => label.length <= MAX_LABEL);
     const next: Asked = { ...asked, ...(legibleOnes.length > 0 && { open: legibleOnes }) };
     if (here) delete next.isNew;
-    if (!hasFailed) delete next.failed;
+    if (legibleOnes.length < open.length) this.#failed.set(key, '');
+    else if (!hasFailed) this.#failed.delete(key);
     const isHeld = row.packs === HELD && legibleOnes.some(({ reason }) => reason !== 'conflict');
     const packs = row.packs === HELD && !isHeld ? '' : row.packs;
     const isSameHere = textOfHere(here, record) === row.here;
@@ -365,43 +369,13 @@ export class Ledger {
     if (found) this.#found.set(key, JSON.stringify(found));
     else this.#found.delete(key);
     if (!plan.isWaiting) this.#unsettled.delete(key);
-    if (next.failed) this.#failed.add(key);
-    else this.#failed.delete(key);
     if (legibleOnes.length > 0) this.#open.set(key, legibleOnes);
     else this.#open.delete(key);
   }
 
-  /** The questions to the user. Secrets that came together are one of them. */
+  /** The questions to the user. */
   approvals(): ConfigSyncApproval[] {
-    const all = [...this.#open].flatMap(([key, questions]) =>
-      questions.map((question) => ({ ...question, key, id: `${key}#${question.reason}` })),
-    );
-    /** Memory, tasks and so on wait for the same folder as their project. */
-    const isRepeated = ({ mappingKey }: OpenQuestion, place: number) =>
-      mappingKey !== undefined &&
-      (all.findIndex((other) => other.mappingKey === mappingKey) < place ||
-        all.some(({ key }) => key === `project:${mappingKey}`)) &&
-      all[place]?.key !== `project:${mappingKey}`;
-    const isSecret = ({ key, reason }: { key: string; reason: Reason }) =>
-      key.startsWith('secret:') && reason !== 'conflict';
-    const secrets = all.filter(isSecret);
-    const others = all.filter(
-      (question, place) => !isSecret(question) && !isRepeated(question, place),
-    );
-    const [first] = secrets;
-    return [
-      ...others.map(({ key: _, ...approval }) => approval),
-      ...(first
-        ? [
-            {
-              id: 'secret:#all',
-              reason: first.reason,
-              digest: digestOf(secrets.map(({ digest }) => digest).sort()),
-              label: secrets.map(({ label }) => label).join('\n'),
-            },
-          ]
-        : []),
-    ];
+    return approvalsOf(this.#open);
   }
 
   /** Takes the user's decision about exactly what was shown. */
@@ -416,11 +390,8 @@ export class Ledger {
     }
     this.#database.transaction(() => {
       for (const [key, questions] of this.#open) {
-        const isAll = id === 'secret:#all' && key.startsWith('secret:');
         for (const question of questions) {
-          if (!isAll && id !== `${key}#${question.reason}`) continue;
-          if (isAll && question.reason === 'conflict') continue;
-          this.#answer(key, question, answer);
+          if (isBehind(id, key, question)) this.#answer(key, question, answer);
         }
       }
     })();

@@ -32,8 +32,6 @@ export interface Asked {
   isUnshared?: true;
   answers?: Record<string, Answer>;
   open?: OpenQuestion[];
-  /** The wanted values could not be put in force. */
-  failed?: string;
 }
 
 export const textOfAsked = (asked: Asked): string | null =>
