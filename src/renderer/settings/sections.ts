@@ -1,5 +1,6 @@
 import { KEYBOARD_SHORTCUTS } from '#shared/keys';
 import type { TextKey } from '#shared/texts';
+import { SYNC_CATEGORIES } from './sync/categories.ts';
 
 /** The groups of the navigation in their order, with their headings. */
 export const SETTINGS_GROUP_LABEL_KEYS = {
@@ -257,12 +258,27 @@ export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
     titleKey: 'settings.configSync.title',
     group: 'system',
     rows: {
-      'settings.configSync.connectionTitle': [],
+      'settings.configSync.connectionTitle': ['settings.configSync.backupPassword'],
       'settings.configSync.endpoint': [],
-      'settings.configSync.statusTitle': [],
-      'settings.configSync.categoriesTitle': [],
+      'settings.configSync.remoteMode': [
+        'settings.configSync.remoteModeStrict',
+        'settings.configSync.remoteModeAppendOnly',
+      ],
+      'settings.configSync.username': [],
+      'settings.configSync.appPassword': [],
+      'settings.configSync.directory': [],
+      'settings.configSync.deviceLabel': [],
+      'settings.configSync.syncNow': ['settings.configSync.test', 'settings.configSync.save'],
+      'settings.configSync.statusTitle': ['settings.configSync.statusLabel'],
+      'settings.configSync.pauseTitle': [],
+      'settings.configSync.changePasswordTitle': [],
+      'settings.configSync.categoriesTitle': Object.values(SYNC_CATEGORIES).map(
+        ({ labelKey }) => labelKey,
+      ),
       'settings.configSync.approvalsTitle': [],
-      'settings.configSync.syncNow': [],
+      'settings.configSync.mappingsTitle': [],
+      'settings.configSync.historyTitle': ['settings.configSync.restore'],
+      'settings.configSync.disconnectTitle': [],
     },
     developerOnly: true,
     experimentalBadgeKey: 'settings.configSync.experimental',
