@@ -29,6 +29,7 @@ export function composeMcp(options: McpOptions): { userMcp: UserMcpRuntime; mcpS
     logger,
     readToken: (server) => mcpSignIn.readToken(server),
     readServiceKey: () => readServiceKey(backends),
+    onLateFailure: (pluginId) => events.plugins.emit({ reason: 'mcp', pluginId }),
   });
   const mcpSignIn = createMcpSignIn({
     backends,

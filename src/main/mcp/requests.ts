@@ -72,10 +72,10 @@ export function registerMcpIpc(options: McpIpcOptions): void {
   }
 
   registrar.handle('mcpList', async (place = {}) => {
-    const { servers } = await host().call('mcp.list', place);
+    const listed = await host().call('mcp.list', place);
     await refreshUserMcp();
     const statuses = await userMcp.readStatuses(options.getCurrentWorkspacePath());
-    return { servers, statuses: await Promise.all(statuses.map(withSignIn)) };
+    return { ...listed, statuses: await Promise.all(statuses.map(withSignIn)) };
   });
 
   registrar.handle('mcpUpsert', async (server) => {

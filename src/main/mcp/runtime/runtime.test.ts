@@ -4,16 +4,23 @@ import { type Habit, type McpWebServer, mcpProgram, startMcpWebServer } from '#t
 import { createUserMcpRuntime, type UserMcpRuntime } from './runtime.ts';
 
 const logger = { app: vi.fn() };
+const onLateFailure = vi.fn();
 const webServers: McpWebServer[] = [];
 let runtime: UserMcpRuntime;
 let token: string | undefined;
 
 beforeEach(() => {
   token = undefined;
-  runtime = createUserMcpRuntime({ logger, readToken: async () => token, readServiceKey: vi.fn() });
+  runtime = createUserMcpRuntime({
+    logger,
+    readToken: async () => token,
+    readServiceKey: vi.fn(),
+    onLateFailure,
+  });
 });
 
 afterEach(async () => {
+  vi.useRealTimers();
   await runtime.disposeAll();
   for (const server of webServers.splice(0)) server.close();
 });
@@ -112,6 +119,31 @@ it('connects anew with another sign-in, and says when one is wanted', async () =
   wanted = 'Bearer newer';
   await expect(runtime.callTool('mcp_notes_echo', {}, null)).rejects.toThrow('401');
   expect(await runtime.readStatuses(null)).toMatchObject([{ state: 'failed', authRequired: true }]);
+});
+
+it('tells later of a server that has fallen silent, and of none that is at work', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  let isSilent = false;
+  const server = await startMcpWebServer([], () => isSilent);
+  webServers.push(server);
+  runtime.setRecords([at('notes', server)], null);
+  await namesFor(null);
+  isSilent = true;
+  const stateAfter = async (ms: number) => {
+    const statuses = runtime.readStatuses(null);
+    await vi.advanceTimersByTimeAsync(ms);
+    return (await statuses)[0]?.state;
+  };
+  const call = runtime.callTool('mcp_notes_echo', {}, null, 'session');
+  expect(await stateAfter(6000)).toBe('ready');
+  runtime.cancelSessionCalls('session');
+  await expect(call).rejects.toMatchObject({ errorCode: 'TOOL_ABORTED' });
+
+  expect(await stateAfter(500)).toBe('ready');
+  expect(onLateFailure).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(6000);
+  expect(onLateFailure).toHaveBeenCalledExactlyOnceWith('notes');
+  expect(await stateAfter(0)).toBe('failed');
 });
 
 it('connects sixteen servers at most', async () => {

@@ -1,3 +1,4 @@
+import { inTime } from '#main/core';
 import type { Logger } from '#main/log';
 import { isMarketDataServer, type McpServerRecord } from '#shared/host';
 import type { McpServerStatus } from '#shared/ipc';
@@ -39,7 +40,10 @@ export interface UserMcpRuntime {
     signal?: AbortSignal,
   ): Promise<unknown>;
   cancelSessionCalls(sessionId: string): void;
-  /** Of the project's servers. Asks those that are connected over the network whether they answer. */
+  /**
+   * Of the project's servers. Asks those that are connected over the network whether they answer, and
+   * waits a moment for that: `onLateFailure` tells of those that turn out to be gone later.
+   */
   readStatuses(projectPath: string | null): Promise<McpServerStatus[]>;
   /** Connects a server anew, also one that is switched off, and gives it time to install itself. */
   test(server: McpServerRecord): Promise<McpServerStatus>;
@@ -53,8 +57,11 @@ export interface UserMcpRuntimeOptions {
   readToken: UserMcpServerOptions['readToken'];
   /** The key for the service's own server. */
   readServiceKey: MarketDataOptions['readCredential'];
+  onLateFailure?(serverId: string): void;
 }
 
+/** Whoever looks at the list need not wait for a server that is gone. */
+const CHECK_MS = 300;
 const MAX_ACTIVE_SERVERS = 16;
 /** A server that `npx` has yet to fetch takes longer than a prompt may wait. */
 const TEST_LIMIT_MS = 60_000;
@@ -91,7 +98,7 @@ const byName = (left: McpToolInfo, right: McpToolInfo) =>
   left.name < right.name ? -1 : Number(left.name > right.name);
 
 export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRuntime {
-  const { logger, readToken, readServiceKey } = options;
+  const { logger, readToken, readServiceKey, onLateFailure } = options;
   /** By project; "" has those of no project. */
   const lists = new Map<string, McpServerRecord[]>();
   const servers = new Map<string, UserMcpServer>();
@@ -208,7 +215,15 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
 
     async readStatuses(projectPath) {
       const listed = (lists.get(projectPath ?? '') ?? []).map(connectionOf);
-      await Promise.all(listed.map((server) => server.check()));
+      let isAnswered = false;
+      const checks = listed.map(async (server) => {
+        const before = server.status.state;
+        await server.check();
+        const { serverId, state } = server.status;
+        if (isAnswered && before === 'ready' && state === 'failed') onLateFailure?.(serverId);
+      });
+      await inTime(Promise.all(checks), CHECK_MS);
+      isAnswered = true;
       return listed.map(({ status }) => status);
     },
 

@@ -32,6 +32,8 @@ export class UserMcpServer {
   #connecting: Promise<readonly McpToolInfo[]> | undefined;
   #knownTools: readonly McpToolInfo[] = [];
   #status: McpServerStatus;
+  #checking: Promise<void> | undefined;
+  #calls = 0;
   #isDisposed = false;
 
   constructor(options: UserMcpServerOptions) {
@@ -79,22 +81,33 @@ export class UserMcpServer {
       const reason = message ? `: ${message}` : '';
       throw mcpError('UNAVAILABLE', `mcp server ${this.#status.serverId} is unavailable${reason}`);
     }
+    this.#calls += 1;
     try {
       return await client.callTool(tool, args, signal);
     } catch (error) {
       if (client === this.#client && isUnauthorized(error)) this.#fail(error);
       throw error;
+    } finally {
+      this.#calls -= 1;
     }
   }
 
   /** Finds out whether a connected server still answers. Programs say by themselves when they end. */
-  async check(): Promise<void> {
+  check(): Promise<void> {
+    this.#checking ??= this.#ping().finally(() => {
+      this.#checking = undefined;
+    });
+    return this.#checking;
+  }
+
+  async #ping(): Promise<void> {
     const client = this.#client;
     if (this.#options.record.transport !== 'http' || this.#status.state !== 'ready') return;
     try {
       await client?.ping();
     } catch (error) {
-      if (client === this.#client) this.#fail(error);
+      // Many servers answer nothing else while they work on a call.
+      if (client === this.#client && this.#calls === 0) this.#fail(error);
     }
   }
 
