@@ -171,6 +171,20 @@ async function activeServers(projectPath: string | null): Promise<McpServerRecor
   return (await host.call('mcp.active', { projectPath })).servers;
 }
 
+it('names the files that define no server, with the reason', async () => {
+  const place = inProject(newProject());
+  const folder = join(place.projectPath, '.agents/servers');
+  write(join(folder, 'half.json'), '{"command": "npx",');
+  write(join(folder, 'typing.json'), '{"comand": "npx"}');
+  write(join(folder, 'well.json'), '{"command": "npx"}');
+  const { servers, misfits } = await host.call('mcp.list', place);
+  expect(servers).toMatchObject([{ id: 'well' }]);
+  expect(misfits).toEqual([
+    { file: 'half.json', reason: expect.stringContaining('JSON') },
+    { file: 'typing.json', reason: expect.stringContaining('command') },
+  ]);
+});
+
 it("runs a project's server only as the user has agreed to it", async () => {
   const projectPath = newProject();
   const place = inProject(projectPath);

@@ -33,6 +33,8 @@ export interface ItemFolderOptions<Content> {
  */
 export interface ItemFolder<Content> {
   list(place: Place): Promise<Item<Content>[]>;
+  /** Documents that lie among the others and describe nothing of the kind. */
+  misfits(place: Place): Promise<ItemDocument[]>;
   /** Those that work in a project, each id once: the project's own comes first. */
   active(projectPath: string | null): Promise<Item<Content>[]>;
   find(id: string, place: Place): Promise<Item<Content> | undefined>;
@@ -97,6 +99,11 @@ export function createItemFolder<Content extends object>(
 
   return {
     list,
+
+    async misfits(place) {
+      const found = await documents.list(place);
+      return found.filter((document) => !itemOf(document, place));
+    },
 
     async active(projectPath) {
       const [own, others] = await Promise.all([

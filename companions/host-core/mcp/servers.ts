@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
+import { basename } from 'node:path';
 import * as z from 'zod';
-import { CodedError } from '#shared/errors';
+import { CodedError, messageOf } from '#shared/errors';
 import {
   isMarketDataServer,
   MARKET_DATA_SERVER,
@@ -8,9 +9,10 @@ import {
   type McpServerRecord,
 } from '#shared/host';
 import { GLOBAL_SCOPE, isActiveInProject, type Place } from '#shared/projects';
+import { record } from '#shared/values';
 import type { Core } from '../core.ts';
 import { createChoices } from '../items/choices.ts';
-import { createDocuments } from '../items/documents.ts';
+import { createDocuments, type ItemDocument } from '../items/documents.ts';
 import { createItemFolder, type Item } from '../items/folder.ts';
 import {
   enabling,
@@ -77,13 +79,20 @@ function fingerprint(server: Definition): string {
 /** Headers were entered for one address: another one that a project names later gets none of them. */
 const isRemote = ({ transport }: Definition) => transport === 'http';
 
-/** Whoever writes one by hand need not say how it connects, nor repeat its name. */
-function parseDefinition(id: string, text: string): Definition | undefined {
+/**
+ * What a document defines, or why that is no server. Whoever writes one by hand need not say how it
+ * connects, nor repeat its name.
+ */
+function parseDefinition({ id, text }: ItemDocument): { server?: Definition; reason?: string } {
+  if (!ID.test(id) || isMarketDataServer({ id })) return { reason: `"${id}" can't be its name` };
   try {
-    const { url, transport = url ? 'http' : 'stdio', ...rest } = JSON.parse(text);
-    return definition.safeParse({ label: id, ...rest, transport, url }).data;
-  } catch {
-    return undefined;
+    const { url, transport = url ? 'http' : 'stdio', ...rest } = record(JSON.parse(text)) ?? {};
+    const { data, error } = definition.safeParse({ label: id, ...rest, transport, url });
+    if (data) return { server: data };
+    const [issue] = error.issues;
+    return { reason: `${issue?.path.join('.')}: ${issue?.message}` };
+  } catch (error) {
+    return { reason: messageOf(error) };
   }
 }
 
@@ -108,8 +117,9 @@ export function createMcpServers(
     name: 'mcp server',
     documents: createDocuments({ folder: 'servers', ending: '.json' }, agentsFolder),
     choices,
-    read({ id, text }, { agreedTo }, place) {
-      const server = ID.test(id) && !isMarketDataServer({ id }) && parseDefinition(id, text);
+    read(document, { agreedTo }, place) {
+      const { id } = document;
+      const { server } = parseDefinition(document);
       if (!server) return undefined;
       const isOfProject = place.level === 'project';
       const print = fingerprint(server);
@@ -166,9 +176,17 @@ export function createMcpServers(
   };
 
   return {
-    'mcp.list': accept(z.object(placed), async (params) => ({
-      servers: await list(placeOf(params)),
-    })),
+    'mcp.list': accept(z.object(placed), async (params) => {
+      const place = placeOf(params);
+      const misfits = (await servers.misfits(place)).map((document) => ({
+        file: basename(document.path),
+        reason: parseDefinition(document).reason ?? '',
+      }));
+      return {
+        servers: await list(place),
+        ...(misfits.length > 0 && { misfits }),
+      };
+    }),
     'mcp.active': accept(inProject, async ({ projectPath }) => {
       const own = await servers.active(projectPath ?? null);
       return {

@@ -18,8 +18,15 @@ export type McpServerRecord = ScopedItem & {
     | { transport: 'http'; url: string; headers?: Record<string, string> }
   );
 
+/** A file among those of the servers that defines none, so that somebody has to mend it. */
+export interface McpMisfit {
+  /** Its name in the folder. */
+  file: string;
+  reason: string;
+}
+
 export interface McpMethods {
-  'mcp.list': (params?: Place) => { servers: McpServerRecord[] };
+  'mcp.list': (params?: Place) => { servers: McpServerRecord[]; misfits?: McpMisfit[] };
   /**
    * Those that work in a project, each id once; null asks for those that need none. The order never
    * changes.

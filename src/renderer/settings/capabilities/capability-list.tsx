@@ -65,11 +65,13 @@ export function CapabilityGroup(props: {
   count: number;
   /** At the right edge. */
   actions?: ReactNode;
+  /** Below the entries. */
+  note?: ReactNode;
   /** Stands there while the group has no entries. */
   empty?: ReactNode;
   children: ReactNode;
 }) {
-  const { label, setting, folder, count, actions, empty, children } = props;
+  const { label, setting, folder, count, actions, note, empty, children } = props;
   const { t } = useTranslator();
   return (
     <section className="capability-group" data-setting={setting}>
@@ -88,6 +90,7 @@ export function CapabilityGroup(props: {
       ) : (
         <ul aria-label={label}>{children}</ul>
       )}
+      {note}
     </section>
   );
 }

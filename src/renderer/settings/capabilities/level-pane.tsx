@@ -62,6 +62,8 @@ export interface LevelPaneProps<Item extends { id: string }> {
   /** Answers the item as it is there. */
   move(request: { id: string; from: Place; to: Place }): Promise<Item>;
   remove(id: string, place: Place): Promise<unknown>;
+  /** Below the entries of a group. */
+  groupNote?(place: Place): ReactNode;
   /** At the end of a group's heading. */
   groupActions?(place: Place): ReactNode;
 }
@@ -79,7 +81,7 @@ interface LevelGroupsProps<Item extends { id: string }> {
 
 function LevelGroups<Item extends { id: string }>(props: LevelGroupsProps<Item>) {
   const { pane, found, isSought } = props;
-  const { levels, entries, texts, folder, nameOf, groupActions } = pane;
+  const { levels, entries, texts, folder, nameOf, groupActions, groupNote } = pane;
   const { canMove = () => true, canRemove = () => true } = pane;
   const { filter, project } = levels;
   const { t } = useTranslator();
@@ -167,6 +169,7 @@ function LevelGroups<Item extends { id: string }>(props: LevelGroupsProps<Item>)
           folder={`~/.agents/${folder}`}
           count={ofAll.length}
           actions={groupActions?.({ level: 'global' })}
+          note={groupNote?.({ level: 'global' })}
           empty={
             <>
               {t(texts.empty)}
@@ -186,6 +189,7 @@ function LevelGroups<Item extends { id: string }>(props: LevelGroupsProps<Item>)
           folder={`${project ? shortenHomePath(project.path) : '<project-root>'}/.agents/${folder}`}
           count={ofProject.length}
           actions={project && groupActions?.({ level: 'project', projectPath: project.path })}
+          note={groupNote?.({ level: 'project' })}
           empty={t(project ? texts.empty : 'settings.selectProjectFirst')}
         >
           {rows(ofProject)}

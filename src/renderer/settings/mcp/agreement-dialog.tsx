@@ -4,6 +4,10 @@ import { Button, Dialog, DialogActions, usePressGuard } from '#renderer/kit';
 import { targetLine } from '#shared/catalogues';
 import type { McpServerRecord } from '#shared/host';
 import { legibleName } from '#shared/legible';
+import { cutText } from '#shared/values';
+
+/** A stranger's name leaves room for what is asked. */
+const MAX_NAME = 60;
 
 /** Asks before a server of a project is used for the first time, or after it has changed. */
 export function AgreementDialog(props: {
@@ -21,7 +25,11 @@ export function AgreementDialog(props: {
   };
   return (
     <Dialog
-      title={<bdi>{t('extensions.mcp.allowTitle', { name: legibleName(server.label) })}</bdi>}
+      title={
+        <bdi>
+          {t('extensions.mcp.allowTitle', { name: cutText(legibleName(server.label), MAX_NAME) })}
+        </bdi>
+      }
       description={t(
         server.transport === 'stdio'
           ? 'extensions.mcp.allowProgramHint'

@@ -3,10 +3,11 @@ import { Activity, KeyRound } from 'lucide-react';
 import { useCallback, useState } from 'react';
 import { showError } from '#renderer/commands';
 import { api, translator, useTranslator } from '#renderer/foundation';
-import { Button, FetchIcon, MenuItem, scaledIcon } from '#renderer/kit';
+import { Button, FetchIcon, MenuItem, StatusMark, scaledIcon } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
-import { isMarketDataServer, type McpServerRecord } from '#shared/host';
+import { isMarketDataServer, type McpMisfit, type McpServerRecord } from '#shared/host';
 import type { McpServerStatus } from '#shared/ipc';
+import { legibleName } from '#shared/legible';
 import type { Place } from '#shared/projects';
 import { useSheet } from '../capabilities/draft-sheet.tsx';
 import { LevelPane } from '../capabilities/level-pane.tsx';
@@ -38,6 +39,7 @@ const TEXTS = {
   projectPath: 'settings.mcpProjectPath',
 } as const;
 
+type Misfits = Partial<Record<NonNullable<Place['level']>, readonly McpMisfit[] | undefined>>;
 type ServerEntry = Entry<ListedServer>;
 
 const nameOf = ({ label, id }: McpServerRecord) => label || id;
@@ -88,10 +90,12 @@ export function McpPane() {
   const { t } = useTranslator();
   const levels = useLevels();
   const projectPath = levels.project?.path;
+  const [misfits, setMisfits] = useState<Misfits>({});
   const load = useCallback(
     () =>
       loadLevels(projectPath, async (place) => {
-        const { servers, statuses } = await api.listMcpServers(place);
+        const { servers, statuses, misfits: found } = await api.listMcpServers(place);
+        setMisfits((others) => ({ ...others, [place.level ?? 'global']: found }));
         return servers.map(
           (server): ListedServer => ({
             ...server,
@@ -210,6 +214,14 @@ export function McpPane() {
         }}
         canMove={(server) => !isMarketDataServer(server) && server.toAgreeTo === undefined}
         canRemove={(server) => !isMarketDataServer(server)}
+        groupNote={({ level = 'global' }) =>
+          misfits[level]?.map(({ file, reason }) => (
+            <p key={file} className="server-misfit">
+              <StatusMark status="failed" label={t('extensions.mcp.state.failed')} />
+              {t('settings.mcpMisfit', { file: legibleName(file), reason: legibleName(reason) })}
+            </p>
+          ))
+        }
         onAdd={(place) => open({ place })}
         onMarket={() => setMarket(true)}
         onEdit={(entry) => open({ entry, place: entry.place })}

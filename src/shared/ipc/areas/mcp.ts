@@ -8,7 +8,7 @@ type AnswerOf<Method extends keyof McpMethods> = ReturnType<McpMethods[Method]>;
 /** The user's MCP servers. Each change is told with `pluginChanged` and the reason "mcp". */
 export interface McpRequests {
   /** The statuses are those of the servers that are active in the current project. */
-  mcpList(place?: Place): { servers: McpServerRecord[]; statuses: McpServerStatus[] };
+  mcpList(place?: Place): AnswerOf<'mcp.list'> & { statuses: McpServerStatus[] };
   /** An enabled server is tested then; `pluginChanged` comes once more after that. */
   mcpUpsert(server: AskedOf<'mcp.upsert'>['server']): AnswerOf<'mcp.upsert'>;
   mcpRemove(request: AskedOf<'mcp.remove'>): AnswerOf<'mcp.remove'>;
