@@ -43,6 +43,34 @@ const MANIFEST = {
   },
 };
 
+const BLUR = '--zedar-backdrop-blur';
+const names = (en: string) => ({ en, 'zh-CN': en });
+/** Shows its theme as a picture in the settings. */
+const SCENIC = {
+  ...MANIFEST,
+  id: 'demo.sky',
+  permissions: ['ui.theme', 'ui.settings'],
+  contributes: {
+    themes: [
+      {
+        id: 'dawn',
+        path: 'dusk.css',
+        assets: ['sky 1.png'],
+        variables: [{ name: BLUR, type: 'length', unit: 'px', min: 0, max: 20, default: 4 }],
+      },
+    ],
+    scenicThemes: {
+      ...{ id: 'sky', icon: 'palette', label: names('Skies'), description: names('') },
+      themes: [
+        {
+          ...{ themeId: 'dawn', label: names('Dawn'), description: names('Early') },
+          previewAsset: 'sky 1.png',
+        },
+      ],
+    },
+  },
+};
+
 const SHEET = `
 :root { --ds-paper: rgb(250, 240, 230); }
 .app-shell { background-image: url("sky 1.png"); }`;
@@ -50,17 +78,21 @@ const SHEET = `
 let whole: WholeApplication;
 let page: Page;
 
-beforeAll(async () => {
-  whole = await startWholeApplication();
-  page = whole.page;
-  const folder = join(whole.folder, 'dusk');
+async function load(manifest: { id: string }, main: string): Promise<void> {
+  const folder = join(whole.folder, manifest.id);
   await mkdir(folder);
-  await writeFile(join(folder, 'manifest.json'), JSON.stringify(MANIFEST));
-  await writeFile(join(folder, 'main.js'), MAIN);
+  await writeFile(join(folder, 'manifest.json'), JSON.stringify(manifest));
+  await writeFile(join(folder, 'main.js'), main);
   await writeFile(join(folder, 'dusk.css'), SHEET);
   await cp('resources/icons/icon_1024.png', join(folder, 'sky 1.png'));
   await whole.application.children.host?.call('plugins.loadDev', { path: folder });
   await whole.application.plugins.loadFromPath(folder);
+}
+
+beforeAll(async () => {
+  whole = await startWholeApplication();
+  page = whole.page;
+  await load(MANIFEST, MAIN);
 });
 afterAll(() => whole.end());
 
@@ -99,4 +131,32 @@ it("runs a plugin's command by the keys that its user has chosen", async () => {
     await press('g');
     expect(await styleOf('--gap')).toBe('7px');
   });
+});
+
+it("shows a plugin's themes as pictures in the settings, until the plugin ends", async () => {
+  await load(SCENIC, 'module.exports = {}');
+  const press = (selector: string, text: string) =>
+    vi.waitFor(async () => {
+      const found = `[...document.querySelectorAll('${selector}')]
+        .find(({ ariaLabel, textContent }) => (ariaLabel ?? textContent).startsWith('${text}'))`;
+      expect(await page.evaluate(`Boolean(${found}?.click() ?? ${found})`)).toBe(true);
+    }, 10_000);
+  await press('button', 'Settings');
+  await press('.settings-nav-item', 'Skies');
+  await press('.scenic-theme', 'Dawn');
+  await expectStyle(BLUR, '4px');
+  await page.evaluate(`(() => {
+    const slider = document.querySelector('.settings-pane [type=range]');
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value').set.call(slider, 9);
+    slider.dispatchEvent(new Event('input', { bubbles: true }));
+  })()`);
+  await press('.settings-row button:not(:disabled)', 'Apply');
+  await expectStyle(BLUR, '9px');
+
+  await whole.application.invokeInternal('pluginDisable', SCENIC.id);
+  await vi.waitFor(async () =>
+    expect(
+      await page.evaluate(`document.querySelector('h1.settings-section-title').textContent`),
+    ).toBe('General'),
+  );
 });

@@ -75,6 +75,32 @@ it("opens a plugin's window, whose page reaches its plugin and keeps clear of th
   await vi.waitFor(() => expect(window?.isDestroyed).toBe(true));
 });
 
+it("hears what a plugin's page says as its window closes", async () => {
+  const folder = join(whole.folder, 'demo.farewell');
+  await load('demo.farewell', { permissions: ['ui.panel'], ui: { panel: 'old.html' } });
+  await writeFile(
+    join(folder, 'main.js'),
+    `let kept; module.exports = { onPanelInvoke: (channel, { text }) => text ? (kept = text) : kept };`,
+  );
+  await whole.application.plugins.loadFromPath(folder);
+  const open = async () => {
+    await ask('pluginOpenPanel', 'demo.farewell');
+    return whole.shell.windows.all.find(
+      ({ page: { title } }) => title === 'Harbour',
+    ) as ShellWindow;
+  };
+  const window = await open();
+  await window.page.evaluate(
+    `addEventListener('pagehide', () => pluginBridge.send('keep', { text: 'high water' })), 0`,
+  );
+  window.close();
+  const { page: next } = await open();
+  await vi.waitFor(async () =>
+    expect(await next.evaluate(`pluginBridge.invoke('kept')`)).toBe('high water'),
+  );
+  await whole.application.plugins.unload('demo.farewell');
+});
+
 it('lays a view into the work panel, and takes it off for a dialog', async () => {
   await load('demo.view', {
     permissions: ['ui.view'],

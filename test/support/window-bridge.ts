@@ -1,5 +1,5 @@
 import { vi } from 'vitest';
-import { notAvailableYet } from '#main/core';
+import { CodedError } from '#shared/errors';
 import {
   IPC,
   type IpcResult,
@@ -47,7 +47,7 @@ export function installWindowBridge(script: Script = {}) {
       calls.push([key, ...sent]);
       return wrap(async () => {
         const handler = (script as Record<string, Handler | undefined>)[key];
-        if (!handler) throw notAvailableYet(key);
+        if (!handler) throw new CodedError('UNSUPPORTED', `${key} is not scripted`);
         return structuredClone(await handler(...sent));
       });
     },

@@ -11,9 +11,8 @@ import { createProviderCatalogRuntime, createVendorOAuth } from '#main/providers
 import { createBuiltinSkills } from '#main/skills';
 import type { ProviderRow } from '#shared/models';
 import { GLOBAL_SCOPE } from '#shared/projects';
-import { factsOf, toolNames } from '#shared/tools';
 import { createFakeHost, type FakeHost, fakeBackends } from '#test/fake-host';
-import { createSidecarEquipment, WORKING_DESKTOP_TOOLS } from './desktop-tools.ts';
+import { createSidecarEquipment } from './desktop-tools.ts';
 
 const luna = { id: 'gpt-6-luna', availableForSubagents: true };
 const service = {
@@ -97,20 +96,6 @@ function setUp(
     sidecar.answer('tools.execute', { sessionId: 's', toolCallId: 't', toolName, args });
   return { sidecar, host, tool, sendToRenderer, heardModel, queue };
 }
-
-// Whether there is a browser to preview in is known only when the tool is called.
-const desktopTools = toolNames.filter(
-  (name) => factsOf(name).runsIn === 'desktop' && name !== 'BrowserPreview',
-);
-it.each(desktopTools)('has agents told of %s just when it is built', async (name) => {
-  const { sidecar, tool } = setUp({ 'settings.get': {} as never, 'session.get': {} });
-  const subscribe = () => () => {};
-  const relay = async () => ({ ok: true });
-  sidecar.setHost({ relay, onNotification: subscribe, onExit: subscribe });
-  const answer = await tool(name, { items: [{ prompt: 'a fox' }] });
-  const isBuilt = !JSON.stringify(answer).includes('not available yet');
-  expect(WORKING_DESKTOP_TOOLS.includes(name)).toBe(isBuilt);
-});
 
 it('adds what the group of a project says to the instructions of a folder', async () => {
   const context = { roots: [{ path: '/work' }, { path: '/b' }] };

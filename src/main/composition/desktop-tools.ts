@@ -19,16 +19,11 @@ import {
 import type { Instructions } from '#main/prompts';
 import type { ProviderCatalogRuntime, VendorOAuth } from '#main/providers';
 import { type BuiltinSkills, createSkillTool } from '#main/skills';
-import { type DesktopTool, factsOf, type ToolName, toolNames } from '#shared/tools';
+import { type DesktopTool, factsOf, toolNames } from '#shared/tools';
 import { createExtensionBridge } from './extension-bridge.ts';
 
-/** The desktop's tools that still answer "not available yet": no agent is told of them. */
-const RESTING: ReadonlySet<ToolName> = new Set(['BrowserPreview'] satisfies DesktopTool[]);
-
-/** The desktop's own tools that work. */
-export const WORKING_DESKTOP_TOOLS = toolNames.filter(
-  (name) => factsOf(name).runsIn === 'desktop' && !RESTING.has(name),
-);
+/** The desktop's own tools. */
+export const DESKTOP_TOOLS = toolNames.filter((name) => factsOf(name).runsIn === 'desktop');
 
 export interface SidecarEquipmentOptions {
   backends: Backends;

@@ -72,7 +72,7 @@ import type { RequestKey } from '#shared/ipc';
 import { captureOf } from './automation.ts';
 import { composeBrowser } from './browser.ts';
 import { type CurrentWorkspace, createCurrentWorkspace } from './current-workspace.ts';
-import { createSidecarEquipment, WORKING_DESKTOP_TOOLS } from './desktop-tools.ts';
+import { createSidecarEquipment, DESKTOP_TOOLS } from './desktop-tools.ts';
 import type { Foundation } from './foundation.ts';
 import { composeMcp } from './mcp.ts';
 import type { PluginDesktop } from './plugin-desktop.ts';
@@ -307,7 +307,7 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     userMcp,
     contributions,
     builtinSkills,
-    desktopTools: WORKING_DESKTOP_TOOLS,
+    desktopTools: DESKTOP_TOOLS,
     sessionProjects,
     pluginActiveInProject: workspace.pluginActiveInProject,
     getCurrentWorkspacePath: workspace.getCurrentWorkspacePath,

@@ -4,7 +4,6 @@ export * from './data-folder.ts';
 export * from './ends.ts';
 export * from './events.ts';
 export * from './in-order.ts';
-export * from './later.ts';
 export * from './local-requests.ts';
 export * from './open-outside.ts';
 export * from './paths.ts';

@@ -1,13 +1,16 @@
-import { ArrowLeft } from 'lucide-react';
+import { ArrowLeft, Palette } from 'lucide-react';
 import { useState } from 'react';
 import { useWindowState } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import { Badge, SearchField, scaledIcon } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
+import type { ScenicThemeDestination } from '#shared/ipc';
+import { legible } from '#shared/legible';
 import { PANES } from './panes.tsx';
 import { SETTINGS_GROUP_LABEL_KEYS, type SettingsSection, settingTextsOf } from './sections.ts';
 
 const BackIcon = scaledIcon(ArrowLeft);
+const PaletteIcon = scaledIcon(Palette);
 const GROUPS = Object.keys(SETTINGS_GROUP_LABEL_KEYS) as SettingsSection['group'][];
 
 function Item({ section, isCurrent }: { section: SettingsSection; isCurrent: boolean }) {
@@ -30,12 +33,17 @@ function Item({ section, isCurrent }: { section: SettingsSection; isCurrent: boo
 
 export interface SettingsNavigationProps {
   sections: readonly SettingsSection[];
+  /** The pages that plugins add. */
+  destinations: readonly ScenicThemeDestination[];
+  /** A section by its id, or a destination by its `ref`. */
   current: string | undefined;
+  onChoose(ref: string): void;
   onLeave(): void;
 }
 
 /** The sections, and a search for those whose name or content holds the words. */
-export function SettingsNavigation({ sections, current, onLeave }: SettingsNavigationProps) {
+export function SettingsNavigation(props: SettingsNavigationProps) {
+  const { sections, destinations, current, onChoose, onLeave } = props;
   const { t } = useTranslator();
   const width = useWindowState((state) => state.sidebarWidth);
   const [query, setQuery] = useState('');
@@ -44,6 +52,9 @@ export function SettingsNavigation({ sections, current, onLeave }: SettingsNavig
     [section.labelKey, ...settingTextsOf(section).map(({ text }) => text)].some((key) =>
       t(key).toLocaleLowerCase().includes(wanted),
     ),
+  );
+  const added = destinations.filter(({ label, keywords }) =>
+    [label, ...keywords].some((text) => text.toLocaleLowerCase().includes(wanted)),
   );
   return (
     <nav className="settings-nav" style={{ width }} aria-label={t('nav.settings')}>
@@ -69,7 +80,24 @@ export function SettingsNavigation({ sections, current, onLeave }: SettingsNavig
             </section>
           );
         })}
-        {found.length === 0 && (
+        {added.length > 0 && (
+          <section>
+            <h2>{t('settings.groupExtensions')}</h2>
+            {added.map(({ ref, label }) => (
+              <button
+                key={ref}
+                type="button"
+                className="settings-nav-item"
+                aria-current={ref === current ? 'page' : undefined}
+                onClick={() => onChoose(ref)}
+              >
+                <PaletteIcon size={15} />
+                <span className="truncate">{legible(label)}</span>
+              </button>
+            ))}
+          </section>
+        )}
+        {found.length + added.length === 0 && (
           <p className="settings-nav-empty" role="status">
             {t('settings.noResults')}
           </p>

@@ -1,11 +1,14 @@
 import './settings-page.css';
-import { Suspense, useEffect, useRef } from 'react';
+import { Suspense, useEffect, useRef, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { Badge, Button, CrashBoundary, RoutePending, Spinner } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
+import { legible } from '#shared/legible';
 import { useKeptFocus } from './keep-focus.ts';
 import { SettingsNavigation } from './navigation.tsx';
 import { PANES, preloadPanes, visibleSettingsSections } from './panes.tsx';
+import { ScenicThemesPane } from './scenic-themes/scenic-themes-pane.tsx';
+import { useScenicThemes } from './scenic-themes/use-scenic-themes.ts';
 import type { SettingsSection } from './sections.ts';
 import { useAnchor } from './use-anchor.ts';
 import { useSettingsLoad } from './use-settings-load.ts';
@@ -47,6 +50,12 @@ export function SettingsPage() {
   const developerMode = useAppStore((state) => state.settings?.developerMode === true);
   const sections = visibleSettingsSections(developerMode);
   const shown = sections.find(({ id }) => id === tab) ?? sections[0];
+  const destinations = useScenicThemes();
+  // Whoever asks for a section, also for the one that was open before, gets it.
+  const nonce = useAppStore((state) => state.settingsTabNonce);
+  const [chosen, setChosen] = useState({ ref: '', nonce });
+  const scenic = destinations.find(({ ref }) => chosen.nonce === nonce && ref === chosen.ref);
+  const current = scenic?.ref ?? shown?.id;
   const content = useRef<HTMLDivElement>(null);
   useAnchor(content);
   const page = useRef<HTMLDivElement>(null);
@@ -64,12 +73,25 @@ export function SettingsPage() {
   }, []);
   return (
     <div ref={page} className="settings-page">
-      <SettingsNavigation sections={sections} current={shown?.id} onLeave={leave} />
+      <SettingsNavigation
+        sections={sections}
+        destinations={destinations}
+        current={current}
+        onChoose={(ref) => setChosen({ ref, nonce })}
+        onLeave={leave}
+      />
       <main className="settings-main">
         <div className="settings-drag" />
         {/* The key scrolls each section back to its top. */}
-        <div key={shown?.id} ref={content} className="settings-content" data-scroll-owner="">
-          {shown && <Pane section={shown} />}
+        <div key={current} ref={content} className="settings-content" data-scroll-owner="">
+          {scenic ? (
+            <div className="settings-pane">
+              <h1 className="settings-section-title">{legible(scenic.label)}</h1>
+              <ScenicThemesPane destination={scenic} />
+            </div>
+          ) : (
+            shown && <Pane section={shown} />
+          )}
         </div>
       </main>
     </div>

@@ -54,6 +54,8 @@ export interface PluginPagesOptions {
   onCallFailed(pluginId: string, channel: string, error: unknown): void;
 }
 
+/** How long a page that has been closed may still be heard. */
+const GOODBYE_MS = 1_000;
 /** Of a page that tries one address after the other, the log has had enough then. */
 const MOST_TOLD = 50;
 
@@ -152,7 +154,8 @@ export function createPluginPages(options: PluginPagesOptions): PluginPages {
       };
       const domains = domainsOf(run);
       surfaces.set(page, { ...surface, dropped: createDroppedPaths() });
-      page.onDestroyed(() => surfaces.delete(page));
+      // What a page says as it closes is on its way while its window is gone already.
+      page.onDestroyed(() => setTimeout(() => surfaces.delete(page), GOODBYE_MS).unref());
       page.onRequestRefused(tellRefused);
       // Elsewhere the page would still have its bridge, and with it what the plugin may do.
       page.onWillNavigate(({ url, isMainFrame, refuse }) => {
@@ -170,7 +173,7 @@ export function createPluginPages(options: PluginPagesOptions): PluginPages {
 
     tell(event, payload, only) {
       for (const { page, run } of surfaces.values()) {
-        if (!only || run === only) page.send(pluginPageEvent(event), payload);
+        if (!page.isDestroyed && (!only || run === only)) page.send(pluginPageEvent(event), payload);
       }
     },
   };
