@@ -1,16 +1,20 @@
-import { join } from 'node:path';
-import type {
-  PluginHostCall,
-  PluginHostCalls,
-  PluginHostEvent,
-  PluginHostInit,
-  PluginHostMethod,
+import { join, sep } from 'node:path';
+import { locatedMessage } from '#shared/errors';
+import {
+  type PluginHostCall,
+  type PluginHostCalls,
+  type PluginHostEvent,
+  type PluginHostInit,
+  type PluginHostMethod,
+  pluginFailure,
 } from '#shared/plugins';
 import { createApi } from './api.ts';
 import { type Calls, coded } from './calls.ts';
 import { loadModule } from './load-module.ts';
 import type { Port } from './port.ts';
 import { createRegistries, isWork } from './registries.ts';
+
+const LOAD_FAILED = 'PLUGIN_LOAD_FAILED';
 
 const wordsOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
@@ -100,8 +104,15 @@ export function createPlugin(port: Port, calls: Calls): Plugin {
   return {
     async load({ pluginId, pluginPath, main, manifest }) {
       Object.assign(globalThis, { wexa: createApi(calls, registries, manifest) });
-      exported = await loadModule(join(pluginPath, main));
-      if (isWork(exported.onLoad)) await exported.onLoad();
+      try {
+        exported = await loadModule(join(pluginPath, main));
+        if (isWork(exported.onLoad)) await exported.onLoad();
+      } catch (error) {
+        const { code } = pluginFailure(error, LOAD_FAILED);
+        // A mistake, and no refusal: its author wants to know where.
+        if (code === LOAD_FAILED) throw coded(code, locatedMessage(error, pluginPath + sep));
+        throw error;
+      }
       return { pluginId };
     },
 

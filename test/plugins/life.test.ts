@@ -188,8 +188,8 @@ describe('a plugin under development', () => {
     const { runtime, write, tool, news } = start();
     const path = write('a.one', tells('old'));
     await runtime.loadFromPath(path, undefined, { development: true });
-    write('a.one', { module: 'module.exports = {' });
-    await vi.waitFor(() => expect(news.join()).toContain('not reloaded'), 3000);
+    write('a.one', { module: 'module.exports = {\n  onLoad() {' });
+    await vi.waitFor(() => expect(news.join()).toMatch(/not reloaded: .*\(main\.js:2\)/), 3000);
     expect(runtime.runs()).toEqual([]);
     write('a.one', tells('new'));
     await vi.waitFor(() => expect(news).toContain('reloaded a.one'), 3000);

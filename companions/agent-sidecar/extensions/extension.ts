@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { sep } from 'node:path';
-import { messageOf } from '#shared/errors';
+import { locatedMessage } from '#shared/errors';
 import type {
   ExtensionCommand,
   ExtensionDiagnostic,
@@ -27,16 +27,6 @@ const NAME = /^[\w-]{1,64}$/;
 /** The time of the file's last change, by which a new version is told from the loaded one. */
 export async function versionOf({ entry }: LaunchExtension): Promise<number> {
   return (await stat(entry).catch(() => undefined))?.mtimeMs ?? 0;
-}
-
-/** What went wrong, with the file and line of the extension where it did. */
-function locatedMessage(error: unknown, root: string): string {
-  const start = root + sep;
-  const message = messageOf(error).replaceAll(start, '').replace(/\s+/g, ' ');
-  const stack = error instanceof Error ? (error.stack ?? '') : '';
-  const [, afterStart = ''] = stack.split(start);
-  const place = /^[^\n()]+?:\d+/.exec(afterStart)?.[0];
-  return !place || message.includes(place) ? message : `${message} (${place})`;
 }
 
 /** One module of a plugin that runs inside the agent, and what it has registered. */
@@ -115,7 +105,7 @@ export class Extension {
   }
 
   private note(kind: ExtensionDiagnostic['kind'], error: unknown, member?: string): void {
-    const message = locatedMessage(error, this.spec.root);
+    const message = locatedMessage(error, this.spec.root + sep);
     const key = JSON.stringify([kind, member, message]);
     const known = this.diagnostics.get(key);
     if (known) known.count += 1;

@@ -190,7 +190,8 @@ export function composePlugins(options: PluginsOptions): {
           : text('pluginNotice.reloadFailed', { name, message }),
       );
       const run = plugins.find(pluginId);
-      if (ok && run) panels.resume(run);
+      // After a refusal the former run goes on, and its window with it.
+      if (run) panels.resume(run);
       else void panels.close(pluginId);
       if (!ok) installed.noteFault(pluginId, message);
       events.plugins.emit({ reason: 'reload', pluginId });

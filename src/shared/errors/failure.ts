@@ -46,3 +46,12 @@ export function messageOf(error: unknown): string {
 export function describeError(error: unknown): string {
   return messageOf(error).slice(0, 300);
 }
+
+/** `messageOf`, with the file and line below a folder where it went wrong. `folder` ends with a separator. */
+export function locatedMessage(error: unknown, folder: string): string {
+  const message = messageOf(error).replaceAll(folder, '').replace(/\s+/g, ' ');
+  const stack = error instanceof Error ? (error.stack ?? '') : '';
+  const [, afterFolder = ''] = stack.split(folder);
+  const place = /^[^\n()]+?:\d+/.exec(afterFolder)?.[0];
+  return !place || message.includes(place) ? message : `${message} (${place})`;
+}

@@ -1,4 +1,11 @@
 export { CERTIFICATE_VERIFICATION_CODES, isCertificateVerificationError } from './certificates.ts';
 export { type ErrorCode, ErrorCodes } from './codes.ts';
-export { type AppError, CodedError, describeError, messageOf, stableCode } from './failure.ts';
+export {
+  type AppError,
+  CodedError,
+  describeError,
+  locatedMessage,
+  messageOf,
+  stableCode,
+} from './failure.ts';
 export { type RpcErrorObject, rpcErrorFromWire, rpcErrorToWire } from './wire.ts';

@@ -173,7 +173,8 @@ export function createPluginPages(options: PluginPagesOptions): PluginPages {
 
     tell(event, payload, only) {
       for (const { page, run } of surfaces.values()) {
-        if (!page.isDestroyed && (!only || run === only)) page.send(pluginPageEvent(event), payload);
+        if (!page.isDestroyed && (!only || run === only))
+          page.send(pluginPageEvent(event), payload);
       }
     },
   };
