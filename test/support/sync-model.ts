@@ -94,7 +94,8 @@ class Server {
 }
 
 /** A category whose things lie in a table of the test. */
-function modelThings(database: Database, prefix: string, mayYield: boolean): StoredThings {
+function modelThings(database: Database, category: ConfigSyncCategory): StoredThings {
+  const prefix = `${category}:`;
   const all = database.prepare<[string], { key: string; members: string }>(
     "SELECT key, members FROM model WHERE key LIKE ? || '%' ORDER BY key",
   );
@@ -105,7 +106,8 @@ function modelThings(database: Database, prefix: string, mayYield: boolean): Sto
   const remove = database.prepare<[string]>('DELETE FROM model WHERE key = ?');
   return {
     isStored: true,
-    mayYield: () => mayYield,
+    mayYield: () => category === 'application',
+    guarded: (wanted) => (category === 'mcp' ? Object.keys(wanted) : []),
     label: (key, values) => `${key} ${JSON.stringify(values)}`,
     read: () => new Map(all.all(prefix).map(({ key, members }) => [key, JSON.parse(members)])),
     find: (key) => JSON.parse(find.get(key) ?? 'null') ?? undefined,
@@ -138,10 +140,7 @@ class Machine {
   start(content: Buffer = this.#database.serialize()): void {
     this.#database = new SqliteDatabase(content);
     const things = Object.fromEntries(
-      CATEGORIES.map((category) => [
-        category,
-        modelThings(this.#database, `${category}:`, category === 'application'),
-      ]),
+      CATEGORIES.map((category) => [category, modelThings(this.#database, category)]),
     ) as AllThings;
     let number = ++Machine.#runs;
     let run = '';
@@ -245,7 +244,7 @@ export interface Step {
   numbers: readonly number[];
 }
 
-const KEYS = ['memory:a', 'memory:b', 'application:a', 'providers:a'];
+const KEYS = ['memory:a', 'memory:b', 'application:a', 'providers:a', 'mcp:a'];
 const MEMBERS = ['one', 'two'];
 
 class History {
@@ -307,7 +306,9 @@ class History {
     const key = shown.id.split('#')[0] ?? '';
     const now = Object.values(machine.things().get(key) ?? {}).map(String);
     const all = machine.valuesOf(key);
-    machine.ledger.decide(shown.id, shown.digest, number % 2 ? 'approve' : 'reject');
+    // What one user forbids on one device stays different there.
+    const mayReject = shown.reason === 'conflict' && number % 2 === 0;
+    machine.ledger.decide(shown.id, shown.digest, mayReject ? 'reject' : 'approve');
     await machine.ledger.settle(machine.categories);
     const after = new Set(Object.values(machine.things().get(key) ?? {}).map(String));
     for (const value of [...now, ...all]) {
@@ -324,7 +325,8 @@ class History {
     for (let round = 0; round < 4; round += 1) {
       for (const machine of machines) await machine.synchronise();
     }
-    this.compareStates();
+    // What was restored there travels once it is allowed.
+    this.compareStates((key) => !key.startsWith('mcp:'));
     const [first] = machines;
     // What others have deleted stays where somebody had it, until they decide.
     const standing = new Set([
@@ -348,6 +350,7 @@ class History {
     const newcomer = this.newMachine(CATEGORIES);
     machines.push(newcomer);
     await newcomer.synchronise();
+    while (await this.decide(newcomer, 1));
     this.compareStates();
     for (const machine of machines) {
       deepStrictEqual(machine.ledger.approvals(), [], 'something is asked without end');
@@ -366,10 +369,11 @@ class History {
     ok(requests <= 8, `${requests} requests for one change`);
   }
 
-  compareStates(): void {
+  compareStates(isMeant: (key: string) => boolean = () => true): void {
     const [first] = this.machines;
     for (const machine of this.machines) {
       for (const [key, state] of machine.states()) {
+        if (!isMeant(key)) continue;
         deepStrictEqual(state, first?.states().get(key), `histories of ${key} differ`);
       }
     }
