@@ -55,7 +55,6 @@ export function createApplication(options: ApplicationOptions): DesktopApplicati
     hasSingleInstanceLock,
     env,
     logger,
-    isInstallingUpdate: () => updater.isInstallingUpdate(),
     confirmQuitDialog: desktopShell.confirmQuitDialog,
     showQuestions: shell.dialogs.bringForward,
     restoreMainWindow: desktopShell.restoreMainWindow,

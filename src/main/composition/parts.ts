@@ -181,7 +181,6 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     isPackaged: !isDevelopmentBuild,
     getLocale: () => state.updaterLocale,
     safeOpenExternal,
-    env,
   });
   ends.add('withdrawing from the desktop', () => updater.dispose());
 

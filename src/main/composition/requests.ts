@@ -76,7 +76,6 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     registrar,
     backends,
     followSettings: parts.followSettings,
-    setUpdatePreference: (preference) => updater.setPreference(preference),
     testNetworkProxy: network.testNetworkProxy,
     proxyPassword: network.password,
     resolveEffectiveCommandShell: launch.resolveEffectiveCommandShell,
@@ -85,7 +84,6 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
   followArrivals({
     ...{ backends, events, logger, sendToRenderer },
     followSettings: parts.followSettings,
-    setUpdatePreference: (preference) => updater.setPreference(preference),
     settlePlugin: parts.installed.settle,
     refreshUserMcp: () => launch.refreshUserMcp(),
   });

@@ -39,7 +39,6 @@ function application(overrides: Partial<ShutdownOptions> = {}) {
     hasSingleInstanceLock: true,
     env: {},
     logger: { app: vi.fn() },
-    isInstallingUpdate: () => false,
     confirmQuitDialog: async () => true,
     showQuestions: () => done.push('question'),
     restoreMainWindow: () => done.push('restore'),
@@ -90,12 +89,9 @@ describe('quitting', () => {
     expect(confirmQuitDialog).toHaveBeenCalledOnce();
   });
 
-  it.each([
-    { name: 'a probe', options: { env: { WEXA_DESKTOP_CAPTURE: '1' } } },
-    { name: 'an update', options: { isInstallingUpdate: () => true } },
-  ])('does not ask for $name', async ({ options }) => {
+  it('does not ask for a probe', async () => {
     const confirmQuitDialog = vi.fn(async () => false);
-    const { quit, done } = application({ ...options, confirmQuitDialog });
+    const { quit, done } = application({ env: { WEXA_DESKTOP_CAPTURE: '1' }, confirmQuitDialog });
     quit();
     await vi.waitFor(() => expect(done).toContain('quit'));
     expect(confirmQuitDialog).not.toHaveBeenCalled();

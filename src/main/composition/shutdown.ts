@@ -11,7 +11,6 @@ export interface ShutdownOptions {
   hasSingleInstanceLock: boolean;
   env: NodeJS.ProcessEnv;
   logger: Pick<Logger, 'app'>;
-  isInstallingUpdate(): boolean;
   confirmQuitDialog(): Promise<boolean>;
   /** Brings an open question in front of the user. */
   showQuestions(): void;
@@ -78,10 +77,7 @@ export function registerShutdownHandlers(options: ShutdownOptions): () => void {
     if (!options.hasSingleInstanceLock || state.shutdownComplete) return;
     request.refuse();
     if (state.shutdownPromise) return;
-    const needsNoQuestion =
-      state.quitConfirmed ||
-      options.isInstallingUpdate() ||
-      AUTOMATIONS.some((probe) => env[probe] === '1');
+    const needsNoQuestion = state.quitConfirmed || AUTOMATIONS.some((probe) => env[probe] === '1');
     if (!needsNoQuestion) {
       void ask();
       return;

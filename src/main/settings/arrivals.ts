@@ -2,7 +2,6 @@ import type { Backends, MainEvents, SendToRenderer } from '#main/core';
 import type { Logger } from '#main/log';
 import { messageOf } from '#shared/errors';
 import type { ConfigSyncArrival, ConfigSyncCategory } from '#shared/host';
-import type { UpdatePreference } from '#shared/ipc';
 import { normalizeSettings } from '#shared/settings';
 import type { FollowSettings } from './follow.ts';
 
@@ -11,7 +10,6 @@ export interface ArrivalOptions {
   events: Pick<MainEvents, 'arrivals' | 'plugins'>;
   logger: Pick<Logger, 'app'>;
   followSettings: FollowSettings;
-  setUpdatePreference(preference: UpdatePreference): void;
   /** Runs a plugin as host-core has it now. */
   settlePlugin(reason: string, pluginId: string): Promise<void>;
   refreshUserMcp(): Promise<unknown>;
@@ -34,7 +32,6 @@ export function followArrivals(options: ArrivalOptions): void {
   async function follow({ categories, pluginIds }: ConfigSyncArrival): Promise<void> {
     const stored = normalizeSettings(await backends.host().call('settings.get'), platform);
     if (categories.includes('application')) {
-      if (stored.updatePreference) options.setUpdatePreference(stored.updatePreference);
       // A proxy that was useless before is no failure of what arrived.
       await options.followSettings(stored).catch(() => {});
     }

@@ -33,7 +33,6 @@ function setUp(stored: AppSettings = {}) {
       applyNetworkProxyFromAppSettings: applyNetwork,
       reconfigureSidecar: () => Promise.reject(new Error('no sidecar')),
     }),
-    setUpdatePreference: follower('updates'),
     testNetworkProxy: async () => ({ ok: true }),
     proxyPassword: { conceal: async (proxy) => proxy, mask: async (proxy) => proxy },
     resolveEffectiveCommandShell: () => Promise.reject(new Error('no shell')),
@@ -58,7 +57,6 @@ describe('a write of settings', () => {
     expect(await invoke('settingsSet', { language: 'de' })).toEqual(merged);
     expect(applyNetwork).toHaveBeenCalledWith(merged);
     expect(followed).toEqual([
-      ['updates', 'manual'],
       ['keep awake', merged],
       ['screen', merged],
       ['menus', merged],

@@ -1,6 +1,6 @@
 import type { Backends, IpcRegistrar } from '#main/core';
 import type { ProxyPassword } from '#main/network';
-import type { NetworkProxyTestResult, UpdatePreference } from '#shared/ipc';
+import type { NetworkProxyTestResult } from '#shared/ipc';
 import { type AppSettings, normalizeSettings, validateSettingsWrite } from '#shared/settings';
 import type { CommandShellCatalog } from '#shared/shells';
 import { record } from '#shared/values';
@@ -10,8 +10,6 @@ export interface SettingsIpcOptions {
   registrar: IpcRegistrar;
   backends: Backends;
   followSettings: FollowSettings;
-  /** A change may have the updater look for a version at once; else it reads this by itself. */
-  setUpdatePreference(preference: UpdatePreference): void;
   testNetworkProxy(proxy: unknown): Promise<NetworkProxyTestResult>;
   proxyPassword: Pick<ProxyPassword, 'conceal' | 'mask'>;
   resolveEffectiveCommandShell(): Promise<CommandShellCatalog>;
@@ -46,7 +44,6 @@ export function registerSettingsIpc(options: SettingsIpcOptions): void {
       changes.networkProxy = await proxyPassword.conceal(changes.networkProxy);
     }
     const settings = await host.call('settings.set', changes);
-    if (settings.updatePreference) options.setUpdatePreference(settings.updatePreference);
     const followed = following.then(() => options.followSettings(settings));
     following = followed.catch(() => {});
     await followed.catch((error) => {

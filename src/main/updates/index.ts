@@ -1,4 +1,3 @@
 /** New versions of the application: how it learns of them, and how the user gets them. */
-export { createUpdateCache } from './cache.ts';
 export { registerUpdateIpc } from './requests.ts';
 export { AppUpdaterController } from './updater.ts';

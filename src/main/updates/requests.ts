@@ -10,10 +10,12 @@ export interface UpdateIpcOptions {
 export function registerUpdateIpc({ registrar, updater }: UpdateIpcOptions): void {
   registrar.handle('updatesGetState', () => updater.getState());
   registrar.handle('updatesCheck', () => updater.check({ manual: true }));
-  registrar.handle('updatesDownload', () => updater.download());
+  // The user installs new versions: no package can replace itself.
+  registrar.handle('updatesDownload', () => {
+    throw new Error('in-app download is not supported on this install');
+  });
   registrar.handle('updatesInstall', () => {
-    updater.install();
-    return { ok: true };
+    throw new Error('no downloaded update to install');
   });
   registrar.handle('updatesOpenReleases', async () => {
     await updater.openReleases();

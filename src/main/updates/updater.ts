@@ -3,12 +3,10 @@ import type { Logger } from '#main/log';
 import { reasonOf } from '#main/network';
 import { APP_VERSION } from '#shared/app';
 import { messageOf } from '#shared/errors';
-import type { UpdatePreference, UpdateState } from '#shared/ipc';
+import type { UpdateState } from '#shared/ipc';
 import { TESSARY_ORIGIN } from '#shared/models';
 import { formatChangelogNotes } from '#shared/release-notes';
-import { resolveUpdateCacheOverride } from './cache.ts';
 import { downloadSiteFor, findRelease, type Release } from './feed.ts';
-import type { UpdateInstaller } from './installer.ts';
 import { ManualUpdateReminderTracker } from './reminders.ts';
 
 const AUTO_CHECK_INITIAL_DELAY_MS = 15_000;
@@ -27,17 +25,12 @@ export interface AppUpdaterOptions {
   getLocale(): string;
   /** Checks the address, and opens it in the browser. */
   safeOpenExternal(url: string): Promise<void>;
-  installer?: UpdateInstaller;
   currentVersion?: string;
   /** The download site. */
   origin?: string;
   platform?: string;
   arch?: string;
-  env?: NodeJS.ProcessEnv;
 }
-
-const isUpdatePreference = (value: unknown): value is UpdatePreference =>
-  value === 'automatic' || value === 'manual';
 
 /** A check that has got no answer in its time. It goes on, and may still find something. */
 class CheckTimeout extends Error {
@@ -59,7 +52,6 @@ function withinTime<Value>(work: Promise<Value>, ms: number): Promise<Value> {
 /** Looks for new versions, by itself and when the user asks, and tells the page how that stands. */
 export class AppUpdaterController {
   readonly #options: AppUpdaterOptions;
-  readonly #installer: UpdateInstaller | undefined;
   readonly #feedUrl: string | undefined;
   readonly #currentVersion: string;
   readonly #reminders = new ManualUpdateReminderTracker();
@@ -67,9 +59,6 @@ export class AppUpdaterController {
   /** The release on offer. */
   #release: Release | undefined;
   #settingsLoaded: Promise<void> | undefined;
-  /** Counts the user's choices: one that is made while the settings are read counts more. */
-  #preferenceRevision = 0;
-  #isInstalling = false;
   #isDisposed = false;
   #isStarted = false;
   #timers: NodeJS.Timeout[] = [];
@@ -77,45 +66,33 @@ export class AppUpdaterController {
 
   constructor(options: AppUpdaterOptions) {
     const { isPackaged, currentVersion = APP_VERSION } = options;
-    const { platform = process.platform, arch = process.arch, env = process.env } = options;
+    const { platform = process.platform, arch = process.arch } = options;
     const site = downloadSiteFor(options.origin ?? TESSARY_ORIGIN, platform, arch);
     this.#options = options;
     this.#feedUrl = isPackaged ? site.feedUrl : undefined;
-    this.#installer = this.#feedUrl ? options.installer : undefined;
     this.#currentVersion = currentVersion;
-    const preference = this.#installer?.defaultPreference ?? 'manual';
     this.#state = {
-      mode: this.#feedUrl ? this.#modeFor(preference) : 'disabled',
+      mode: this.#feedUrl ? 'manual' : 'disabled',
       isDevelopmentBuild: !isPackaged,
-      preference,
-      defaultPreference: preference,
-      automaticSupported: this.#installer !== undefined,
+      preference: 'manual',
+      defaultPreference: 'manual',
+      automaticSupported: false,
       manualReminder: false,
       status: 'idle',
       currentVersion,
       releasesUrl: site.releasesUrl,
       manual: false,
     };
-    if (this.#state.mode === 'manual' && resolveUpdateCacheOverride(env)) {
-      const message = 'update cache relocation is not supported on this target';
-      this.#log('warn', message, { platform });
-    }
   }
 
   getState(): UpdateState {
     return this.#state;
   }
 
-  /** Once it has handed over to the installer, the application must quit without a question. */
-  isInstallingUpdate(): boolean {
-    return this.#isInstalling;
-  }
-
   /** Checks a moment after the start, and then every few hours. */
   async startAutoCheck(): Promise<void> {
     if (this.#isStarted || this.#state.mode === 'disabled') return;
     this.#isStarted = true;
-    await this.#installer?.cache.reclaimLegacyCache();
     await this.#loadSettings();
     if (this.#isDisposed) return;
     // What a check finds, or why it failed, stands in the state.
@@ -134,13 +111,11 @@ export class AppUpdaterController {
   /** Fails only when the user asked; a check that nobody waits for just says so in the state. */
   async check({ manual = false } = {}): Promise<UpdateState> {
     await this.#loadSettings();
-    const { mode, status } = this.#state;
-    if (!this.#feedUrl || mode === 'disabled') {
+    if (!this.#feedUrl) {
       throw new Error('updates are disabled in development builds');
     }
-    if (status === 'checking' || status === 'downloading' || status === 'downloaded') {
-      return this.#state;
-    }
+    const { status } = this.#state;
+    if (status === 'checking') return this.#state;
     this.#setState({ manual, status: 'checking', error: undefined });
     const search = this.#search(this.#feedUrl);
     try {
@@ -158,35 +133,8 @@ export class AppUpdaterController {
     return this.#state;
   }
 
-  async download(): Promise<UpdateState> {
-    if (!this.#installer || this.#state.mode !== 'in-app') {
-      throw new Error('in-app download is not supported on this install');
-    }
-    const { status } = this.#state;
-    if (status !== 'downloading' && status !== 'downloaded') await this.#download(this.#installer);
-    return this.#state;
-  }
-
-  install(): void {
-    const { mode, status } = this.#state;
-    if (!this.#installer || mode !== 'in-app' || status !== 'downloaded') {
-      throw new Error('no downloaded update to install');
-    }
-    this.#isInstalling = true;
-    this.#installer.quitAndInstall();
-  }
-
   openReleases(): Promise<void> {
     return this.#options.safeOpenExternal(this.#state.releasesUrl);
-  }
-
-  /** Follows the user's choice; anything else changes nothing. */
-  setPreference(preference: unknown): void {
-    if (!isUpdatePreference(preference)) return;
-    this.#preferenceRevision += 1;
-    const { mode } = this.#state;
-    this.#applyPreference(preference);
-    if (mode === 'manual' && this.#state.mode === 'in-app') this.check().catch(() => {});
   }
 
   /** After a change of the language. What the download site wrote stays as it is. */
@@ -207,44 +155,22 @@ export class AppUpdaterController {
     } catch (error) {
       throw this.#fail(error, isLast(), this.#offerOr('error'));
     }
-    const offer = {
+    this.#setState({
       availableVersion: this.#release?.version,
       releaseNotes: this.#notes(),
-      progressPercent: undefined,
       error: undefined,
-    };
-    const installer = this.#state.mode === 'in-app' ? this.#installer : undefined;
-    if (!this.#release) {
-      this.#setState({ ...offer, status: 'up-to-date', manualReminder: false });
-      void installer?.cache.discardDownloadedInstaller();
-    } else if (installer) {
-      this.#setState({ ...offer, manualReminder: false });
-      this.#download(installer).catch(() => {});
-    } else {
-      this.#setState({ ...offer, status: 'available', manualReminder: this.#remind() });
-    }
-  }
-
-  async #download(installer: UpdateInstaller): Promise<void> {
-    const isWanted = () => this.#state.mode === 'in-app';
-    this.#setState({ status: 'downloading', progressPercent: 0, error: undefined });
-    try {
-      await installer.download((percent) => {
-        if (isWanted()) this.#setState({ progressPercent: Math.round(percent) });
-      });
-      if (isWanted()) this.#setState({ status: 'downloaded', progressPercent: 100 });
-    } catch (error) {
-      throw this.#fail(error, isWanted());
-    }
+      status: this.#release ? 'available' : 'up-to-date',
+      manualReminder: this.#remind(),
+    });
   }
 
   /** A release that was found stays on offer when a later check fails. */
   #offerOr(status: UpdateState['status']): UpdateState['status'] {
-    return this.#release && this.#state.mode === 'manual' ? 'available' : status;
+    return this.#release ? 'available' : status;
   }
 
   /** Says what went wrong, in words that the user can do something with. */
-  #fail(error: unknown, isShown: boolean, status: UpdateState['status'] = 'error'): Error {
+  #fail(error: unknown, isShown: boolean, status: UpdateState['status']): Error {
     const reason = reasonOf(error);
     this.#log('warn', 'updater error', reason);
     if (isShown) this.#setState({ status, error: reason });
@@ -258,43 +184,12 @@ export class AppUpdaterController {
   }
 
   async #readSettings(): Promise<void> {
-    const revision = this.#preferenceRevision;
-    let preference: UpdatePreference = 'manual';
     try {
       const settings = await this.#options.backends.host().call('settings.get');
       this.#reminders.hydrate(settings.lastNotifiedUpdateVersion);
-      const { updatePreference } = settings;
-      preference = isUpdatePreference(updatePreference)
-        ? updatePreference
-        : this.#state.defaultPreference;
     } catch (error) {
       this.#log('warn', 'update preferences unavailable', { detail: messageOf(error) });
     }
-    if (revision === this.#preferenceRevision && !this.#isDisposed) {
-      this.#applyPreference(preference);
-    }
-  }
-
-  #modeFor(preference: UpdatePreference): UpdateState['mode'] {
-    return this.#installer && preference === 'automatic' ? 'in-app' : 'manual';
-  }
-
-  #applyPreference(wanted: UpdatePreference): void {
-    const preference = this.#installer ? wanted : 'manual';
-    if (preference === this.#state.preference) return;
-    const mode = this.#modeFor(preference);
-    const isManual = mode === 'manual';
-    const { status } = this.#state;
-    const wasFetched = isManual && (status === 'downloading' || status === 'downloaded');
-    this.#setState({
-      mode,
-      preference,
-      manualReminder: isManual && this.#remind(),
-      ...(wasFetched && {
-        status: this.#release ? 'available' : 'idle',
-        progressPercent: undefined,
-      }),
-    });
   }
 
   /** Whether the user is to be told of the release on offer. */

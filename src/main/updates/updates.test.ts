@@ -1,14 +1,11 @@
 import { once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { afterAll, afterEach, describe, expect, it, vi } from 'vitest';
 import type { UpdateState } from '#shared/ipc';
 import type { AppSettings } from '#shared/settings';
 import { createFakeHost, fakeBackends } from '#test/fake-host';
-import { AppUpdaterController, createUpdateCache } from './index.ts';
+import { AppUpdaterController } from './index.ts';
 import type { AppUpdaterOptions } from './updater.ts';
 
 /** The download site. `answer` is what its feed says; nothing for a feed that hangs. */
@@ -57,7 +54,6 @@ function setUp(options: Partial<AppUpdaterOptions> = {}, settings: AppSettings =
     origin,
     platform: 'win32',
     arch: 'x64',
-    env: {},
     ...options,
   });
   return { host, settings, states, logger, safeOpenExternal };
@@ -111,8 +107,6 @@ it.each([
   setUp(machine);
   expect(updater.getState()).toMatchObject({ mode, releasesUrl: `${origin}${page}` });
   if (mode === 'disabled') await expect(updater.check()).rejects.toThrow('updates are disabled');
-  await expect(updater.download()).rejects.toThrow('in-app download is not supported');
-  expect(() => updater.install()).toThrow('no downloaded update to install');
 });
 
 describe('a check that fails', () => {
@@ -181,55 +175,4 @@ it('looks by itself a moment after the start, and then every six hours', async (
   updater.dispose();
   await vi.advanceTimersByTimeAsync(12 * 3_600_000);
   expect(site.asked).toHaveLength(2);
-});
-
-it('installs by itself where a build can, until the user prefers to do it', async () => {
-  const cache = { discardDownloadedInstaller: vi.fn(), reclaimLegacyCache: vi.fn() };
-  const installer = {
-    defaultPreference: 'automatic' as const,
-    cache,
-    download: vi.fn(async (onProgress: (percent: number) => void) => onProgress(41.6)),
-    quitAndInstall: vi.fn(() => expect(updater.isInstallingUpdate()).toBe(true)),
-  };
-  const { states } = setUp({ installer });
-  await updater.check();
-  await vi.waitFor(() => expect(updater.getState().status).toBe('downloaded'));
-  expect(states.map(({ progressPercent }) => progressPercent)).toContain(42);
-  updater.install();
-  expect(installer.quitAndInstall).toHaveBeenCalledOnce();
-
-  updater.setPreference('manual');
-  expect(updater.getState()).toMatchObject({
-    mode: 'manual',
-    status: 'available',
-    manualReminder: true,
-  });
-  site.answer = 'version: 0.25.2';
-  updater.setPreference('automatic');
-  await vi.waitFor(() => expect(cache.discardDownloadedInstaller).toHaveBeenCalledOnce());
-});
-
-it('moves what an installer keeps to the folder that the user names', async () => {
-  const home = mkdtempSync(join(tmpdir(), 'tessary-updates-'));
-  const write = (...path: string[]) => {
-    mkdirSync(join(home, ...path.slice(0, -1)), { recursive: true });
-    writeFileSync(join(home, ...path), path[0] ?? '');
-  };
-  writeFileSync(join(home, 'app-update.yml'), "updaterCacheDirName: 'tessary-updater'\n");
-  write('usual', 'tessary-updater', 'installer.exe');
-  write('usual', 'tessary-updater', 'pending', 'update.exe');
-  write('other', 'tessary-updater', 'installer.exe');
-  const env = {
-    LOCALAPPDATA: join(home, 'usual'),
-    WEXA_DESKTOP_UPDATE_CACHE_DIR: join(home, 'other'),
-  };
-  const logger = { app: vi.fn() };
-  const cache = createUpdateCache({ resourcesPath: home, home, env, platform: 'win32', logger });
-  await cache.reclaimLegacyCache();
-  const folder = join(home, 'other', 'tessary-updater');
-  expect(readdirSync(folder).sort()).toEqual(['installer.exe', 'pending']);
-  expect(readdirSync(join(home, 'usual', 'tessary-updater'))).toEqual(['installer.exe']);
-  await cache.discardDownloadedInstaller();
-  expect(existsSync(join(folder, 'pending'))).toBe(false);
-  rmSync(home, { recursive: true });
 });

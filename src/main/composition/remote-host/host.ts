@@ -69,7 +69,6 @@ export async function openRemoteHost(
     hasSingleInstanceLock: true,
     env,
     logger,
-    isInstallingUpdate: () => false,
     confirmQuitDialog: async () => true,
     showQuestions() {},
     restoreMainWindow() {},
