@@ -108,6 +108,9 @@ it('tells a wrong password from a damaged vault, and changes it without another 
   }
   const newcomer = startDevice();
   await expect(newcomer.call('configSync.configure', given)).rejects.toThrow('CONFIG_SYNC_DAMAGED');
+  // A device that still has the key puts it back.
+  await syncNow(one);
+  expect(await newcomer.call('configSync.configure', given)).toMatchObject({ locked: false });
 });
 
 it('notices that the vault was set back, says so and mends it', async () => {

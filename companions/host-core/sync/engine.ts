@@ -113,14 +113,14 @@ export class SyncEngine {
     }, ms).unref();
   }
 
-  #runOptions(): RunOptions {
+  #runOptions(isAsked = false): RunOptions {
     const { connection, ledger, memory } = this.#options;
     const epoch = this.#epoch;
     const key = connection.requireKey();
     const folder = connection.folder();
     const mode = memory.get('connection')?.remoteMode ?? 'strict';
     return {
-      ...{ folder, ledger, memory },
+      ...{ folder, ledger, memory, isAsked },
       vault: new Vault({ folder, memory, key, mode }),
       categories: connection.categories(),
       assertGoesOn: () => {
@@ -155,7 +155,7 @@ export class SyncEngine {
     }
     let next: number | undefined = REGULAR_MS;
     try {
-      const { wasSetBack } = await work(this.#runOptions());
+      const { wasSetBack } = await work(this.#runOptions(isAsked));
       this.#failure = undefined;
       this.#attempt = 0;
       memory.set('lastSuccessAt', now().toISOString());

@@ -14,6 +14,8 @@ export interface RunOptions {
   memory: Memory;
   /** The categories that this device shares, in the order in which they are put in force. */
   categories: readonly ConfigSyncCategory[];
+  /** The user waits for it, perhaps as another device can't read the vault. */
+  isAsked?: boolean;
   /** Ends the run before its next request, by failing. */
   assertGoesOn(): void;
   tell?(progress: ConfigSyncProgress): void;
@@ -62,6 +64,7 @@ export async function synchronise(options: RunOptions): Promise<RunResult> {
     if (wasSetBack) await vault.keepKey();
   }
   const lost = await vault.checkPacks(reading);
+  if (options.isAsked) await vault.keepKey();
   const before = reading;
   reading = await publish(options, reading, lost);
   vault.remember(reading);

@@ -33,18 +33,23 @@ async function keyFiles(folder: RemoteFolder): Promise<KeyFileAt[] | undefined> 
 }
 
 /** Of two keys, which two devices wrote at once, the same one counts for all. */
-function counting(files: readonly KeyFileAt[]) {
+function soundOne(files: readonly KeyFileAt[]) {
   for (const at of files) {
     const file = readKeyFile(at.content);
     if (file) return { at, file };
   }
+  return undefined;
+}
+
+function counting(files: readonly KeyFileAt[]) {
+  const found = soundOne(files);
+  if (found) return found;
   throw new SyncError('DAMAGED', 'the key file of the vault is damaged');
 }
 
-/** The key that a vault is closed with now; nothing while there is none. */
+/** The key that a vault is closed with now; nothing while there is none that is whole. */
 export async function currentKey(folder: RemoteFolder) {
-  const files = await keyFiles(folder);
-  return files?.length ? counting(files) : undefined;
+  return soundOne((await keyFiles(folder)) ?? []);
 }
 
 function requireMode(found: ConfigSyncRemoteMode, mode: ConfigSyncRemoteMode): void {
@@ -52,11 +57,12 @@ function requireMode(found: ConfigSyncRemoteMode, mode: ConfigSyncRemoteMode): v
   throw new SyncError('INVALID', `the other devices use this vault in the mode "${found}"`);
 }
 
-async function putKey(folder: RemoteFolder, content: string): Promise<void> {
+async function putKey(folder: RemoteFolder, content: string): Promise<KeyFileAt> {
   const name = randomName();
   await folder.put('keys', name, Buffer.from(content));
   const written = await folder.get('keys', name, MAX_KEY_BYTES);
   if (written?.toString() !== content) throw new SyncError('SERVER', 'the key file was not kept');
+  return { name, content };
 }
 
 /** Opens the vault with its password. Where there is none yet, it is made. */
@@ -99,8 +105,7 @@ export async function bringVault(
     throw new SyncError('LOCKED', 'another vault lies there: enter its password');
   }
   await folder.create();
-  await folder.put('keys', file.name, Buffer.from(file.content));
-  return { key, file };
+  return { key, file: await putKey(folder, file.content) };
 }
 
 /** Closes the vault with another password. Nothing but the key file changes. */

@@ -55,6 +55,7 @@ const isNewer = (
 export class Vault {
   readonly #options: VaultOptions;
   readonly #pause: (ms: number) => Promise<unknown>;
+  #hasLookedForKey = false;
 
   constructor(options: VaultOptions) {
     this.#options = options;
@@ -236,20 +237,29 @@ export class Vault {
   }
 
   /**
-   * Without the key file, no other device could join: it is put back where it is lost. Fails when the
-   * vault has another key now.
+   * Without the key file, no other device could join: it is put back where it is lost or damaged.
+   * Fails when the vault has another key now. Looks once in the life of this object.
    */
   async keepKey(): Promise<void> {
+    if (this.#hasLookedForKey) return;
+    this.#hasLookedForKey = true;
     const { folder, memory, key } = this.#options;
     const own = memory.get('keyFile');
-    const [first] = ((await folder.list('keys')) ?? []).map(({ name }) => name).sort();
-    if (first === own?.name) return;
+    const listed = (await folder.list('keys')) ?? [];
+    const [first] = listed.sort((a, b) => (a.name < b.name ? -1 : 1));
+    const length = own && Buffer.byteLength(own.content);
+    if (first?.name === own?.name && (first?.bytes ?? length) === length) return;
     const current = first && (await currentKey(folder));
     if (current && current.file.vault !== key.id) {
       throw new SyncError('LOCKED', 'the vault has another key now');
     }
     if (current) memory.set('keyFile', current.at);
-    else if (own) await folder.put('keys', own.name, Buffer.from(own.content));
+    else if (own) {
+      const name = randomName();
+      await folder.put('keys', name, Buffer.from(own.content));
+      for (const damaged of listed) await folder.remove('keys', damaged.name);
+      memory.set('keyFile', { name, content: own.content });
+    }
   }
 
   /** A list of heads that was out of date would make rubbish of all that came since. */
