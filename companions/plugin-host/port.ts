@@ -1,3 +1,4 @@
+import { constants } from 'node:os';
 import process from 'node:process';
 import type { MessageFromPlugin, PluginLogLine } from '#shared/plugins';
 
@@ -39,6 +40,25 @@ function isTooLarge(message: unknown): boolean {
 const isShort = (value: unknown) =>
   (typeof value === 'string' && value.length < 1000) || typeof value !== 'object' || value === null;
 
+/**
+ * The runtime's permissions leave out signals, and one of them would end the application. A plugin may
+ * send them to its own process alone.
+ */
+function keepSignals(): void {
+  const { pid, _kill: send } = process as NodeJS.Process & {
+    _kill(pid: number, signal: number): void;
+  };
+  for (const name of ['_kill', '_debugProcess']) Reflect.deleteProperty(process, name);
+  process.kill = (target, signal = 'SIGTERM') => {
+    if (target !== pid) {
+      const code = 'ERR_ACCESS_DENIED';
+      throw Object.assign(new Error('a plugin can not signal other processes'), { code });
+    }
+    send(pid, typeof signal === 'number' ? signal : constants.signals[signal as NodeJS.Signals]);
+    return true;
+  };
+}
+
 export function openPort(): Port {
   // What sends finds the rest of its parts by this object, where the plugin does not look.
   const channel: NodeJS.Process = Object.create(process, {
@@ -48,6 +68,7 @@ export function openPort(): Port {
   for (const name of ['send', '_send', 'disconnect', '_disconnect']) {
     Reflect.deleteProperty(process, name);
   }
+  keepSignals();
 
   let second = 0;
   let lines = 0;

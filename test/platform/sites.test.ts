@@ -28,6 +28,10 @@ const WAYS_OUT = `
       page.head.append(Object.assign(page.createElement('link'), link));
     });
     quietly(() => {
+      const link = { rel: 'preconnect', href: at('') };
+      page.head.append(Object.assign(page.createElement('link'), link));
+    });
+    quietly(() => {
       const form = Object.assign(page.createElement('form'), { action: at('form' + place) });
       page.body.append(form);
       form.submit();
@@ -52,6 +56,10 @@ const server = createServer(({ url = '' }, response) => {
 server.on('upgrade', ({ url = '' }, socket) => {
   came.push(url.slice(1));
   socket.destroy();
+});
+let connections = 0;
+server.on('connection', () => {
+  connections += 1;
 });
 const shell = createShell({ applicationPath: files.path(''), headless: true, endProcess() {} });
 shell.application.setFolder('userData', files.path('data'));
@@ -112,6 +120,7 @@ it('keeps a page from elsewhere from every machine that is not named', async () 
   await page.evaluate(`new SharedWorker('/out.js'); 0`);
   await sleep(500);
   expect(came).toEqual([]);
+  expect(connections).toBe(0);
 
   // The same ways are open to a page that may go there.
   const friend = await open({ hosts: ['127.0.0.1'] }, 'persist:friend');

@@ -73,6 +73,8 @@ it('keeps the process of a plugin from all that the gate does not see', async ()
         native: () => process.dlopen({ exports: {} }, '/x.node'),
         network: () => fetch('http://127.0.0.1:${port}'),
         port: () => process.send('x'),
+        signal: () => process.kill(process.ppid, 0),
+        debugger: () => process._debugProcess(process.ppid),
         own: async () => {
           
           return require('fs').readFileSync(__filename);
@@ -94,6 +96,8 @@ it('keeps the process of a plugin from all that the gate does not see', async ()
     native: 'refused',
     network: 'refused',
     port: 'refused',
+    signal: 'refused',
+    debugger: 'refused',
     own: 'allowed',
   });
   expect(visits).not.toHaveBeenCalled();

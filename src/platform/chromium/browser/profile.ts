@@ -41,6 +41,8 @@ const PREFERENCES = {
   // The system draws the frames: the browser's own could not be taken off.
   browser: { custom_chrome_frame: false, has_seen_welcome_page: true },
   credentials_enable_service: false,
+  // A page that may reach no other host would reach them by hints to connect early.
+  net: { network_prediction_options: 2 },
   profile: {
     // Nobody is asked: what the application does not allow is refused.
     default_content_setting_values: Object.fromEntries(
