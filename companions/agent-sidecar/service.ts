@@ -102,7 +102,7 @@ export function createService({ network, ...services }: ServiceOptions): Service
       handled: sessions.get(sessionId)?.extensions.runCommand(name, args) ?? false,
     }),
 
-    // This runtime keeps no sessions of its own.
+    // Native sessions do not exist in this runtime.
     'native.session.list': () => ({ sessions: [] }),
     'native.session.get': () => ({}),
     'native.session.search': () => ({ hits: [] }),

@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import type { Notify } from './server/server.ts';
 
-/** What every part of the store works with. */
+/** The collaborators that every part of the store shares. */
 export interface Core {
   database: Database;
   dataDir: string;

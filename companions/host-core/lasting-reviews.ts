@@ -4,8 +4,8 @@ import { makePrivateFile, openDatabase } from './database/open.ts';
 import { createReviewKeeper, REVIEW_MIGRATIONS, type ReviewKeeper } from './tools/index.ts';
 
 /**
- * What takes changes back, in a database of its own. Nobody should have to do without chats and
- * tools for that: a damaged file is set aside, and only what it held cannot be taken back any more.
+ * Snapshots that take changes back, in a database of their own. A damaged one must not cost chats
+ * and tools: it is set aside, and only its changes can't be taken back any more.
  */
 export function openReviews(file: string): ReviewKeeper & { close(): void } {
   let database: Database | undefined;

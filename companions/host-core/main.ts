@@ -15,7 +15,7 @@ import { missingMethod } from './server/missing.ts';
 import { LineServer } from './server/server.ts';
 import { createStore } from './store.ts';
 
-/** What still runs when the input has ended gets this long to come to its end. */
+/** Running requests get this long to finish when the input has ended. */
 const ENDING_MS = 2000;
 
 function serve(dataDir: string, file: StoreFile) {

@@ -96,7 +96,7 @@ function noticed<Handlers>(handlers: Handlers, tell: () => void): Handlers {
 export interface Store {
   handlers: StoreHandlers<Exclude<keyof HostMethods, TaskMethods>>;
   tasks: TaskHandlers<TaskMethods>;
-  /** What a request needs that is not there yet. */
+  /** A promise that a request has to wait for; nothing for most. */
   waitsFor(method: string): Promise<void> | undefined;
   /** Ends what goes on by itself: the agent's tools and the indexing. */
   stop(): void;
@@ -106,9 +106,9 @@ export interface StoreOptions {
   keyStore?: KeyStore;
   /** The plugins that come with the application. */
   bundledFolder?: string;
-  /** What the user keeps for all projects: skills, subagents and servers. */
+  /** The folder of the user's skills, subagents and servers for all projects. */
   agentsFolder?: string;
-  /** What the user tells the agent in every project. */
+  /** The file with the user's instructions for all projects. */
   instructionsFile?: string;
 }
 

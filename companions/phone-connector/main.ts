@@ -12,7 +12,7 @@ import { Desktop, type GivenFile } from './desktop.ts';
 import page from './page.html';
 import { PlayedPhone } from './phone.ts';
 
-/** What the page records with. The encoder makes silence of some other rates. */
+/** The page's recording rate. The encoder makes silence of some others. */
 const VOICE_RATE = 24_000;
 const MODULE_SIZE = 6;
 const LOST_LINE_MS = 4000;
@@ -74,7 +74,7 @@ function passOn({ text, files = [] }: WrittenMessage): void {
   else desktop.say(text, given);
 }
 
-/** What the owner's page asks for. Nobody else reaches these. */
+/** The actions of the owner's page. Nobody else reaches these. */
 const ACTIONS: Record<string, (request: IncomingMessage) => Promise<void> | void> = {
   async confirm() {
     desktop.tell({ type: 'connecting' });

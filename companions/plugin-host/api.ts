@@ -6,11 +6,11 @@ import { isWork, type Registries, registering } from './registries.ts';
 
 type Member = (...args: unknown[]) => unknown;
 
-/** What a plugin's code finds as the global `wexa`: everything that can be asked of the application. */
+/** Builds the global `wexa` of a plugin's code: everything that can be asked of the application. */
 export function createApi(calls: Calls, registries: Registries, manifest: PluginManifest): object {
   const { services, subscriptions, listeners } = registries;
 
-  /** What this process does itself, or does more than passing on. */
+  /** Members that this process answers itself, or does more for than passing on. */
   const own: [string, Member][] = [
     ['plugin.getId', () => manifest.id],
     ['plugin.getManifest', () => manifest],

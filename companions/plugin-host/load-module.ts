@@ -6,7 +6,7 @@ import { record } from '#shared/values';
 /** Modules that can only be loaded by waiting for them. */
 const NEEDS_IMPORT = new Set(['ERR_REQUIRE_ESM', 'ERR_REQUIRE_ASYNC_MODULE']);
 
-/** What a module exports, in whichever way it was written. */
+/** Loads the exports of a module, in whichever way it was written. */
 export async function loadModule(path: string): Promise<Record<string, unknown>> {
   let exported: unknown;
   try {

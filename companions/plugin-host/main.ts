@@ -33,7 +33,7 @@ process.on('message', (message: MessageToPlugin) => {
 });
 process.on('disconnect', () => process.exit());
 
-/** What nothing has caught is logged, and the plugin goes on. */
+/** Uncaught errors are logged, and the plugin goes on. */
 const report = (what: string) => (error: unknown) =>
   port.log('error', `${what}: ${(error instanceof Error && error.stack) || error}`);
 process.on('uncaughtException', report('uncaught exception'));

@@ -60,7 +60,7 @@ function keepSignals(): void {
 }
 
 export function openPort(): Port {
-  // What sends finds the rest of its parts by this object, where the plugin does not look.
+  // `send` finds its other parts by this object, where the plugin does not look.
   const channel: NodeJS.Process = Object.create(process, {
     send: { value: process.send },
     _send: { value: (process as unknown as Record<string, unknown>)._send },

@@ -9,7 +9,7 @@ export interface Service {
   isRunning: boolean;
 }
 
-/** What the plugin's code has registered, by name. */
+/** The registrations of the plugin's code, by name. */
 export interface Registries {
   commands: Map<string, Work>;
   tools: Map<string, Work>;
@@ -43,7 +43,7 @@ interface Registration {
   work: string;
   register: string;
   unregister: string;
-  /** What else the application learns. */
+  /** Further members of the record, for the application. */
   facts: readonly string[];
 }
 

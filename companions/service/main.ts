@@ -41,7 +41,7 @@ const accounts = await createAccounts({
 });
 const relaySettings = await readRelaySettings(folder, process.env);
 const orders = createOrderList(join(folder, 'orders.jsonl'));
-/** What a picture takes at the usual speed. */
+/** Time for a picture at the usual speed. */
 const PICTURE_SECONDS = 4;
 const server = createHttpServer([
   ...behindKey(accounts, [

@@ -8,7 +8,7 @@ import type {
 import type { LaunchProvider } from '#shared/sidecar';
 import type { Connection } from '../protocol/connection.ts';
 
-/** Whose events these are. */
+/** The session and turn that events belong to. */
 export interface EventOrigin {
   sessionId: string;
   turnId?: string;
@@ -88,7 +88,7 @@ export class AgentEvents {
   }
 }
 
-/** What is known of a reply once it has ended. */
+/** The facts about a reply that its end brings. */
 type ReplyEnd = Partial<Pick<TranscriptMessage, 'usage' | 'error' | 'replay'>>;
 
 /** A reply of the model on its way into the transcript. */

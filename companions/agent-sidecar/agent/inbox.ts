@@ -11,7 +11,7 @@ export interface SteeringMessage {
   images: ModelImage[];
 }
 
-/** What the user says while the agent works, until the agent reads it. */
+/** The user's messages to the working agent, until it reads them. */
 export class Inbox {
   private waiting: SteeringMessage[] = [];
   private arrival = new AbortController();

@@ -25,7 +25,7 @@ export class ReplyRequest {
   private calling = false;
   private retries = 0;
   private overflows = 0;
-  /** Whose pictures are left out, to see whether it is them that the service refuses. */
+  /** Messages whose pictures are left out, to see whether the service refuses those. */
   private readonly suspects: UserEntry[] = [];
   private refusal = '';
 

@@ -8,7 +8,7 @@ import type { Inbox } from './inbox.ts';
 
 export type Activity = Omit<RunActivity, 'since'>;
 
-/** What the next request to the model uses. */
+/** The setup of the next request to the model. */
 export interface AgentSetup {
   target: ModelTarget;
   system: string;
@@ -44,7 +44,7 @@ export interface AgentWork {
   settle?(): Promise<boolean>;
   /** Told of every reply, and what it cost. */
   replied?(usage?: TokenUsage): void;
-  /** What subagents have cost since it was last asked. */
+  /** The cost of subagents since the last call. */
   subagentUsage?(): TokenUsage | undefined;
 }
 

@@ -44,8 +44,8 @@ export function cutPoint(entries: readonly ContextEntry[], tokens: number): numb
 }
 
 /**
- * Where that begins which the model has not answered yet: messages of the user, or the results of
- * its last calls, which stay with their reply.
+ * The index of the first entry that the model has not answered yet: a message of the user, or the
+ * results of its last calls, which stay with their reply.
  */
 export function unansweredFrom(entries: readonly ContextEntry[]): number {
   const last = entries.findLastIndex(({ role }) => role === 'assistant');

@@ -9,7 +9,7 @@ export interface ToolRequest extends ModelCall {
   fault?: string;
 }
 
-/** What the model is told; without an id it comes from the agent and not from the user. */
+/** A message to the model; without an id it comes from the agent and not from the user. */
 export interface UserEntry {
   role: 'user';
   id?: string;
@@ -31,15 +31,17 @@ export type ContextEntry =
       id: string;
       text: string;
       toolCalls: ToolRequest[];
-      /** What the model wants to see again beside them, its thoughts above all. */
+      /** Parts of the reply that the model wants to see again, its thoughts above all. */
       replay?: Replay;
     }
   | { role: 'tool'; id: string; text: string };
 
-/** What stands for all that came before the entries. */
+/** The summary that replaces the older entries. */
 export interface ContextSummary {
   text: string;
-  /** What the running turn goes by, word for word: every summary of the turn ends with that. */
+  /**
+   * The requests behind the running turn, word for word: every summary of the turn ends with them.
+   */
   requests?: string;
   generation: number;
 }
@@ -80,7 +82,7 @@ const MISSING_RESULT = 'The call was stopped before it had a result.';
 export class Conversation {
   /** How much the service counted, and for how many entries. */
   private counted?: { tokens: number; entries: number };
-  /** What the work goes by: what the turn began with, and what the user has said since. */
+  /** The requests behind the work: the turn's first message, and the user's later ones. */
   private requests: UserEntry[];
   instructions = new KnownInstructions();
   /** The mode that held where the entries begin. */
@@ -111,7 +113,7 @@ export class Conversation {
     this.add(message);
   }
 
-  /** What the work goes by and would be gone if only these entries were left. */
+  /** The requests that would be lost if only these entries were kept. */
   requestsBeside(kept: readonly ContextEntry[]): UserEntry[] {
     return this.requests.filter((request) => !kept.includes(request));
   }

@@ -2,7 +2,7 @@ import { dirname } from 'node:path';
 
 /** Which instructions of folders stand in a conversation, beside those of the project itself. */
 export class KnownInstructions {
-  /** Where nothing is left to look for. */
+  /** Folders with no further instructions to look for. */
   readonly folders = new Set([dirname('file')]);
   readonly sources = new Set<string>();
 }

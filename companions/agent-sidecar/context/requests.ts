@@ -24,8 +24,8 @@ function section({ kind, text }: UserEntry, limit: number): string {
 }
 
 /**
- * What the work goes by, for the end of the summary that takes its place. It may take a quarter of
- * `room`, which counts tokens. Where that is too little for all, the beginning and the newest stay.
+ * Joins the requests that a summary replaces, for its end. They may take a quarter of `room`, which
+ * counts tokens. Where that is too little for all, the first and the newest stay.
  */
 export function openRequests(gone: readonly UserEntry[], room: number): string {
   const [first, ...later] = gone;

@@ -69,8 +69,8 @@ function userEntry(
 }
 
 /**
- * What set the agent to work on a plan or goal that it had submitted. No row says so, but a turn
- * without a prompt follows the submission.
+ * The approval that set the agent to work on its plan or goal. No row has it, but a turn without a
+ * prompt follows the submission.
  */
 function approvalBetween(
   before: TranscriptMessage | undefined,
@@ -88,7 +88,7 @@ const showedPictures = ({ toolResult }: TranscriptMessage) =>
 const PICTURES_GONE =
   'You have seen the pictures that your calls read. Read them again to see them.';
 
-/** What an agent remembers, rebuilt from the rows that host-core keeps of it. */
+/** Rebuilds an agent's memory from the rows that host-core keeps of it. */
 export async function contextFromTranscript(
   rows: readonly TranscriptMessage[],
   attachmentsDir: string,

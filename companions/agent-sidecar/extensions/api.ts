@@ -1,8 +1,8 @@
 import type { JsonRecord } from '#shared/values';
 
 /**
- * What an extension of the agent is given. Its module exports a function as default, which is
- * called once with this and registers what the extension brings:
+ * The interface for extensions of the agent. The extension's module exports a function as default,
+ * which is called once with this object and registers its tools, commands and hooks:
  *
  * ```ts
  * export default function (agent: ExtensionApi) {

@@ -61,7 +61,7 @@ export function createModelClient(options: {
     const body = requestBody({
       ...asked,
       ...target,
-      // What is published of a model is only a guess at what it can do.
+      // Published limits are only a guess, so only the user's own limit is sent.
       maxTokens: target.maxTokens ?? (maxTokensSource === 'user' ? maxTokens : undefined),
     });
     Object.assign(body, FORMATS[formatOf(provider)].streaming);
@@ -103,7 +103,7 @@ export function createModelClient(options: {
         .finally(() => clearTimeout(tail));
     });
     try {
-      // Who stops a reply does not wait until its connection has heard of it.
+      // A stopped reply ends at once, not when its connection has heard of it.
       await orAborted(reading, end);
       // An aborted stream ends like a finished one.
       end.throwIfAborted();

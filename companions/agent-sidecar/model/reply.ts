@@ -16,7 +16,7 @@ export interface ModelReply {
   text: string;
   thinking: string;
   toolCalls: ReplyCall[];
-  /** What the model must see again, beside the text and the calls. */
+  /** Parts that the model must see again, beside the text and the calls. */
   replay?: Replay;
   usage?: TokenUsage;
   /** The reply ended because it reached its longest length. */
@@ -27,7 +27,7 @@ export interface ModelReply {
   searched?: boolean;
 }
 
-/** What has come of a reply. */
+/** The next piece of a reply. */
 export interface ReplyDelta {
   text?: string;
   thinking?: string;
@@ -44,7 +44,7 @@ export abstract class ReplyReader {
 
   constructor(
     protected readonly onDelta: (delta: ReplyDelta) => void,
-    /** Whose reply it is. */
+    /** The format, provider and model of the reply. */
     protected readonly replay: Omit<Replay, 'pieces'>,
   ) {}
 

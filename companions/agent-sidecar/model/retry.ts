@@ -16,7 +16,7 @@ export interface Patience {
 
 export interface PatienceOptions {
   idleMs?: number;
-  /** What every wait is divided by. */
+  /** Divides every wait. */
   haste?: number;
   random?: () => number;
 }

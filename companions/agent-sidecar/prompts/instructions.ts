@@ -4,7 +4,7 @@ export function instructionText({ source, content }: InstructionChain['entries']
   return `<instructions from=${JSON.stringify(source)}>\n${content.trim()}\n</instructions>`;
 }
 
-/** What the user and the project want to be kept to, and what is remembered of the project. */
+/** The prompt's part with the instructions of user and project, and the project's memory. */
 export function instructionsPrompt({
   projectInstructions,
   projectMemory,

@@ -135,7 +135,7 @@ export class MainAgent implements AgentWork {
   private async equip(): Promise<void> {
     const { params } = this.options;
     const project = await loadProjectTools(this.services, params, this.signal);
-    // Nobody knows what the tools of an extension change, so they stay out of planning.
+    // Tools of extensions may change anything, so they stay out of planning.
     const asking = { ...this.services, origin: () => this.origin() };
     const extensions = this.options.extensions.tools.map((tool) =>
       onlyWhenActing(onlyWithLeave(tool, asking), () => this.mode),

@@ -17,7 +17,7 @@ import { Questions } from '../tools/questions.ts';
 import { compactSession } from './compact-session.ts';
 import { Turn, type TurnServices } from './turn.ts';
 
-/** What the sidecar keeps of one session: its model context and what runs in it. */
+/** One session in the sidecar: its model context, and the work that runs in it. */
 export class AgentSession {
   readonly questions = new Questions();
   readonly extensions: Extensions;

@@ -20,7 +20,7 @@ export interface TurnServices extends LoopServices, HostToolServices {
 export interface TurnRequest {
   params: SidecarParams & { turnId: string };
   permissionMode?: PermissionMode;
-  /** What the model is asked. */
+  /** The turn's first message to the model. */
   prompt: UserEntry;
   conversation(signal: AbortSignal): Promise<Conversation>;
   questions: Questions;
@@ -100,14 +100,14 @@ export class Turn {
       await this.work();
     } catch (error) {
       end = { type: 'error', error: appErrorOf(this.aborted ? STOPPED : error) };
-      // Whatever went wrong before the agent began is told in the transcript as well.
+      // A failure before the agent's first event still gets a reply in the transcript.
       if (!this.aborted && !this.begun) {
         const message = new ReplyMessage(events, this.request.params.provider);
         message.end('error', { error: end.error });
       }
     }
     this.open = false;
-    // What was taken in but never read still belongs to the conversation.
+    // Messages that were taken in but never read still belong to the conversation.
     hearUser(this.inbox, this.conversation, events);
     await this.request.delegations.endTurn();
     events.emit(end);

@@ -14,7 +14,7 @@ const MAX_RUNNING = 10;
 export class Delegations {
   private readonly older = new Map<string, Delegation>();
   private readonly present = new Map<string, Subagent>();
-  /** What those of earlier turns have cost since it was last asked. */
+  /** The cost of the delegations of earlier turns since the last call. */
   private olderUsage?: TokenUsage;
 
   constructor(private readonly services: LoopServices) {}

@@ -30,7 +30,7 @@ export interface SubagentParent {
   stop: AbortSignal;
   /** Whether the parent plans now. */
   mode(): SessionMode;
-  /** What can be done in the project under a permission mode of the subagent's own. */
+  /** The project's tools under a permission mode of the subagent's own. */
   tools(
     permissionMode: SubagentDefinition['permissionMode'],
     conversation: Conversation,
@@ -97,7 +97,9 @@ export function createSubagentStarter(
     return first ? [first, ...others] : [own];
   };
 
-  /** What an earlier delegation knows: from memory, or from the transcript after a restart. */
+  /**
+   * The conversation of an earlier delegation: from memory, or from the transcript after a restart.
+   */
   const conversationOf = async (id: string): Promise<Conversation> => {
     const known = delegations.conversationOf(id);
     if (known) return new Conversation([...known.entries], known.summary);

@@ -59,7 +59,7 @@ export interface SubagentOptions {
 /** One agent at work on a task that another one handed to it. */
 export class Subagent implements Delegation {
   readonly finished: Promise<void>;
-  /** What it is busy with, for the status of its parent. */
+  /** The present phase of its work, for the status of its parent. */
   phase: string | undefined = 'waiting-model';
   lastToolName: string | undefined;
   reported = false;
@@ -126,7 +126,7 @@ export class Subagent implements Delegation {
       : `It did not finish (${why}).`;
   }
 
-  /** What it has cost since it was last asked. */
+  /** The cost since the last call. */
   takeUsage(): TokenUsage | undefined {
     const { usage } = this;
     this.usage = undefined;

@@ -41,7 +41,9 @@ function line(subagent: Delegation): string {
   return `${record.delegationId}: ${record.status} after ${elapsed(record)}, ${record.turns} turns${busy}`;
 }
 
-/** What the model reads of delegations: the reports of the finished ones, the state of the rest. */
+/**
+ * The text about delegations for the model: reports of the finished ones, the state of the rest.
+ */
 export function reports(subagents: readonly Delegation[]): string {
   if (subagents.length === 0) return 'There is none.';
   return subagents
@@ -55,7 +57,7 @@ export function reports(subagents: readonly Delegation[]): string {
 
 const shown = (subagents: readonly Delegation[]) => subagents.map(({ record }) => record);
 
-/** What a call shows of its delegation, from its first moment on. */
+/** The result of a call about its delegation, from its first moment on. */
 function outcome(subagent: Delegation, text: string): ToolOutcome {
   const { status } = subagent.record;
   const isError = status === 'failed' || status === 'timed_out';

@@ -5,7 +5,7 @@ import { schemaOf } from './tool.ts';
 
 const directory = z.string().describe('Folder of the plugin, relative to the project.');
 
-/** What the model is told of the tools that the desktop runs itself, in this order. */
+/** Descriptions for the model of the tools that the desktop runs itself, in this order. */
 const DESCRIPTIONS: Record<DesktopTool, Pick<LaunchTool, 'description' | 'parameters'>> = {
   Skill: {
     description: 'Reads the instructions of a skill. Call it before you do what the skill is for.',

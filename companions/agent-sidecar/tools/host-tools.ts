@@ -32,7 +32,7 @@ interface HostToolOptions extends HostToolServices {
   origin(): CallOrigin;
 }
 
-/** What a tool answered, whether it ran in host-core or in the desktop. */
+/** Reads the result of a tool, whether it ran in host-core or in the desktop. */
 function outcomeOf(answer: unknown): ToolOutcome {
   const { ok, isError, content, pictures, details, errorCode } = record(answer) ?? {};
   const text = typeof content === 'string' ? content : JSON.stringify(content ?? '');
@@ -126,7 +126,7 @@ function projectTool(
   };
 }
 
-/** What can be done from here in the project and on the desktop. */
+/** The tools that work in the project and on the desktop. */
 export interface ProjectTools {
   /**
    * The tools, run in the name of `origin` for the agent that has the conversation. They are the

@@ -15,13 +15,13 @@ export interface ToolContext {
 }
 
 export interface ToolOutcome {
-  /** What the model reads. */
+  /** The text for the model. */
   text: string;
-  /** What it sees. */
+  /** Pictures for the model. */
   pictures?: ToolPicture[];
   isError?: boolean;
   errorCode?: string;
-  /** What the transcript shows. */
+  /** Details for the transcript. */
   details?: unknown;
   /** The turn is over with this call: the next word is the user's. */
   endsTurn?: boolean;

@@ -43,7 +43,7 @@ const STATUS_OF_TURN: Record<string, MessageRow['status']> = {
   interrupted: 'interrupted',
 };
 
-/** So much of a reply is passed on; the session itself has the whole. */
+/** Longest part of a reply that is passed on; the session itself has the whole. */
 const RESULT_CHARACTERS = 20_000;
 const TITLE_CHARACTERS = 60;
 /** A turn's last reply is looked for among so many messages. */

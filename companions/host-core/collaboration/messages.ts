@@ -51,7 +51,7 @@ export interface CollaborationMessages {
   end(id: string, end: End): void;
   /** Takes back what was told of a message's end, unless a turn works on it already. */
   withdrawNotice(id: string): void;
-  /** What turns worked on when an earlier program was stopped. */
+  /** Messages whose turns still ran when an earlier program was stopped. */
   leftRunning(): MessageRow[];
   /** Received by a session, newest first. */
   received(target: number, limit: number): MessageRow[];

@@ -24,7 +24,7 @@ const resultOf = (message: MessageRow): CollaborationResult => ({
   ...(message.error && { error: message.error }),
 });
 
-/** What can be read about sessions that work together. */
+/** Reads how sessions work together. */
 export function createCollaborationOverview({
   sessions,
   messages,

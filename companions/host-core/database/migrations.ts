@@ -231,7 +231,7 @@ export const MIGRATIONS: readonly string[] = [
   ) WITHOUT ROWID;
   `,
   'ALTER TABLE proposals ADD COLUMN execution_turn_id TEXT',
-  // It had to be written anew with every message.
+  // The index had to be written anew with every message.
   'DROP INDEX unindexed_sessions',
   // Beside the body, so that those who show a message need not read it.
   'ALTER TABLE messages ADD COLUMN replay TEXT',

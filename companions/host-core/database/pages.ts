@@ -75,7 +75,7 @@ export function* rowsInPages(file: string): Generator<PageRow> {
       list = page.readUInt32BE(0);
     }
 
-    /** What does not fit into its page goes on in others, of which each names the next. */
+    /** Collects a row that goes on in other pages, of which each names the next. */
     const wholeRow = (page: Buffer, start: number, length: number): Buffer => {
       if (length > fileBytes) throw new RangeError('the row is longer than the file');
       const most = usable - 35;

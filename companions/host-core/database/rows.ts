@@ -7,7 +7,7 @@ export type Present<Row> = Omit<Row, NullableNames<Row>> & {
   [Name in NullableNames<Row>]?: Exclude<Row[Name], null>;
 };
 
-/** What a row lacks, an answer leaves out. Takes a row of one's own: it is changed in place. */
+/** Leaves out columns that are null. Changes the row in place, so it must be the caller's own. */
 export function present<Row extends object>(row: Row): Present<Row> {
   const columns = row as Record<string, unknown>;
   for (const name of Object.keys(columns)) {

@@ -8,7 +8,7 @@ import { openDatabase } from './open.ts';
 import { salvage } from './salvage.ts';
 
 const MESSAGES = 200;
-/** What a later version may add. */
+/** Migrations that a later version may add. */
 const LATER = [
   ...MIGRATIONS,
   'ALTER TABLE messages ADD COLUMN mood TEXT',

@@ -13,7 +13,7 @@ const TITLE_CHARACTERS = 60;
 interface Column {
   name: string;
   notnull: number;
-  /** What a row has that says nothing of it, as SQL. */
+  /** The column's default, as SQL. */
   dflt_value: string | null;
   /** Its place in the key, from 1. */
   pk: number;
@@ -38,7 +38,7 @@ export function salvage(
   const from = new SqliteDatabase(damaged, { readonly: true });
   const to = new SqliteDatabase(target);
   try {
-    // Nobody uses the new file before it is whole.
+    // The new file is used only once it is whole, so it needs no safe journal.
     to.pragma('journal_mode = MEMORY');
     to.pragma('foreign_keys = OFF');
     const legible = unlessDamaged(() => {

@@ -2,7 +2,7 @@ import { closeSync, constants, fstatSync, openSync, readSync, type Stats, statSy
 import { open, stat } from 'node:fs/promises';
 import { CodedError } from '#shared/errors';
 
-/** What a file began with when it was read. */
+/** The beginning of a file at the time of reading. */
 export interface FileStart {
   bytes: Buffer;
   /** False when the file went on. */

@@ -4,18 +4,21 @@ import type { Core } from '../core.ts';
 import { readStoredJson } from '../database/stored-json.ts';
 import { folderKey } from '../projects/paths.ts';
 
-/** What the user has decided about something that lies in a file. It is nobody else's matter. */
+/**
+ * The user's decisions about an item that lies in a file. They stay on this device, out of that
+ * file.
+ */
 export interface Choice {
   enabled?: boolean;
   scope?: ActivationScope;
   source?: 'imported';
-  /** What a server of a project was when the user agreed to it. */
+  /** A digest of a project's server at the time when the user agreed to it. */
   agreedTo?: string;
 }
 
 export interface Choices {
   of(id: string, place: Place): Choice;
-  /** What is absent stays as it was. */
+  /** Changes some of the decisions; absent members stay as they were. */
   change(id: string, place: Place, choice: Choice): void;
   forget(id: string, place: Place): void;
   /** The ids that were switched off, in their order. */

@@ -50,18 +50,21 @@ export interface Documents {
 }
 
 const MAX_BYTES = 1024 * 1024;
-/** What is taken over may bring files. A folder that was picked by mistake may hold a whole disk. */
+/**
+ * Most files that come along with an imported document: a folder picked by mistake may hold a whole
+ * disk.
+ */
 const MAX_TAKEN_FILES = 1000;
 const MAX_TAKEN_BYTES = 64 * 1024 * 1024;
-/** So many are read at once: a system lets a program open only so many files. */
+/** Most files read at once: a system lets a program open only so many. */
 const READ_AT_ONCE = 32;
 
 /** Part of a path: neither hidden nor leading elsewhere. */
 const isId = (id: string) => /^[^./\\][^/\\]{0,127}$/.test(id) && !id.includes('\0');
 
 /**
- * Whoever made a project would choose with a link which of the user's files is read, or written. So
- * in projects nothing lies behind one.
+ * Whether a path leads through a link. A project's author could choose with one which of the user's
+ * files is read or written, so documents of projects never lie behind links.
  */
 async function isBehindLink(root: string, path: string): Promise<boolean> {
   const [folder, real] = await Promise.all([realpath(root), realpath(path)]);

@@ -17,7 +17,7 @@ export type Item<Content> = Content & {
 };
 
 export interface ItemFolderOptions<Content> {
-  /** What one is called in errors. */
+  /** The word for an item in errors. */
   name: string;
   documents: Documents;
   choices: Choices;

@@ -69,7 +69,7 @@ const valuesOf = (server: Definition): Values =>
 const withValues = (server: Definition, values: Values): Definition =>
   server.transport === 'stdio' ? { ...server, env: values } : { ...server, headers: values };
 
-/** What runs, or who is asked. The values are the user's own. */
+/** Identifies the program or address of a server, without the values that the user has entered. */
 function fingerprint(server: Definition): string {
   const runs =
     server.transport === 'stdio' ? [server.command, ...(server.args ?? [])] : { url: server.url };
@@ -80,8 +80,8 @@ function fingerprint(server: Definition): string {
 const isRemote = ({ transport }: Definition) => transport === 'http';
 
 /**
- * What a document defines, or why that is no server. Whoever writes one by hand need not say how it
- * connects, nor repeat its name.
+ * Reads the server that a document defines, or the reason why it is none. One written by hand may
+ * leave out its name and its transport.
  */
 function parseDefinition({ id, text }: ItemDocument): { server?: Definition; reason?: string } {
   if (!ID.test(id) || isMarketDataServer({ id })) return { reason: `"${id}" can't be its name` };

@@ -6,7 +6,7 @@ import { CodedError, messageOf } from '#shared/errors';
 import { cutText } from '#shared/values';
 import { readRegularFileSync } from '../files/regular-file.ts';
 
-/** Where a project keeps the plans that its agent wrote. */
+/** The folder of a project for the plans that its agent wrote. */
 const FOLDER = '.wexa/plans';
 const NAME_CHARACTERS = 60;
 const NAMES_TRIED = 100;

@@ -56,7 +56,7 @@ export interface Proposals {
   turnBegan(session: number, turnId: string): void;
   /** The turn that carries out what was approved, once that has begun. */
   executionTurn(id: string): string | undefined;
-  /** What the approval allows, while the turn that carries it out runs. */
+  /** The permission mode of the approval, while the turn that carries it out runs. */
   runningPermission(session: number): PermissionMode | undefined;
 }
 

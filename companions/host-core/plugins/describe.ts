@@ -52,7 +52,7 @@ export async function describePlugin(
     const updateAvailable = updateOf(entry, manifest);
     const { author, version, ui, contributes } = manifest;
     const { description, name } = textsOf(manifest, locale);
-    // What reaches further than the user has accepted waits for the next review.
+    // Rights beyond those that the user has accepted wait for the next review.
     const wider = accepted ? widerPermissions({ ...accepted, net: manifest.net }, manifest) : [];
     return {
       ...stored,

@@ -12,12 +12,12 @@ import type { PluginEntry, PluginRegistry } from './registry.ts';
 
 export interface InstallOptions {
   source: Extract<PluginSource, 'market' | 'local'>;
-  /** What the market has promised. */
+  /** The id and version that the market has promised. */
   expected?: { id: string; version: string };
   /** As before when absent, and on for a new plugin. */
   enable?: boolean;
   autoUpdate?: boolean;
-  /** What the user has accepted; "declared" for all that the manifest asks for. */
+  /** The permissions that the user has accepted; "declared" for all that the manifest asks for. */
   granted: readonly string[] | 'declared';
   /** Fails with "PLUGIN_PERMISSION_DENIED" when the new version wants more than the old one. */
   keepsRights?: boolean;

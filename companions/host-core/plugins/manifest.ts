@@ -49,7 +49,7 @@ export async function manifestAmong(files: AsyncIterable<PackageFile>): Promise<
   throw missing();
 }
 
-/** What a copied plugin is held to beyond its manifest. */
+/** Further demands on a plugin that is copied, beyond those on its manifest. */
 export async function requireInstallable(folder: string, manifest: PluginManifest): Promise<void> {
   const main = await stat(join(folder, manifest.main)).catch(() => undefined);
   if (!main?.isFile()) throw invalidPackage(`manifest.main "${manifest.main}" does not exist`);

@@ -23,7 +23,7 @@ export interface PluginTasksOptions {
   installer: Installer;
   /** Settles when the list is complete. */
   ready: Promise<void>;
-  /** What is known of updates now. */
+  /** The known updates. */
   updates(): Promise<UpdateOf>;
 }
 

@@ -6,7 +6,7 @@ import type { Core } from '../core.ts';
 import { readStoredJson } from '../database/stored-json.ts';
 import type { PluginProviders } from '../providers/of-plugins.ts';
 
-/** What is stored of an installed plugin. The rest stands in its manifest. */
+/** The stored record of an installed plugin. The rest stands in its manifest. */
 export interface PluginEntry {
   id: string;
   source: PluginSource;
@@ -17,12 +17,12 @@ export interface PluginEntry {
   /** The permissions that the user has accepted. */
   granted: string[];
   /**
-   * What the manifest of a plugin under development asked for then. The author may change it while the
-   * application is closed.
+   * The access that the manifest of a plugin under development asked for when the user accepted it.
+   * The author may change it while the application is closed.
    */
   accepted?: Pick<PluginManifest, 'permissions' | 'fs'>;
   scope?: ActivationScope;
-  /** What its manifest declares; they are used while the plugin is on. */
+  /** The providers that the manifest declares; they are used while the plugin is on. */
   providers?: PluginProviderContribution[] | null;
   /** An update that turned out to want more than it said. */
   heldBack?: PluginUpdate;

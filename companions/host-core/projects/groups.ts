@@ -50,7 +50,7 @@ export function createProjectGroups({ database, now }: Core): ProjectGroups {
   const owner = database.prepare<[string], { groupId: string; position: number }>(
     'SELECT group_id AS groupId, position FROM project_group_roots WHERE key = ?',
   );
-  // What is remembered about its primary folder goes on to count for the group.
+  // The memory of the primary folder becomes that of the group.
   const insert = database.prepare<[string, string, number, string]>(
     `INSERT INTO project_groups (id, name, opened_at, memory)
      VALUES (?, ?, ?, (SELECT memory FROM projects WHERE key = ?))`,

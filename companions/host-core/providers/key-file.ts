@@ -55,7 +55,7 @@ function syncFolder(folder: string) {
   } catch {}
 }
 
-/** What lies there and opens nothing is kept under another name. */
+/** Writes the key. A present file, which opens nothing, is kept under another name. */
 export function writeKey(file: string, key: Buffer): void {
   if (existsSync(file)) setAside(file);
   write(file, key);

@@ -3,7 +3,10 @@ import process from 'node:process';
 import { text } from 'node:stream/consumers';
 import { fileURLToPath } from 'node:url';
 
-/** Where the system keeps secrets for its user. Both fail when it is missing, locked or hangs. */
+/**
+ * The system's store for the secrets of its user. Both calls fail when it is missing, locked or
+ * hangs.
+ */
 export interface KeyStore {
   /** Null when the store is open and has no such entry. */
   read(name: string): Promise<string | null>;
@@ -11,7 +14,7 @@ export interface KeyStore {
   keep(name: string, value: string): Promise<void>;
 }
 
-/** So long a user has to unlock the store. */
+/** Time for the user to unlock the store. */
 const PATIENCE_MS = 120_000;
 
 /** The file stands beside that of host-core. */

@@ -10,7 +10,7 @@ import { accept, type StoreHandlers } from '../server/handlers.ts';
 import { filledText, id, optionalText } from '../server/params.ts';
 import type { Secrets } from './secrets.ts';
 
-/** Where models are asked for, in the user's order. */
+/** The stored providers, in the user's order. */
 export interface ProviderStore {
   find(id: string): ProviderRow | undefined;
   all(): ProviderRow[];
@@ -27,7 +27,7 @@ interface StoredProvider {
 
 const binding = z.looseObject({ id: filledText }).transform((model): ModelBinding => model);
 
-/** What a caller says of a provider. Members that only the desktop reads are kept as they are. */
+/** The members that a caller may set. Those that only the desktop reads are kept as they are. */
 export const providerFields = z.looseObject({
   name: filledText,
   vendorKey: z.string().default('custom'),

@@ -9,7 +9,7 @@ const TAG_BYTES = 16;
 
 /** The start has other things to do than to put a key elsewhere. */
 const MOVING_DELAY_MS = 5000;
-/** So long requests wait at first for a key store that has the key. */
+/** At first, requests wait this long for a key store that has the key. */
 const OPENING_MS = 3000;
 /** A key store that could not be opened is asked again after this time, when a secret is wanted. */
 const RETRY_MS = 15_000;
@@ -51,7 +51,7 @@ export function createVault(keyFile: string, keyStore?: KeyStore): Vault {
       if (key && key.length === KEY_BYTES) known ??= key;
       else if (value !== undefined) isLost = true;
     } catch {
-      // It stays closed for now.
+      // The vault stays closed for now.
     } finally {
       question.isOver = true;
     }

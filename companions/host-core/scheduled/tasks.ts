@@ -93,7 +93,7 @@ export function createScheduledTasks(
   const finish = database.prepare<[string, string | null, string, string]>(
     'UPDATE scheduled_runs SET status = ?, error_code = ?, finished_at = ? WHERE id = ?',
   );
-  /** What was amiss in the latest turn of a run, also when the agent came to its end. */
+  /** The error of a run's latest turn, also when the agent came to its end. */
   const faultOf = database
     .prepare<[string], string | null>(`
       SELECT t.error_code FROM scheduled_runs r JOIN sessions s ON s.id = r.session_id

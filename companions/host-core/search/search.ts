@@ -15,7 +15,7 @@ const PAGE_SESSIONS = 30;
 const MESSAGES_SHOWN = 3;
 const CONTEXT_MESSAGES = 5;
 
-/** What a session has of the words: newest last. */
+/** The matches of a session, newest last. */
 interface Matches {
   title: boolean;
   count: number;

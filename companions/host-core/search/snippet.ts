@@ -5,7 +5,7 @@ const LENGTH = 200;
 
 const folded = (text: string) => text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
 
-/** Where the query stands in the text: as it was typed, else its first word that occurs. */
+/** The position of the query in the text: as it was typed, else its first word that occurs. */
 function placeOf(text: string, query: string): number {
   const plain = text.toLowerCase();
   const exact = plain.indexOf(query.trim().toLowerCase());

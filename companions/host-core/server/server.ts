@@ -27,7 +27,7 @@ export interface ServedMethods {
   tasks: AnyHandlers;
   /** The error for a method without a handler. */
   missing(method: string): CodedError;
-  /** What a request has to wait for; nothing for most. Others go on meanwhile. */
+  /** A promise that the request has to wait for; nothing for most. Others go on meanwhile. */
   waitsFor?(method: string): Promise<void> | undefined;
   /** No request will follow, and all have begun: what still runs is to come to its end. */
   stop(): void;
@@ -39,13 +39,13 @@ interface Request {
   params: unknown;
 }
 
-/** So many requests share one transaction at most, so that the first is not kept waiting. */
+/** Most requests that share one transaction, so that the first is not kept waiting. */
 const GROUP_SIZE = 256;
 
 /** The rest of a line is the request's id. */
 const MAX_ANSWER_BYTES = MAX_NDJSON_FRAME_BYTES - 1024;
 
-/** What nobody foresaw is told here whole, and to the caller in short. */
+/** Shortens an error without a code for the caller, and logs the whole. */
 function foreseen(error: unknown, method: string): unknown {
   if (stableCode(error)) return error;
   console.error(`error: ${method}: ${error instanceof Error ? error.stack : error}`);
@@ -70,7 +70,7 @@ export class LineServer {
   private readonly running = new Set<Promise<void>>();
   /** The notifications of a request that is not committed yet. */
   private held: string[] | undefined;
-  /** So many requests wait for something before they join the queue. */
+  /** Number of requests that wait for something before they join the queue. */
   private waiting = 0;
   private scheduled = false;
   private ended = false;
@@ -188,7 +188,7 @@ export class LineServer {
     this.options.output.write(answerLine(id, outcome));
   }
 
-  /** What a handler answers, as JSON. Fails when the other side could not read it. */
+  /** The answer of a handler as JSON. Fails when the other side could not read it. */
   private serialised(result: unknown): string {
     const { maxAnswerBytes = MAX_ANSWER_BYTES } = this.options;
     const json = JSON.stringify(result ?? null);

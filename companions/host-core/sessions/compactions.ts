@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { CompactionRecord } from '#shared/chat';
 import type { Core } from '../core.ts';
 
-/** Where and how the context of a session was summed up, oldest first. */
+/** The summaries of a session's context, oldest first. */
 export interface Compactions {
   list(session: number): CompactionRecord[];
   add(session: number, record: Partial<CompactionRecord>): CompactionRecord;

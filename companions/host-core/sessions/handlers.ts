@@ -245,7 +245,7 @@ export function createSessionHandlers(
         const given = sentAhead.with(delivery, last);
         const { number } = sessions.get(sessionId);
         const stored = transcript.tail(number, 0);
-        // Whoever shows the messages does not know their replays.
+        // The page does not have the replays of the messages that it sends back.
         const replays = new Map(stored.map(({ id, replay }) => [id, replay]));
         const messages = given.map((message) => {
           const replay = replays.get(message.id);

@@ -30,7 +30,7 @@ export interface Revisions {
   >;
 }
 
-/** Where a transcript is cut: before a message, or before a position. */
+/** The place at which a transcript is cut: before a message, or before a position. */
 export const cutPoint = z.object({
   fromMessageId: optionalText,
   truncateBefore: count.optional(),

@@ -13,7 +13,7 @@ export interface SentAhead {
   with(delivery: string | undefined, last: TranscriptMessage[]): TranscriptMessage[];
 }
 
-/** What nobody has asked for by then will not be asked for. */
+/** Answers that nobody has asked for by then are dropped. */
 const FORGOTTEN_MS = 5 * 60_000;
 
 export function createSentAhead({ now }: Pick<Core, 'now'>): SentAhead {

@@ -6,7 +6,7 @@ import type { Indexing } from '../search/indexing.ts';
 import { messageKey, titleKey } from './keys.ts';
 
 export interface SessionRow {
-  /** What other tables call the session by. */
+  /** The session's key in other tables. */
   number: number;
   id: string;
   title: string;
@@ -31,7 +31,7 @@ export type SessionFields = Pick<
   'title' | 'mode' | 'permissionMode' | 'planningState' | 'providerId' | 'modelId' | 'thinkingLevel'
 > & { project: number | null };
 
-/** What is left to know of a session that was taken away. */
+/** The facts about a deleted session that others still need. */
 export interface RemovedSession {
   id: string;
   number: number;

@@ -83,7 +83,7 @@ export function createTranscript({ database, now }: Core, indexing: Indexing): T
   const resize = database.prepare<[number, string, number]>(
     'UPDATE sessions SET message_count = ?, updated_at = ? WHERE number = ?',
   );
-  /** What comes after a position is new to the search index. */
+  /** Has the search index read anew from a position on. */
   const forgetFrom = database.prepare<[number, number]>(
     'UPDATE sessions SET indexed_count = min(indexed_count, ?) WHERE number = ?',
   );

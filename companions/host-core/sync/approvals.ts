@@ -20,7 +20,7 @@ const idOf = (key: string, { reason }: OpenQuestion) => `${key}#${reason}`;
 export const isBehind = (id: string, key: string, question: OpenQuestion): boolean =>
   id === (isSecret(key, question) ? SECRETS : idOf(key, question));
 
-/** What the user is shown of all that waits, by the keys of the records. */
+/** The open questions as the user sees them, by the keys of the records. */
 export function approvalsOf(
   open: ReadonlyMap<string, readonly OpenQuestion[]>,
 ): ConfigSyncApproval[] {

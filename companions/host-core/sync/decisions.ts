@@ -40,7 +40,7 @@ export function decided(
   return replaceMembers(record, new Map(rivals), changes);
 }
 
-/** What an older state of a record says, as a change of today. */
+/** Brings back an older state of a record, as a change of today. */
 export function restored(record: SharedRecord, old: SharedRecord, changes: Changes): SharedRecord {
   if (!isAlive(old)) return isAlive(record) ? deleted(record) : record;
   const members = newestValues(old);
@@ -54,7 +54,7 @@ export function restored(record: SharedRecord, old: SharedRecord, changes: Chang
   return replaceMembers(record, new Map(changed.map((name) => [name, members[name]])), changes);
 }
 
-/** What was restored but not allowed goes back to what is in force here, for everybody. */
+/** Returns, for everybody, to the state in force here, after a restored one was not allowed. */
 export function takenBack(
   record: SharedRecord,
   here: Here | undefined,

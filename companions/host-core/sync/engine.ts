@@ -29,7 +29,7 @@ const START_MS = 20_000;
 const CHANGE_MS = 3000;
 const RUN_AFTER_CHANGE_MS = 2000;
 const REGULAR_MS = 5 * 60_000;
-/** Who asked gives up some minutes later. */
+/** Longest run: the caller gives up some minutes later. */
 const PATIENCE_MS = 25 * 60_000;
 /** A decision is answered after this time, also when an installation that follows goes on. */
 const DECISION_MS = 60_000;

@@ -1,6 +1,6 @@
 import { CodedError } from '#shared/errors';
 
-/** What can go wrong, by the words that the settings know. */
+/** The kinds of failures, by the words that the settings know. */
 export type SyncFailure =
   | 'AUTH'
   | 'PERMISSION'

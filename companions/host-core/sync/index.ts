@@ -40,9 +40,9 @@ export interface SyncOptions extends WaysOptions {
   scheduled: ScheduledTasks;
   servers: TaskHandlers<keyof McpMethods>;
   plugins: PluginRequests;
-  /** Where the user keeps skills and subagents for all projects. */
+  /** The folder of the user's skills and subagents for all projects. */
   agentsFolder: string;
-  /** What the user tells the agent in every project. */
+  /** The file with the user's instructions for all projects. */
   instructionsFile: string;
   opening(): Promise<void> | undefined;
 }
@@ -119,7 +119,7 @@ export function createSync(core: Core, options: SyncOptions): Sync {
     }),
   };
 
-  // Whatever is copied or brought back from a backup makes its changes under another name.
+  // A new name for each run keeps the changes of a copied or restored device apart.
   const run = randomName(10);
   let count = 0;
   const changes = {

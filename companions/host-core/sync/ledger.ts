@@ -54,20 +54,23 @@ const MAX_ANSWERS = 20;
  * pieces, so that others get their turn.
  */
 export class Ledger {
-  /** What was put in force since somebody last looked: keys by category. */
+  /** Records put in force since the last look: keys by category. */
   readonly arrived = new Map<ConfigSyncCategory, string[]>();
 
   readonly #things: AllThings;
   readonly #changes: Changes;
   readonly #database: Database;
   readonly #statements: ReturnType<typeof prepareRows>;
-  /** What was found of a thing when it was last held against its record. */
+  /** The state of each thing when it was last compared with its record. */
   readonly #found = new Map<string, string>();
   /** Records that may hold something that is not in force yet. */
   readonly #unsettled = new Set<string>();
   /** Else the user has to enter them on each device. */
   #sharesSecrets = false;
-  /** What arrived but can't be used here, with what was tried. Each start tries it again. */
+  /**
+   * Records that arrived but can't be used here, with the values that were tried. Each start tries
+   * them again.
+   */
   readonly #failed = new Map<string, string>();
   readonly #open = new Map<string, OpenQuestion[]>();
 
@@ -92,7 +95,7 @@ export class Ledger {
         const text = found ? JSON.stringify(found) : '';
         if (this.#found.get(key) === text) return;
         this.#note(category, key, found, joins);
-        // What is only hidden may be gone when somebody looks again.
+        // A thing that is only hidden may be gone at the next look, so its absence is not noted.
         if (found || !things.isHidden?.(key)) this.#found.set(key, text);
       };
       await inSlices(this.#database, await things.read(), ([key, found]) => {
@@ -219,7 +222,7 @@ export class Ledger {
       if (keys.length === 0) byCategory.set(category, keys);
       keys.push(key);
     }
-    // What others need comes first.
+    // Categories that others need come first.
     for (const category of categories) {
       const keys = byCategory.get(category) ?? [];
       const things = this.#things[category];
@@ -260,7 +263,7 @@ export class Ledger {
     this.#failed.set(plan.row.key, digestOf(plan.wanted ?? null));
   }
 
-  /** What has to be done about a record, now that `found` is here. */
+  /** Decides what to do about a record, now that `found` is here. */
   #plan(key: string, found: Members | undefined): Plan {
     const first = this.#row(key);
     const things = this.#things[first.category];
@@ -343,7 +346,7 @@ export class Ledger {
     let here = hasFailed ? before : plan.here;
     if (isChange && !hasFailed) {
       this.arrived.set(row.category, [...(this.arrived.get(row.category) ?? []), key]);
-      // What was read back counts as arrived, so that nobody takes it for a change by the user.
+      // Values read back count as arrived, so that they are not taken for changes by the user.
       here =
         found &&
         here &&
@@ -354,7 +357,7 @@ export class Ledger {
           }),
         );
     }
-    // What can't be read whole is not offered.
+    // Questions that can't be read whole are not offered.
     const legibleOnes = open.filter(({ label }) => label.length <= MAX_LABEL);
     const next: Asked = { ...asked, ...(legibleOnes.length > 0 && { open: legibleOnes }) };
     if (here) delete next.isNew;
@@ -454,7 +457,7 @@ export class Ledger {
     return this.#unsettled.size > 0;
   }
 
-  /** What lies in none of these packs, by category. */
+  /** The records that lie in none of these packs, by category. */
   unpublished(
     categories: readonly ConfigSyncCategory[],
     isListed: (pack: string) => boolean,
@@ -511,7 +514,7 @@ export class Ledger {
     });
   }
 
-  /** What is in force here is no longer held against the records of these categories. */
+  /** Stops comparing the things of these categories with their records. */
   leave(categories: readonly ConfigSyncCategory[]): void {
     for (const category of categories) {
       for (const key of this.#statements.keysOf.all(category)) {
@@ -563,7 +566,7 @@ export class Ledger {
 }
 
 type NewRow = Pick<Row, 'key' | 'category' | 'state' | 'packs'> & {
-  /** What the state says. */
+  /** The record's state. */
   record: SharedRecord;
   here: Here | undefined;
   asked: Asked;

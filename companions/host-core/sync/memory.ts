@@ -2,7 +2,7 @@ import type { Database } from 'better-sqlite3';
 import type { ConfigSyncCategory, ConfigSyncConnection } from '#shared/host';
 import type { Head } from './vault/heads.ts';
 
-/** What this device remembers of its vault. */
+/** This device's memory of its vault. */
 export interface Remembered {
   connection: Omit<ConfigSyncConnection, 'appPassword'>;
   isPaused: boolean;

@@ -9,7 +9,7 @@ export type Dot = readonly [run: string, count: number];
 
 export interface Version {
   dot: Dot;
-  /** What it replaces. */
+  /** The changes that this one replaces. */
   past: Clock;
   /** Absent for a member that was taken away. */
   value?: Json;
@@ -19,7 +19,9 @@ export interface Version {
 
 /** A thing that several devices share, with all that is to be known of its history. */
 export interface SharedRecord {
-  /** What the last deletion saw. Kept for ever, so that no device brings the thing back. */
+  /**
+   * The changes that the last deletion saw. Kept for ever, so that no device brings the thing back.
+   */
   gone: Clock;
   /** Deletions that are over, since the thing was made anew. */
   floor: Clock;
@@ -29,7 +31,7 @@ export interface SharedRecord {
 
 export type Members = Record<string, Json>;
 
-/** What is in force on this device, and which changes that stands for. */
+/** The value in force on this device, and the changes that it stands for. */
 export interface InForce {
   value?: Json;
   stands: Clock;
@@ -66,7 +68,9 @@ export const seenOf = ({ gone, floor, members }: SharedRecord): Clock =>
 
 export const isAlive = ({ members }: SharedRecord): boolean => Object.keys(members).length > 0;
 
-/** It was deleted on one device and changed on another, and nobody has decided yet. */
+/**
+ * Whether the thing was deleted on one device and changed on another, and nobody has decided yet.
+ */
 export const isInDoubt = (record: SharedRecord): boolean =>
   isAlive(record) && !isWithin(record.gone, record.floor);
 
@@ -150,7 +154,7 @@ export interface Noted {
   here: Here | undefined;
 }
 
-/** What the user did with a thing here becomes a part of its history. */
+/** Adds the user's changes to a thing here to its history. */
 export function note(
   { record, here }: Noted,
   found: Members | undefined,

@@ -24,9 +24,9 @@ export interface OpenQuestion {
   mappingKey?: string;
 }
 
-/** What stands between a record and the user. */
+/** The facts that keep a record from taking effect without the user. */
 export interface Asked {
-  /** It came while this device joined. */
+  /** The record came while this device joined. */
   isNew?: true;
   /** Here, but deleted for all others. Nothing of it is shared until the user decides. */
   isUnshared?: true;

@@ -119,7 +119,7 @@ async function receive(options: RunOptions): Promise<Reading> {
       wanted.includes(category) ? [[name, category]] : [],
     );
   await fetchAll(ofCategories(categories).filter(([name]) => !joined.has(name)));
-  // What was deleted here had forgotten its members, which other packs may still know.
+  // Deleted things had forgotten their members, which other packs may still know.
   if (cameBack.size > 0) await fetchAll(ofCategories([...cameBack]));
   return reading;
 }
@@ -207,7 +207,7 @@ async function publish(
     const next = await vault.putHead(current, { added, folded, records });
     const isLate = next.readAt - current.readAt > DAY_MS;
     memory.set('joined', [...(memory.get('joined') ?? []), ...added.map(({ name }) => name)]);
-    // What was put up late may have been taken for rubbish before its head came.
+    // Packs put up late may have been removed as rubbish before their head came.
     for (const pack of isLate ? [] : added) await ledger.published(pack.name, pack.records);
     missing.clear();
     current = isLate ? await receive(options) : next;

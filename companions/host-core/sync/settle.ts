@@ -13,7 +13,9 @@ import {
   valuesOf,
 } from './record.ts';
 
-/** What the user has to decide before something that arrived takes effect here. */
+/**
+ * A question to the user that must be answered before a change from elsewhere takes effect here.
+ */
 export interface Question {
   /** "conflict": two devices want different things. "guarded": it could do harm. */
   kind: 'conflict' | 'guarded';
@@ -28,12 +30,15 @@ export interface SettleOptions {
   mayYield(member: string): boolean;
   /** The members that the user has to allow, of those that would change. */
   guarded(wanted: Members, now: Members | undefined): readonly string[];
-  /** What the user has said to exactly this before. */
+  /** The user's earlier answer to exactly this question. */
   answerTo(question: Question): Answer | undefined;
 }
 
 export interface Settlement {
-  /** What is to be in force here, and what it stands for; nothing for a thing that is not here. */
+  /**
+   * The state to put in force here, and the changes that it stands for; nothing for a thing that is
+   * not here.
+   */
   here: Here | undefined;
   /** Whether that differs from what is in force now. */
   isChange: boolean;
@@ -46,7 +51,7 @@ const keepAsIs = (here: Here | undefined, ...questions: Question[]): Settlement 
   questions,
 });
 
-/** What a record says, where nobody has to choose. */
+/** The newest values of a record, for cases in which nobody has to choose. */
 export const newestValues = ({ members }: SharedRecord): Members =>
   Object.fromEntries(
     Object.entries(members).flatMap(([name, versions]) => {

@@ -38,7 +38,7 @@ export class ToolBench {
   };
   readonly told: Told[] = [];
   readonly rolledBack: string[] = [];
-  /** What the user says to each request; without it they wait. */
+  /** The user's answer to each request; without one, requests wait. */
   answer: PermissionDecision | undefined;
   readonly #reviews = openDatabase(join(this.folder, 'reviews.sqlite'), REVIEW_MIGRATIONS);
   #calls = 0;

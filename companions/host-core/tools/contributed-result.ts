@@ -24,7 +24,7 @@ const PARTS: ReadonlySet<unknown> = new Set([
   'resource_link',
 ]);
 
-/** What the model can't be given of a part is said in its place. */
+/** Reads a part of a result. A sentence replaces one that the model can't be given. */
 function readPart(part: JsonRecord, supportsVision: boolean): ToolPicture | string {
   const { type, text, data, mimeType, uri } = part;
   if (type === 'text') return String(text);
@@ -38,7 +38,7 @@ function readPart(part: JsonRecord, supportsVision: boolean): ToolPicture | stri
   return `(The file ${resource.uri}, which can't be passed on.)`;
 }
 
-/** What the model gets of the result of a plugin's tool, or a server's, whichever form it has. */
+/** Reads the result of a tool of a plugin or server, whichever form it has, for the model. */
 export function readContributedResult(content: unknown, supportsVision = false): ToolOutput {
   if (typeof content === 'string') return { content };
   const { error, content: parts, structuredContent } = record(content) ?? {};

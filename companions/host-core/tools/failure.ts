@@ -1,7 +1,9 @@
 import { CodedError, type ErrorCode, messageOf } from '#shared/errors';
 import type { ToolResult } from '#shared/host';
 
-/** What the system's own errors mean to the model: the words before the path, and those behind. */
+/**
+ * Explanations of the system's errors for the model: the words before the path, and those behind.
+ */
 const SYSTEM_ERRORS: Record<string, [ErrorCode, string, string?]> = {
   ENOENT: ['NOT_FOUND', 'There is no file or folder', 'Glob finds files by their names.'],
   ENOTDIR: ['NOT_FOUND', 'A file stands where a folder would have to be for'],
@@ -29,7 +31,7 @@ function explain(error: unknown): { code: string; text: string } {
     const sentence = path ? `${before} ${path}.` : `${before}.`;
     return { code: meaning, text: behind ? `${sentence} ${behind}` : sentence };
   }
-  // Nobody foresaw this one, so its trace is worth keeping.
+  // An error without a code is unexpected, so its trace is logged.
   console.error('error: a tool failed in an unknown way:', error);
   return { code: 'TOOL_FAILED', text: messageOf(error) };
 }

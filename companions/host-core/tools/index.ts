@@ -39,7 +39,7 @@ type ToolMethodNames =
 
 export interface ToolHandlers {
   handlers: TaskHandlers<ToolMethodNames>;
-  /** What leads programs through the proxies that count now. */
+  /** The variables that lead programs through the present proxies. */
   proxyVariables(): Record<string, string>;
   /** Whether a call of the session waits for the user's leave. */
   asksUser(sessionId: string): boolean;

@@ -3,7 +3,7 @@ import type { HostNotifications } from '#shared/host';
 import type { CommandShellId } from '#shared/shells';
 import type { ReviewKeeper } from './review/keeper.ts';
 
-/** What the tools need to know of the session that calls them. */
+/** The facts about a session that its tools need. */
 export interface ToolSession {
   /** The session's project; none for a chat without one. */
   projectPath?: string;
@@ -11,7 +11,10 @@ export interface ToolSession {
   otherRoots?: readonly string[];
   /** The session's own folder. It is made when a tool first needs it. */
   scratchPath: string;
-  /** Where the files of all chats are kept. Only those of the session's own prompts are free to read. */
+  /**
+   * The folder with the files of all chats. Only those of the session's own prompts are free to
+   * read.
+   */
   attachments?: { folder: string; isOwn(name: string): boolean };
   /** The skills of the user, whose documents lead to files beside them: free to read. */
   skillsFolder?: string;
@@ -23,7 +26,7 @@ export interface ToolSession {
   isCallAllowed?: boolean;
 }
 
-/** What the rest of host-core does for the tools. */
+/** Services of the rest of host-core for the tools. */
 export interface ToolPorts {
   /** The session as it is stored now. */
   findSession(sessionId: string): ToolSession | undefined;

@@ -16,7 +16,7 @@ import type { ToolSession } from './ports.ts';
 /** One tool of the agent. */
 export interface Tool {
   readonly name: HostCoreTool;
-  /** What the model is told; `shell` is the one that commands will run in. */
+  /** The tool's description for the model; `shell` is the one that commands will run in. */
   define(shell: CommandShellOption | null): ToolDefinition;
   /**
    * Checks a call as far as that needs no permission, and throws a `CodedError` for the model
@@ -42,7 +42,7 @@ export interface PreparedCall {
   run(signal: AbortSignal): Promise<ToolOutput>;
 }
 
-/** What a call wants to do, as far as a permission depends on it. */
+/** The effect of a call, as far as a permission depends on it. */
 export type Access =
   | { kind: 'read' | 'write'; place: Place }
   /** Anything at all: a command, or a tool that runs elsewhere. */

@@ -20,7 +20,7 @@ export interface Call extends Exchange {
 
 interface Answer {
   data?: unknown;
-  /** Where to go next; one way of paying has it outside of `data`. */
+  /** The next address; one way of paying has it outside of `data`. */
   url?: string;
 }
 

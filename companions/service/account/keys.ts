@@ -7,7 +7,7 @@ import { groupOf, groupsOf } from './plans.ts';
 import type { ApiKey, Store, User } from './store.ts';
 
 const LETTERS = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789';
-/** So many groups one key can name for "auto". */
+/** Most groups that one key can name for "auto". */
 const MAX_AUTO_GROUPS = 3;
 const ENABLED = 1;
 const DISABLED = 2;
@@ -68,7 +68,7 @@ export function keyRoutes({ store, userOf }: KeyRoutesOptions): Route[] {
     return { data: { page: number, page_size: size, total: keys.length, items } };
   }
 
-  /** What the body says of a key, over what the key has. */
+  /** Reads the settings of a key from the body, over its present ones. */
   function settingsOf(user: User, body: JsonRecord, present: ApiKey): Partial<ApiKey> {
     const name = textOf(body, 'name').trim();
     if (!name || Buffer.byteLength(name) > 50) {
@@ -100,7 +100,7 @@ export function keyRoutes({ store, userOf }: KeyRoutesOptions): Route[] {
       model_limits: pick('model_limits'),
       allow_ips: pick('allow_ips'),
       cross_group_retry: pick('cross_group_retry'),
-      // Who only renames a key leaves its groups out.
+      // A request that only renames a key leaves its groups out.
       ...(group !== 'auto' && { auto_groups: [] }),
       ...(group === 'auto' &&
         Array.isArray(body.auto_groups) && { auto_groups: autoGroups as string[] }),

@@ -37,7 +37,7 @@ export interface OrderRoutesOptions {
 export function orderRoutes({ store, userOf }: OrderRoutesOptions): Route[] {
   const { orders } = store.state;
 
-  /** Who orders the same again before paying gets the same order. */
+  /** Finds or makes an order: the same one until it is paid. */
   async function orderFor(user: User, planId: unknown, method: unknown): Promise<Order> {
     const plan = PLANS.find(({ id }) => id === planId);
     if (!plan || !PAYMENT_METHODS.some(({ type }) => type === method)) {
@@ -99,7 +99,7 @@ export function orderRoutes({ store, userOf }: OrderRoutesOptions): Route[] {
       return { data: { page: 1, page_size: 100, total: items.length, items: items.slice(0, 100) } };
     }),
 
-    // This way takes a form that is posted to the payment page, the others a visit.
+    // This way of paying posts a form to the payment page; the others visit it.
     accountRoute('POST', /^\/api\/subscription\/epay\/pay$/, async ({ request, body }) => {
       const order = await orderFor(userOf(request), body.plan_id, body.payment_method);
       return {

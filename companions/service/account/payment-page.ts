@@ -17,8 +17,8 @@ export interface PaymentPagesOptions {
 }
 
 /**
- * Where orders are paid, in the place of a payment provider. Whoever knows the address of an order
- * may pay it. Paid or not, the buyer is sent back to the service's own site.
+ * The pages on which orders are paid, in the place of a payment provider. The address of an order
+ * is enough to pay it. Paid or not, the buyer is sent back to the service's own site.
  */
 export function paymentPages({ store, slowSeconds }: PaymentPagesOptions): Route[] {
   function orderOf({ ticket }: Record<string, string>): Order {

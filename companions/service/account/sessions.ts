@@ -11,7 +11,7 @@ const COOKIE_SECONDS = 30 * 24 * 60 * 60;
 const newSecret = () => randomBytes(32).toString('base64url');
 
 /**
- * Who is signed in. Most sessions have an access token that expires soon and a cookie that gets
+ * The signed-in users. Most sessions have an access token that expires soon and a cookie that gets
  * them the next one; some accounts have a cookie alone.
  */
 export interface Sessions {

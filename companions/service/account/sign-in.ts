@@ -7,10 +7,10 @@ import type { Sessions } from './sessions.ts';
 import type { Store, User } from './store.ts';
 
 const CODE_SECONDS = 10 * 60;
-/** So many wrong codes end a sign-in or a registration. */
+/** A sign-in or a registration ends after this many wrong codes. */
 const CODE_TRIES = 5;
 
-/** What the service offers and asks for around sign-in, by the names that it travels under. */
+/** The service's offers and demands around sign-in, by the names that they travel under. */
 export interface AccountRules {
   register_enabled: boolean;
   password_login_enabled: boolean;

@@ -115,7 +115,7 @@ export async function openStore(file: string): Promise<Store> {
     isNew: !text,
     nextId: () => ++state.lastId,
     save() {
-      // Whoever asks while a write waits for its turn is in that write, too.
+      // Calls that come while a write waits for its turn share that write.
       nextWrite ??= lastWrite
         .catch(() => {})
         .then(() => {

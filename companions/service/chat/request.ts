@@ -25,7 +25,7 @@ export interface ChatMessage {
   callId?: string;
 }
 
-/** What a caller wants from a model, whichever format it was asked in. */
+/** A request to the model, whichever format it came in. */
 export interface ChatRequest {
   model: string;
   messages: ChatMessage[];

@@ -21,7 +21,7 @@ export interface DiaryOptions {
 const ticket = z.object({
   kind: z.enum(['code', 'access', 'refresh']),
   until: z.number(),
-  /** What proves, with a code, that the same program goes on. */
+  /** The challenge that proves, with a code, that the same program goes on. */
   challenge: z.string().optional(),
   back: z.string().optional(),
 });

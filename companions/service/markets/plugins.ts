@@ -17,13 +17,13 @@ interface VersionSource {
   version: string;
   publishedAt: string;
   changelog?: string;
-  /** It was withdrawn, for this reason. */
+  /** The version was withdrawn, for this reason. */
   yankedReason?: string;
   /** Members of the manifest that were others then. */
   manifest?: Partial<PluginManifest>;
   /** Files that were not there yet. */
   without?: string[];
-  /** It has no package yet. */
+  /** The version has no package yet. */
   isAnnounced?: boolean;
   /** Its package is not the one whose hash is named. */
   isDamaged?: boolean;

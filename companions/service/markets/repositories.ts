@@ -48,7 +48,7 @@ const TOPICS = [
   ],
   ...['translation', 'travel', 'wiki'],
 ];
-/** What a skill does with its topic, and its three steps. */
+/** The purpose of a skill for its topic, and its three steps. */
 const TASKS: Record<string, [string, string, string]> = {
   writer: [
     'Ask who reads it and what for',

@@ -19,7 +19,7 @@ const late = (seconds: number) => async (signal: AbortSignal) => {
   return catalogue();
 };
 
-/** What each has to say, by the end of its address. */
+/** The answers of the sources, by the end of their addresses. */
 const SOURCES: Record<string, (signal: AbortSignal) => string | Promise<string>> = {
   good: () => catalogue(),
   slow: late(6),

@@ -32,7 +32,10 @@ const TIDES: ServedTool = {
 
 const SESSION_MS = 30_000;
 
-/** What "?does=…" in the server's address makes of an answer. True says that there is none. */
+/**
+ * Disturbances of an answer, by the "?does=…" in the server's address. True means that there is no
+ * answer.
+ */
 const HABITS: Record<string, (exchange: Exchange) => boolean | Promise<boolean>> = {
   async hang({ response }) {
     await once(response, 'close');

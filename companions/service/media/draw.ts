@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { fileURLToPath } from 'node:url';
 import type { Image, SKRSContext2D } from '@napi-rs/canvas';
 
-/** What a picture or a frame of a film shows. */
+/** The subject of a picture, or of a frame of a film. */
 export interface Scene {
   prompt: string;
   /** Makes two pictures of the same prompt differ. */

@@ -4,7 +4,7 @@ import { setImmediate as pause } from 'node:timers/promises';
 import type { Image } from '@napi-rs/canvas';
 import { drawScene, loadCanvas } from './draw.ts';
 
-/** What was ordered, kept so that it can be made again when the service has died meanwhile. */
+/** An order, kept so that it can be made again when the service has died meanwhile. */
 export interface Commission {
   kind: 'picture' | 'film';
   prompt: string;
@@ -20,7 +20,7 @@ export interface Studio {
   /** Keeps a commission, which makes nothing yet. */
   note(id: string, commission: Commission): Promise<void>;
   find(id: string): Promise<Commission | undefined>;
-  /** What was made; begins, or begins again, if nobody works on it. */
+  /** Waits for the result; begins, or begins again, if nobody works on it. */
   finished(id: string, inputs?: readonly Uint8Array[]): Promise<Buffer>;
   /** The same if it is there already. */
   ready(id: string): Promise<Buffer | undefined>;

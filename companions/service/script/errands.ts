@@ -21,7 +21,7 @@ export function runErrand({ messages, tools }: ChatRequest): string | undefined 
   return undefined;
 }
 
-/** What a request is about, without the label or the tags that it is wrapped in. */
+/** The subject of a request, without the label or the tags that it is wrapped in. */
 function subjectOf(text: string): string {
   const tagged = /<(\w+)>\s*(.*?)\s*<\/\1>/s.exec(text)?.[2];
   const labelled =

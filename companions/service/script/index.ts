@@ -43,7 +43,7 @@ export function createScriptedModel() {
   };
 }
 
-/** What is to be sent now: everything behind the last call that has its results. */
+/** The parts to send now: everything behind the last call that has its results. */
 function play(act: Act, done: string[][]): Part[] {
   const rest = [...done];
   let parts: Part[] = [];

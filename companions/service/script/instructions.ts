@@ -134,7 +134,7 @@ const GRAMMAR: [RegExp, (words: Words) => Instruction | undefined][] = [
     ({ task = '' }) => ({ do: 'delegate', task: unquote(task) }),
   ],
   [
-    // So the application puts it when a prompt names skills.
+    // The application's own words for a prompt that names skills.
     /^call the `skill` tool with .*?: (?<ids>".+")/i,
     ({ ids = '' }) => ({
       do: 'skill',

@@ -16,7 +16,7 @@ export function lastPicture(texts: readonly string[]): string | undefined {
   return paths.at(-1);
 }
 
-/** What the model says below the pictures that a call has made. */
+/** The model's text below the pictures that a call has made. */
 export function describePictures(result: string): string {
   const results = recordsOf(fieldsOf(result).results);
   if (results.length === 0) return `No picture, then: ${result}`;
@@ -26,7 +26,7 @@ export function describePictures(result: string): string {
   return `${made} of ${results.length} pictures were made. The others failed: ${[...codes].join(', ')}.`;
 }
 
-/** What it says of a film, and where that can be fetched when the call was cut short. */
+/** The model's text about a film, and the way to fetch it when the call was cut short. */
 export function describeFilm(result: string): string {
   const { result: made, recovery, message } = fieldsOf(result);
   if (record(made)?.status === 'completed' && !message) return 'Here is your film.';

@@ -1,4 +1,4 @@
-/** What the scripted model says where no tool gives it anything to talk about. */
+/** Texts of the scripted model for prompts that call no tool. */
 
 export const HELP = `I am the development model of Tessary. I follow simple instructions and use the real tools for them, so you can see how everything works together. For example:
 

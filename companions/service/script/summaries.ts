@@ -1,6 +1,6 @@
 import { record } from '#shared/values';
 
-/** What a tool says about its answer, rather than as its answer. */
+/** A tool's remark about its answer, as opposed to the answer. */
 const NOTE = /^\(.*\)$/;
 const NUMBERED = /^\s*\d+(?:→|\t)/;
 const NOTHING = /^(?:no \w+ (?:fits|match|found)|nothing|the folder is empty|no output)/i;
@@ -98,7 +98,7 @@ export function describeMatches(text: string, result: string): string {
   return `${code(text)} stands in ${count(matches.length, 'line')}${where && ` of ${where}`}.`;
 }
 
-/** What a command came to, and what it printed last, where the outcome usually is. */
+/** Tells how a command ended, and what it printed last, where the outcome usually is. */
 export function describeRun(command: string, result: string): string {
   if (/does not allow|did not answer whether/.test(result)) {
     return `${code(command)} was not run: ${reasonOf(result)}.`;

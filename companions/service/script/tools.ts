@@ -19,7 +19,7 @@ const NAMES = {
 
 export type Purpose = keyof typeof NAMES;
 
-/** What a call is to say, by meaning; the tool's schema decides under which names. */
+/** The values of a call, by meaning; the tool's schema decides under which names they go. */
 export interface Values {
   path?: string;
   text?: string;

@@ -4,18 +4,18 @@ import type { ChatMessage } from '../chat/request.ts';
 export interface Turn {
   text: string;
   images: number;
-  /** What was said up to the instruction: the same again when a failed request is repeated. */
+  /** The messages up to the instruction: the same again when a failed request is repeated. */
   place: string[];
   /** The results of every answer that called tools, in order. */
   done: string[][];
   /** Whether the model has already asked to plan. */
   askedToPlan: boolean;
-  /** What the model is to submit before it may change anything. */
+  /** The proposal that the model has to submit before it may change anything. */
   planning?: 'plan' | 'goal';
 }
 
 const GO_ON = /^(?:please )?(?:continue|go on|carry on|resume)\b/i;
-/** What tools have read comes behind their results, and asks for nothing. */
+/** Pictures that tools have read come behind their results, and ask for nothing. */
 const PICTURES = /^The pictures that your calls read\b/;
 /** An application puts the summary of a long conversation in the place of its beginning. */
 const SUMMARY = /^.*\b(?:replaced by|summary of) (?:this|the|our) (?:summary|conversation)\b/i;
@@ -27,7 +27,7 @@ const IS_OVER = /\bThe planning is over\b|^The user has approved this (?:plan|go
 
 function planningIn(messages: ChatMessage[], since: ChatMessage[]): Turn['planning'] {
   const told = messages.findLast(
-    // What the model entered by itself ends with its turn.
+    // A mode that the model entered by itself ends with its turn.
     (message) =>
       (message.role === 'user' || since.includes(message)) &&
       (BEGINS.test(message.text) || IS_OVER.test(message.text)),

@@ -9,7 +9,10 @@ const run = promisify(execFile);
 const RECOGNIZER = 'pocketsphinx_continuous';
 const TIME_LIMIT_MS = 60_000;
 
-/** What it understands, as it is spoken and as it is written. The model of the service does it. */
+/**
+ * The sentences that it understands, as they are spoken and as they are written. The model of the
+ * service follows them.
+ */
 const SENTENCES: Record<string, string> = {
   help: 'help',
   'say good morning': 'say good morning',
@@ -30,7 +33,7 @@ const written = (heard: string) =>
     .reduce((text, [spoken, sentence]) => text.replaceAll(spoken, `${sentence},`), heard)
     .replace(/,$/, '');
 
-/** What is said in a WAV file; nothing where the recognizer is not installed, or hears nothing. */
+/** The sentence in a WAV file; nothing where the recognizer is not installed, or hears nothing. */
 export async function hearSentences(wave: Uint8Array, signal: AbortSignal): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), 'tessary-speech-'));
   const [file, grammar] = [join(folder, 'recording.wav'), join(folder, 'sentences.gram')];

@@ -11,13 +11,16 @@ import { addScrollbars } from './scrollbars.ts';
 const BAR_HEIGHT = 46;
 const TAG = 'wexa-plugin-panel-chrome';
 
-/** What stays with the page where the window moves by the page itself. */
+/** Elements that take the pointer themselves, in windows that are moved by their page. */
 const INTERACTIVE = `:is(a, button, input, label, select, summary, textarea,
   [contenteditable="true"], [contenteditable="plaintext-only"], [draggable="true"], [tabindex],
   [role="button"], [role="checkbox"], [role="link"], [role="radio"], [role="switch"], [role="tab"],
   [role="textbox"], [data-wexa-plugin-no-drag])`;
 
-/** Who keeps the top of a panel free for the buttons: the bridge, or a page that says so. */
+/**
+ * The way in which the top of a panel is kept free for the buttons: by the bridge, or by a page
+ * that says so.
+ */
 type ChromeMode = 'legacy' | 'safe-area' | 'paint-through';
 const MODES: Record<string, ChromeMode> = { v2: 'safe-area', v3: 'paint-through' };
 

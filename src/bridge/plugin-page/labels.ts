@@ -1,6 +1,6 @@
 import { type LocaleId, resolveLocale } from '../../shared/locales/index.ts';
 
-/** What the buttons of a plugin's window are called. */
+/** The names of the buttons of a plugin's window. */
 export interface ChromeLabels {
   toolbar: string;
   minimize: string;

@@ -54,7 +54,7 @@ export function createAccount(options: AccountOptions): Account {
     copied = fingerprint(key);
   }
 
-  /** What the user has copied since is theirs. */
+  /** Empties the clipboard, unless the user has copied something else since. */
   async function forgetCopiedKey(): Promise<void> {
     const key = copied;
     copied = undefined;
@@ -118,7 +118,7 @@ export function createAccount(options: AccountOptions): Account {
 
   return {
     prepare() {
-      // Whoever needs the account is told what is wrong with it.
+      // Failures are reported by the request that needs the account, not here.
       if (!backends.getHost()) return;
       runtime()
         .then(({ service }) => service.access())

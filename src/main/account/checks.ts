@@ -2,7 +2,7 @@ import type { AccountUser } from '#shared/account';
 import { type JsonRecord, record } from '#shared/values';
 import { AccountError } from './error.ts';
 
-/** What separates headers from one another, and half a character, which can't be sent. */
+/** Line breaks would separate headers, and half a surrogate pair can't be sent. */
 const BREAKS = /[\r\n\0\p{Surrogate}]/u;
 
 export const hasBreaks = (text: string) => BREAKS.test(text);

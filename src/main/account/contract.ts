@@ -8,7 +8,7 @@ import type {
   PaymentState,
 } from '#shared/account';
 
-/** What an answer of the service's account interface brings. All of it is unchecked. */
+/** An answer of the service's account interface, unchecked. */
 export interface AccountReply {
   data: unknown;
   url: unknown;
@@ -45,7 +45,7 @@ export interface CheckoutOrder {
   expectedGroup: string;
   /** The service's number of the order; empty until it is known. */
   tradeNo: string;
-  /** Where it is paid; empty until it is known. */
+  /** The payment page's address; empty until it is known. */
   url: string;
   /** Fields to post to `url`; empty when the address is simply visited. */
   form: Record<string, string>;

@@ -13,6 +13,6 @@ export class AccountError extends Error {
   }
 }
 
-/** What the user may read of a failure. */
+/** The message of an account error, which the user may read; the fallback for any other. */
 export const reasonOf = (error: unknown, fallback: string): string =>
   error instanceof AccountError ? error.message : fallback;

@@ -57,7 +57,7 @@ export function registerAccountIpc({ registrar, account, logger }: AccountIpcOpt
   ): void {
     const handler = async (sender: never, ...given: RequestArgs<Key>) => {
       registrar.assertMainWindowSender(sender);
-      // What a page leaves out before another argument arrives as null.
+      // Arguments that a page leaves out before another one arrive as null.
       const args = given.map((argument) => argument ?? undefined) as RequestArgs<Key>;
       try {
         return { ok: true, value: await operation(await account.runtime(), ...args) };

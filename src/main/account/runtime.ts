@@ -12,7 +12,7 @@ import { AccountHttp } from './session/http.ts';
 import { type AccountAuth, createAccountAuth } from './sign-in.ts';
 import { openVault } from './vault/vault.ts';
 
-/** Nobody waits longer for a service that is told of a sign-out. It hears of it all the same. */
+/** Signing out waits this long for the service, which hears of it even when it is slower. */
 const FAREWELL_MS = 1000;
 
 /** The account as long as one host-core keeps it. */

@@ -7,16 +7,16 @@ import { AccountError } from './error.ts';
 import type { AccountHttp } from './session/http.ts';
 import type { AccountAuth } from './sign-in.ts';
 
-/** So long, a subscription that the service has told of counts without another question. */
+/** A subscription counts this long without another question to the service. */
 const RECENT_MS = 60_000;
 /** After that, the service gets this long to say something else before it counts on. */
 const PATIENCE_MS = 2000;
-/** Where nothing is known yet, the answer must come within this time. */
+/** The first answer must come within this time, while nothing is known yet. */
 const FIRST_ANSWER_MS = 10_000;
 
 const LOAD_ERROR = 'account.unavailable';
 
-/** What the page and the chats want to know of the account. */
+/** The account's state, for the page and the chats. */
 export interface AccountService {
   /** "local" asks nobody, "access" for subscriptions alone. Call it as an action, save for "local". */
   snapshot(mode?: unknown): Promise<AccountSnapshot>;
@@ -47,7 +47,7 @@ export function createAccountService(options: AccountServiceOptions): AccountSer
   const { http, auth, billing, run, persistent, isPaying } = options;
   /** The service's last word on the subscriptions of a session. */
   let told: { subscriptions: AccountSubscription[]; epoch: number; at: number } | undefined;
-  /** What is being asked, by the mode of its snapshot. */
+  /** Questions under way, by the mode of their snapshot. */
   const asked = new Map<
     'access' | undefined,
     { answer: Promise<AccountSnapshot>; epoch: number }
@@ -132,7 +132,7 @@ export function createAccountService(options: AccountServiceOptions): AccountSer
     if (known && known.age < RECENT_MS) return known.snapshot;
     const answer = await inTime(ask('access'), known ? PATIENCE_MS : FIRST_ANSWER_MS);
     if (answer && !answer.loadError) return answer;
-    // Nobody waits again for a while where the service is slow or away.
+    // After a slow or missing answer, the last one counts anew for a while: nobody waits again.
     if (known && told) told.at = performance.now();
     return known?.snapshot ?? { ...base(), loadError: LOAD_ERROR };
   }

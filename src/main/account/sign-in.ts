@@ -13,7 +13,7 @@ const POLICY_PAGES: ReadonlyMap<unknown, string> = new Map([
   ['privacy', 'privacy-policy'],
 ]);
 
-/** What counts until the service has said what it offers. */
+/** Features that count until the service has said which it offers. */
 const UNKNOWN_FEATURES: AccountFeatures = {
   register: false,
   passwordLogin: false,
@@ -28,7 +28,7 @@ const UNKNOWN_FEATURES: AccountFeatures = {
 
 /** Signing in, registering and signing out. Every form comes from the page, unchecked. */
 export interface AccountAuth {
-  /** What the service offers. Asked for at most every 30 seconds. */
+  /** Asks the service for its features, at most every 30 seconds. */
   features(): Promise<AccountFeatures>;
   /** The same as far as it is known. */
   localFeatures(): AccountFeatures;
@@ -43,7 +43,7 @@ export interface AccountAuth {
   register(form: unknown): Promise<void>;
   /** The text of "agreement" or "privacy". */
   legal(kind: unknown): Promise<string>;
-  /** Nobody is signed in here as soon as it is called. Fails when the service could not be told. */
+  /** Signs out here at once. Fails when the service could not be told. */
   logout(): Promise<void>;
 }
 

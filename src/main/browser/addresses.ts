@@ -8,7 +8,7 @@ const SCHEME = /^[a-z][a-z0-9+.-]*:/i;
 /** "localhost:3000" would be read as a scheme. */
 const HOST_AND_PORT = /^(localhost|[a-z0-9-]+(\.[a-z0-9-]+)+):\d+(?=$|[/?#])/i;
 
-/** What somebody typed as an address of the web; nothing when it is none. */
+/** Makes a web address of typed text; nothing when it is none. */
 export function webAddress(text: string): string | undefined {
   const typed = text.trim();
   if (!typed) return undefined;
@@ -19,7 +19,7 @@ export function webAddress(text: string): string | undefined {
 
 export const isFileAddress = (url: string) => /^file:/i.test(url);
 
-/** What a page shows of a place: its address, or why there is none. */
+/** The address that a page shows, or the reason why it may not. */
 export type Target = { address: string } | { refusal: 'LOCAL_FILE_NOT_ALLOWED' | 'INVALID_URL' };
 
 /** A file is only shown when it lies in the folder `root`. */

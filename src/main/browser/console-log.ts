@@ -30,7 +30,7 @@ function wordsOf(argument: unknown): string {
   return textOf(description) ?? textOf(type) ?? '';
 }
 
-/** Where it was said, when that is known. */
+/** The source position of a console message, when it is known. */
 const placeOf = ({ url, lineNumber }: Record<string, unknown>) =>
   typeof url === 'string' && url
     ? ` (${url}${typeof lineNumber === 'number' ? `:${lineNumber + 1}` : ''})`

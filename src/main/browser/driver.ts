@@ -119,7 +119,7 @@ export function createPageDriver(page: Page): PageDriver {
   async function enable(): Promise<void> {
     nodes = new Map();
     await protocol.attach();
-    // What was said before is told again.
+    // Enabling a domain repeats its earlier messages.
     for (const domain of ['Runtime', 'Log', 'Page', 'DOM', 'Accessibility']) {
       await send(`${domain}.enable`);
     }

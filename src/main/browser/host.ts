@@ -24,12 +24,12 @@ export interface BrowserHostOptions extends Pick<PaneOptions, 'session' | 'syste
    * them any more.
    */
   events: Pick<MainEvents, 'mainWindow' | 'browser'>;
-  /** Where the view stands whose plugin draws the frame of the pages. */
+  /** The docked view of the plugin that draws the frame around the pages. */
   dock: DockedPlace;
   contributions: Pick<Contributions, 'find' | 'onChange'>;
   /** The folder whose files a session's pages may show. */
   getFileRoot(sessionId: string | undefined): Promise<string | undefined>;
-  /** Where a session keeps files that belong to no project. */
+  /** The folder for a session's files that belong to no project. */
   getScratchDir(sessionId: string): string | undefined;
   /** Has the window open a tab of its work panel that shows the address. */
   openTab(sessionId: string, address: string): void;
@@ -54,7 +54,7 @@ interface TabPage {
   sessionId: string | undefined;
   /** Absent while the window has yet to make the tab. */
   tabId: string | undefined;
-  /** What the tab was asked to show when the agent opened the page before there was a tab. */
+  /** The address that the agent opened before there was a tab for it. */
   announced: string | undefined;
   pane: BrowserPane;
 }
@@ -75,7 +75,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   const { events, dock, contributions } = options;
   let pages: TabPage[] = [];
   const drivers = new WeakMap<Page, PageDriver>();
-  /** What each tab shows, or showed when its page was there. */
+  /** The last address of each tab, also when its page is gone. */
   const locations = new Map<string, string>();
   /** The tab of each session that was last on screen. */
   const selected = new Map<string, string>();

@@ -1,6 +1,6 @@
 import { record, recordsOf, trimmed } from '#shared/values';
 
-/** What a page consists of, as its reader is told: a line for each element. */
+/** The elements of a page as text, a line for each. */
 export interface PageTree {
   text: string;
   /** The element behind the mark of each line. */

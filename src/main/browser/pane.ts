@@ -18,7 +18,7 @@ import { createLiveReload } from './live-reload.ts';
 
 export type PaneAction = 'back' | 'forward' | 'reload' | 'stop';
 
-/** Where in the window the page shows, and what lies over it: in the window's pixels. */
+/** The page's place in the window, and what lies over it, in the window's pixels. */
 export interface PanePlace {
   window: ShellWindow;
   bounds: Rectangle;
@@ -31,7 +31,7 @@ export interface PaneOptions {
   system: Pick<SystemShell, 'openExternal' | 'openPath'>;
   /** The keys that belong to the window, also while the page has the keyboard. */
   windowKeys(): KeyCombination[];
-  /** What `state` answers has changed. */
+  /** Called when the answer of `state` has changed. */
   onChange(): void;
   /** The page wants a window of its own for an address that may be opened. */
   onOpenUrl(url: string): void;
@@ -48,7 +48,7 @@ type Phase =
   { name: 'empty' } | Loading | { name: 'shown' } | { name: 'failed'; url: string; reason: string };
 
 const PATIENCE_MS = 15_000;
-/** What a page has that has never been on screen: the agent may look at it all the same. */
+/** Size of a page that was never on screen, so that the agent can look at it all the same. */
 const UNSEEN: Rectangle = { x: 0, y: 0, width: 1280, height: 800 };
 const PAPER = '#ffffff';
 const ABORTED = 'ERR_ABORTED';
@@ -71,7 +71,7 @@ export class BrowserPane {
   });
   #view: EmbeddedView | undefined;
   #window: ShellWindow | undefined;
-  /** Where it was last laid: where it has a window of its own, each time brings that to the front. */
+  /** The last place, to skip repeats: each laying brings a window of its own to the front. */
   #place = '';
   #phase: Phase = { name: 'empty' };
   #root: string | undefined;
@@ -192,7 +192,7 @@ export class BrowserPane {
     this.#discard();
   }
 
-  /** Whatever was on its way before is over. */
+  /** Begins to load; any loading before is over. */
   #begin(target: string): Loading {
     const before = this.#phase;
     const loading: Loading = { name: 'loading', target, end() {} };

@@ -11,7 +11,7 @@ export interface Hole {
   measuredIn: { width: number; height: number };
 }
 
-/** What a plugin says of the hole; nothing when it is no rectangle. */
+/** Reads the hole from a plugin's message; nothing when it is no rectangle. */
 export function readRectangle(value: unknown): Rectangle | undefined {
   const { x, y, width, height } = record(value) ?? {};
   const [left, top, wide, high] = [x, y, width, height].map((side) =>
@@ -22,9 +22,9 @@ export function readRectangle(value: unknown): Rectangle | undefined {
 }
 
 /**
- * Where the browser's page shows, in pixels of the window; nothing when there is no room. It never
- * reaches beyond the view. The view's page measures the hole a moment after its size has changed:
- * until then, the hole grows and shrinks with the view.
+ * The browser page's place in pixels of the window; nothing when there is no room. The hole never
+ * reaches beyond the view. The view's page measures it a moment after its size has changed: until
+ * then, the hole grows and shrinks with the view.
  */
 export function placeInView(
   { bounds, zoom }: Pick<DockedView, 'bounds' | 'zoom'>,

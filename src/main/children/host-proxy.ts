@@ -33,7 +33,7 @@ export interface TrustedExtensionBridge {
   queuePrioritize(request: JsonRecord): unknown;
 }
 
-/** What host-core answers. The tools that the main process runs itself are taken out on the way. */
+/** Methods that go to host-core. Tools of the main process are taken out on the way. */
 const RELAYED = [
   'tools.execute',
   'tools.abort',
@@ -252,7 +252,7 @@ export class HostProxy {
   }
 }
 
-/** What a tool of the desktop answers, or throws, in a session that still plans. */
+/** The refusal of a desktop tool in a session that still plans; nothing when it may run. */
 function refusedWhilePlanning(toolName: string, mode: unknown): LocalToolResult | undefined {
   if (mode !== 'plan' && mode !== 'goal') return undefined;
   const { runsIn, does } = factsOf(toolName);

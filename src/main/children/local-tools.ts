@@ -9,7 +9,7 @@ export interface LocalToolInput {
   signal: AbortSignal;
 }
 
-/** What the sidecar makes of a tool that the main process runs. */
+/** The sidecar's form of a result from a tool of the main process. */
 export interface LocalToolResult extends Pick<ToolResult, 'ok' | 'errorCode'> {
   isError?: boolean;
   /** A text, or a record for a tool that has more to show. */
@@ -20,7 +20,7 @@ export type LocalToolHandler = (
   input: LocalToolInput,
 ) => LocalToolResult | Promise<LocalToolResult>;
 
-/** What a tool answers that could not do its work, in words for the agent. */
+/** The answer of a tool that could not do its work, in words for the agent. */
 export const toolRefusal = (content: string): LocalToolResult => ({
   ok: false,
   isError: true,

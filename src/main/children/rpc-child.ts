@@ -42,7 +42,7 @@ export interface RpcChildOptions {
   onClose?(): void;
   /** Throws when a request must not be sent. */
   admit?(method: string, line: string): void;
-  /** What calls fail with when the transport closes under them, or was closed before. */
+  /** Errors for calls whose transport closes under them, or was closed before. */
   failures: {
     closed(): Error;
     exited(): Error;

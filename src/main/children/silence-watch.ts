@@ -4,7 +4,7 @@ const SILENCE_MS = 4000;
 /** How long it may take over the answer. */
 const ANSWER_MS = 5000;
 
-/** This process may have slept through the first answer. */
+/** One missed answer is forgiven: this process may have slept through it. */
 const MAX_MISSES = 2;
 
 export interface SilenceWatchOptions {

@@ -117,7 +117,7 @@ async function leaveToOther({ shell, logger }: Foundation): Promise<void> {
   shell.application.quit();
 }
 
-/** What concerns earlier runs, and the place of a portable build. Nothing waits for it. */
+/** Looks after earlier runs and the place of a portable build. Nothing waits for it. */
 function lookBack({ shell: { application, system }, dataDir, logger, env }: Foundation): void {
   void reportPreviousCrashDumps({
     dataDir,

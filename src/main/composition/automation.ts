@@ -76,7 +76,7 @@ export function captureOf(
   };
 }
 
-/** What the environment asks for; nothing for an application that a person uses. */
+/** The automation that the environment asks for; nothing when a person uses the application. */
 export function automationOf(env: NodeJS.ProcessEnv): Automation | undefined {
   if (env.WEXA_DESKTOP_BOOT_PROBE === '1') return probeBoot;
   if (env.WEXA_DESKTOP_SUPERVISION_PROBE === '1') return probeSupervision;

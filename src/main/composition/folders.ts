@@ -2,7 +2,7 @@ import { dirname, join } from 'node:path';
 import type { ApplicationFolders } from '#main/children';
 import type { RendererPage } from '#main/shell';
 
-/** Where the bundled programs, pages and scripts lie beside one another. */
+/** The folders with the bundled programs, pages and scripts. */
 export interface BundledFiles extends ApplicationFolders {
   renderer: RendererPage;
   /** The program that runs a plugin. It may read all that lies beside it. */

@@ -14,7 +14,7 @@ import { type BundledFiles, bundledFiles } from './folders.ts';
 const URL_SCHEMES: SchemeOptions[] = [
   // Video files that a chat refers to.
   { scheme: 'wexa-video', standard: true, secure: true, fetch: true, stream: true },
-  // What a plugin's theme brings along.
+  // Files that a plugin's theme brings along.
   {
     scheme: 'plugin-asset',
     standard: true,
@@ -44,7 +44,7 @@ function userDataFolder(application: Application, dataDir: string): string {
   return usual ? join(application.folder('applicationData'), usual) : join(dataDir, 'shell');
 }
 
-/** Who this process is, where its files lie, and where it writes what went wrong. */
+/** The process's identity, its files, and its log. */
 export interface Foundation {
   shell: Shell;
   env: NodeJS.ProcessEnv;

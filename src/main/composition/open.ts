@@ -39,7 +39,7 @@ export async function openApplication({ createShell, isPackaged }: OpeningOption
       return createApplication({ shell, programs, env: process.env });
     } catch (error) {
       console.error(`${APP_NAME} can't start: ${messageOf(error)}`);
-      // Nobody looks at the screen of an automation.
+      // An automation has nobody who would read the message.
       if (!automation) await showFailedStart(shell, () => messageOf(error)).catch(() => {});
       return process.exit(1);
     }

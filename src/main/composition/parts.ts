@@ -80,16 +80,16 @@ import type { PluginSurfaces } from './plugin-surfaces.ts';
 import { composePlugins } from './plugins.ts';
 import { composeTurns, type Turns } from './turns.ts';
 
-/** What the application consists of, as far as its start and its requests work with it. */
+/** The parts of the application that its start and its requests work with. */
 export interface Parts {
-  /** What changes while the application runs. */
+  /** State that changes while the application runs. */
   state: MainProcessState;
   /** The programs that run now, for who has to end or watch them. */
   children: ChildrenState;
   backends: Backends;
   /** How everybody hears of what happens. */
   events: MainEvents;
-  /** What has to end before the process may. */
+  /** Tasks that must end before the process may. */
   ends: Ends;
   sendToRenderer: SendToRenderer;
   safeOpenExternal(url: string): Promise<void>;
@@ -121,9 +121,9 @@ export interface Parts {
   /** The user's plugins, whether they run or not. */
   installed: InstalledPlugins;
   pluginStart: PluginStart;
-  /** What plugins have of the window and of the desktop. */
+  /** The window and the desktop, as plugins may use them. */
   pluginDesktop: PluginDesktop;
-  /** What plugins show. */
+  /** The panels and views of plugins. */
   surfaces: PluginSurfaces;
   browserHost: BrowserHost;
   contributions: Contributions;
@@ -140,11 +140,13 @@ export interface Parts {
   missingRequests(): RequestKey[];
 }
 
-/** What is otherwise where the sessions are looked at from another machine. */
+/**
+ * Replacements for a main process without a window, whose sessions are shown on another machine.
+ */
 export interface WithoutWindow {
   /** Takes the place of the page. */
   sendToRenderer: SendToRenderer;
-  /** Nobody signs in there. */
+  /** An account without sign-in. */
   account(backends: Backends): Pick<Account, 'assertChatAccount' | 'prepare'>;
 }
 
@@ -156,7 +158,7 @@ export interface WithoutWindow {
 export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow): Parts {
   const { shell, env, dataDir, logger, files, isDevelopmentBuild } = foundation;
 
-  // What changes, who hears of it, and how it ends.
+  // State, events, and the order in which all ends.
   const state = createMainProcessState(shell.theme.isDark);
   const children: ChildrenState = { host: null, sidecar: null };
   const backends = createBackends(children);
@@ -285,7 +287,7 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     env,
   });
 
-  // What a turn needs: a model, a key, instructions, tools.
+  // Providers of a turn: model, key, instructions, tools.
   const workspace = createCurrentWorkspace({ backends, contributions, events });
   const builtinSkills = createBuiltinSkills(join(files.resourcesPath, 'skills'));
   const sessionProjects = createSessionProjects(backends);
@@ -465,7 +467,6 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     agentExtensions,
     installed,
     pluginStart,
-    // What is pasted is not kept: no plugin can read it yet.
     pluginDesktop,
     surfaces,
     browserHost,

@@ -45,7 +45,7 @@ export interface PluginDesktopOptions {
 
 export type PluginDesktop = ReturnType<typeof composePluginDesktop>;
 
-/** What plugins have of the window and of the desktop around it. */
+/** Composes the window and the desktop around it, as plugins may use them. */
 export function composePluginDesktop(options: PluginDesktopOptions) {
   const { shell, dataDir, state, events, contributions, audit, sendToRenderer } = options;
   const { desktopShell, workspace, backends } = options;

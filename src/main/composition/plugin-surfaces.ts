@@ -30,7 +30,7 @@ export interface PluginSurfacesOptions {
 
 export type PluginSurfaces = ReturnType<typeof composePluginSurfaces>;
 
-/** What plugins show: windows of their own, and views in the main window. */
+/** Composes the windows of plugins, and their views in the main window. */
 export function composePluginSurfaces(options: PluginSurfacesOptions) {
   const { shell, state, events, logger, sendToRenderer, audit } = options;
   const pages = createPluginPages({

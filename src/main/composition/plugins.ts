@@ -56,7 +56,7 @@ export interface PluginsOptions extends Omit<PluginDesktopOptions, 'audit' | 'co
   hostEntry: string;
   /** The script that gives its pages their bridge. */
   bridgePath: string;
-  /** Where views are shown. */
+  /** Shows the views of plugins. */
   dock: Dock;
   dataDir: string;
   logger: Pick<Logger, 'app'>;
@@ -220,7 +220,7 @@ export function composePlugins(options: PluginsOptions): {
   events.appearance.event(tellPagesToo('appearance:changed'));
   events.turns.event(tellPagesToo('session:turnEnded'));
   events.models.event(tellAll('session:modelChanged'));
-  // What the user looks at is nobody's business but theirs who may use the browser.
+  // The browser's state goes only to plugins that may use the browser.
   events.browser.event((state) => {
     for (const run of plugins.runs()) {
       if (run.granted.has('browser.cdp')) surfaces.pages.tell('browser:state', state, run);

@@ -46,7 +46,7 @@ async function run(): Promise<void> {
   };
   // Apart from what a desktop application of the same user keeps, since both may run.
   process.env.WEXA_DESKTOP_DATA_DIR ||= join(homedir(), '.wexa-desktop', 'wexa-host', 'data');
-  // Nobody is there to open one.
+  // A key store would need somebody who opens it.
   process.env.WEXA_DESKTOP_KEY_STORE ||= 'none';
   const programs = programsFolder(fileURLToPath(import.meta.url));
   const shell = createHeadlessShell({

@@ -34,7 +34,7 @@ import { registerWorkspaceIpc } from '#main/workspace';
 import type { Foundation } from './foundation.ts';
 import type { Parts } from './parts.ts';
 
-/** What is worked on from the start: in a development build, the application itself. */
+/** The folder to work in from the start: in a development build, the application itself. */
 function seedWorkspacePath({ env, isDevelopmentBuild, files }: Foundation): string | undefined {
   const { WEXA_DESKTOP_SEED_WORKSPACE, WEXA_DESKTOP_WORKSPACE } = env;
   const sources = isDevelopmentBuild ? dirname(files.resourcesPath) : undefined;

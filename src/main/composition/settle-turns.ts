@@ -1,6 +1,6 @@
 import type { Logger } from '#main/log';
 
-/** What running turns and their transcripts get before the application quits without them. */
+/** Running turns and their transcripts get this long before the application quits without them. */
 const SETTLE_BUDGET_MS = 2000;
 const ABORT_BUDGET_MS = 800;
 const FLUSH_INTERVAL_MS = 50;

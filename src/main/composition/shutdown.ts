@@ -32,7 +32,7 @@ export function quitWithLastWindow(
   platform: string = process.platform,
 ): void {
   application.onAllWindowsClosed(async () => {
-    // Whoever misses the window opens the next one in the same moment.
+    // A window that replaces the closed one is opened in the same moment, so wait for it.
     await Promise.resolve();
     const staysInTray = state.closeBehavior === 'tray' && state.tray !== null;
     const staysOpen = state.windowCreationPromise !== null;

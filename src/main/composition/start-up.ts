@@ -87,9 +87,9 @@ export async function startUp(options: StartUpOptions): Promise<void> {
   const impatience = setTimeout(openWindow, PATIENCE_MS);
   const bootError = await startBackends(options);
   clearTimeout(impatience);
-  // Whoever quits meanwhile wants no window any more.
+  // A quit during the start needs no window.
   if (state.quitting) return;
-  // What the user has chosen could not be read until then.
+  // After a failed start, the stored settings follow once host-core runs.
   if (bootError !== undefined) void options.whenBooted().then(() => applyStoredSettings(options));
   options.afterBoot();
 

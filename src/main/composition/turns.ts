@@ -91,13 +91,13 @@ export interface TurnsOptions {
   listPlugins(): Promise<void>;
   agentExtensions: Pick<AgentExtensionBridge, 'cancelPrompts'>;
   userMcp: UserMcpRuntime;
-  /** What a plugin can choose from for a session that it makes. */
+  /** Lists the models that a plugin can choose for a session that it makes. */
   listReadyPluginModels: SessionCollaborationOptions['listReadyPluginModels'];
 }
 
 /** All that carries a turn from its prompt to its end. */
 export interface Turns {
-  /** What can be done in the sessions' chats. */
+  /** The commands of the sessions' chats. */
   chat: ChatCommands;
   /** Which turn runs where, and who may change a session now. */
   coordination: SessionCoordination;
@@ -105,7 +105,7 @@ export interface Turns {
   agentHostBridge: AgentHostBridge;
   /** Lets sessions work together, for the plugins and programs that will ask for it. */
   collaboration: SessionCollaboration;
-  /** What host-core has yet to store. */
+  /** Messages that host-core has yet to store. */
   persistenceOutbox: PersistenceOutbox;
   /** Brings the back ends up and watches them. */
   runtime: BackendLifecycle;
@@ -191,11 +191,11 @@ export function composeTurns(options: TurnsOptions): Turns {
     collaboration.drain().catch((error) => warn('session callback drain failed', error));
   }
 
-  // What waits for a turn to end.
+  // The queue of prompts and messages behind running turns.
   const agentHostBridge = createAgentHostBridge({
     chat,
     backends,
-    // What waits while the application quits is for its next run.
+    // While the application quits, every session is busy: queued prompts wait for its next run.
     isSessionBusy: (sessionId) =>
       isQuitting() || backends.getSidecar() === null || coordination.isSessionBusy(sessionId),
     onQueueChange(change) {
@@ -216,7 +216,8 @@ export function composeTurns(options: TurnsOptions): Turns {
   });
   // A withdrawn plan lets the session's next prompt go.
   events.plans.event(({ sessionId }) => agentHostBridge.agentHost.kick(sessionId));
-  // Who has handed out a task hears of its end, also when its session was deleted or cut off.
+  // A session that has handed out a task hears of its end, also when the other was deleted or cut
+  // off.
   events.sessions.event(({ reason }) => reason === 'delete' && deliverMessages());
   events.backends.event(({ restarted }) => restarted && deliverMessages());
   events.plugins.event(() => deliverMessages());

@@ -1,7 +1,7 @@
 import { Emitter, type Event } from '#platform';
 import type { ContributionEntries, ContributionKind } from './entries.ts';
 
-/** What plugins add at the moment: written by the plugin runtime, read by everybody. */
+/** The list of all that plugins add now: written by the plugin runtime, read by everybody. */
 export interface Contributions {
   /**
    * Adds an entry on behalf of its owner, such as one run of a plugin. It takes the place of an entry
@@ -31,7 +31,7 @@ export interface Contributions {
   readonly onChange: Event<readonly ContributionKind[]>;
 }
 
-/** What names an entry among those of its kind. */
+/** The name of an entry among those of its kind. */
 const NAMES: { [Kind in ContributionKind]: (entry: ContributionEntries[Kind]) => string } = {
   plugins: ({ pluginId }) => pluginId,
   commands: ({ id }) => id,

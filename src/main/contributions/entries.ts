@@ -14,7 +14,7 @@ export interface LoadedPlugin extends Contributed {
   path: string;
 }
 
-/** What the user calls up by "/" and its id, in the search, or by a shortcut. */
+/** A plugin's command, called up by "/" and its id, in the search, or by a shortcut. */
 export interface PluginCommand extends Contributed {
   /** One name space for all plugins. */
   id: string;
@@ -24,7 +24,7 @@ export interface PluginCommand extends Contributed {
   run(): Promise<void>;
 }
 
-/** What a plugin's tool learns of the call. */
+/** The context of a call, for the plugin's tool. */
 export interface PluginToolContext {
   sessionId?: string;
   turnId?: string;

@@ -29,7 +29,7 @@ export interface SpeechHttpCall {
   jsonPath?: unknown;
 }
 
-/** What a plugin's adapter makes of a job. */
+/** The reply of a plugin's adapter to a job. */
 export type SpeechAdapterReply =
   | { kind: 'text'; text: string }
   /** `data` in Base64. */

@@ -28,7 +28,7 @@ export interface ControlCall {
 /** The one way on which others than the window have the application do something. */
 export interface DesktopControl {
   readonly operations: readonly ControlOperation[];
-  /** What a call may do: some operations do more with certain arguments. Nothing for an unknown one. */
+  /** The risk of a call, which certain arguments raise; nothing for an unknown operation. */
   riskOf(operation: string, args: readonly unknown[]): ControlRisk | undefined;
   /** Runs an operation as the window's own request does. The window has been told when it answers. */
   invoke(call: ControlCall): Promise<unknown>;
@@ -42,7 +42,10 @@ export interface DesktopControlOptions {
 
 const MAX_ARGUMENTS = 32;
 
-/** What the reviewed list calls harmless is not, once it lets an agent work unasked or cuts a chat. */
+/**
+ * Some requests of harmless operations are dangerous: they let an agent work unasked, or cut a
+ * chat.
+ */
 function isDangerousRequest(operation: string, request: unknown): boolean {
   if (operation !== 'session/create' && operation !== 'agent/prompt') return false;
   const { permissionMode, truncateFromMessageId, truncateBefore } = record(request) ?? {};

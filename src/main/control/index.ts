@@ -1,3 +1,3 @@
-/** What others than the window can have the application do, and the way for outside agents. */
+/** The reviewed operations for plugins and outside agents, and the server for the latter. */
 export { createDesktopControl, type DesktopControl } from './control.ts';
 export { startControlServer } from './server/server.ts';

@@ -10,7 +10,7 @@ export interface ControlOperation {
   /** One sentence for those who call it. */
   description: string;
   risk: ControlRisk;
-  /** What each argument is called, in order. */
+  /** The names of the arguments, in order. */
   argumentShape: readonly string[];
   /** Not offered to outside agents. */
   pluginOnly?: true;

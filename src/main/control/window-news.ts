@@ -21,8 +21,9 @@ export interface FinishedOperation {
 }
 
 /**
- * What the window has to hear of an operation, if anything. It follows an outside agent to the
- * session that this one works in; a plugin leaves the user where they are, unless it opens a session.
+ * The change that the window has to hear of after an operation, if any. The window follows an
+ * outside agent to the session that this one works in; a plugin leaves the user where they are,
+ * unless it opens a session.
  */
 export function windowNews(operation: FinishedOperation): SessionsChange | undefined {
   const { id, args, source } = operation;

@@ -11,7 +11,7 @@ const INHERITED = [
   'USERPROFILE',
 ];
 
-/** What foreign programs get of our environment: enough to run, and no keys. */
+/** The environment of foreign programs: enough to run, and no keys. */
 export function minimalChildEnv(env: NodeJS.ProcessEnv = process.env): Record<string, string> {
   return Object.fromEntries(
     INHERITED.flatMap((name) => {

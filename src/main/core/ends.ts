@@ -1,7 +1,7 @@
 import type { Logger } from '#main/log';
 import { messageOf } from '#shared/errors';
 
-/** What the process still does once the user wants it to quit, in this order. */
+/** The stages of the way out once the user wants to quit, in this order. */
 const STAGES = [
   'withdrawing from the desktop',
   'settling running turns',
@@ -14,7 +14,10 @@ const STAGES = [
  * the same place.
  */
 export interface Ends {
-  /** What belongs to one stage begins to end at the same time, in the order of these calls. */
+  /**
+   * Adds a task to a stage. All tasks of a stage begin at the same time, in the order of these
+   * calls.
+   */
   add(stage: (typeof STAGES)[number], end: () => unknown): void;
   /** Ends all, stage by stage. A failure is logged and keeps nothing else from ending. */
   run(): Promise<void>;

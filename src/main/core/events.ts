@@ -9,8 +9,8 @@ export interface AgentNews {
   /** The turn that it belongs to, also where the envelope names none. */
   turnId?: string;
   /**
-   * Whose agent it was. Only the turns of "desktop" are recorded here: a "native" session is kept
-   * by the agent itself, and a "remote" one by another machine.
+   * The owner of the agent. Only the turns of "desktop" are recorded here: a "native" session is
+   * kept by the agent itself, and a "remote" one by another machine.
    */
   origin: 'desktop' | 'native' | 'remote';
 }
@@ -23,7 +23,7 @@ export type SessionsNews = PushContract['sessionsChanged'] & {
 
 /** Something came into the inbox, or was read or cleared there. */
 export interface InboxNews {
-  /** What has come. */
+  /** The new notification, if one has come. */
   notification?: NotificationRecord;
 }
 
@@ -64,9 +64,9 @@ export interface Appearance {
 }
 
 /**
- * What happens in the main process, for everybody who follows it. Whoever brings a change about
- * announces it here, once it is done. Listeners are called in the order in which they came, before
- * `emit` returns; none can hold a change up, or keep the others from hearing of it.
+ * The events of the main process. A change is announced here once it is done, by the area that made
+ * it. Listeners are called in the order in which they came, before `emit` returns; none can hold a
+ * change up, or keep the others from hearing of it.
  */
 export interface MainEvents {
   readonly agent: Emitter<AgentNews>;
@@ -76,7 +76,7 @@ export interface MainEvents {
   readonly notifications: Emitter<InboxNews>;
   /** Host-core or the agent sidecar went, came back, or could not be started. */
   readonly backends: Emitter<HostStatus>;
-  /** What was said can't be written to the disk, or can again. */
+  /** Messages can't be written to the disk, or can be again. */
   readonly storage: Emitter<PushContract['storageStatus']>;
   /** Plugins were loaded, changed or removed. */
   readonly plugins: Emitter<PushContract['pluginChanged']>;
@@ -87,7 +87,7 @@ export interface MainEvents {
   /** The window works in another folder, or its project has others; null without a folder. */
   readonly workspace: Emitter<OpenWorkspace | null>;
   readonly appearance: Emitter<Appearance>;
-  /** What the built-in browser's page on screen shows. */
+  /** The page that the built-in browser has on screen. */
   readonly browser: Emitter<BrowserState>;
   /** The main window was opened, and its page is about to load; null once the window is gone. */
   readonly mainWindow: Emitter<ShellWindow | null>;

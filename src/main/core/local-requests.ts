@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 
-/** This machine, by the names under which requests may reach it. */
+/** The names under which requests may reach this machine. */
 const LOCAL_NAMES: readonly string[] = ['localhost', '127.0.0.1', '::1', '[::1]'];
 
 /** The header's one value; nothing for a blank one, null for several. */

@@ -37,7 +37,7 @@ it('gathers the words of a reply, and sends them before anything else', () => {
   };
   const say = (deltaText: string, id = 'm') =>
     tell({ type: 'message_update', stream: 'delta', deltaText, message: { ...message, id } });
-  /** What the page has heard since the last look. */
+  /** Takes the events that the page has heard since the last call. */
   const heard = () =>
     sent.splice(0).map((payload) => {
       const { event } = payload as { event: AgentEvent };

@@ -26,7 +26,7 @@ export function createSendToRenderer(state: Pick<MainWindowState, 'mainWindow'>)
 
 /** Sends the words of a reply in fewer pieces, and nothing in another order. */
 export function gatherWords(send: SendToRenderer): SendToRenderer {
-  /** What replies have added since the last sending, by the message. */
+  /** Additions to replies since the last sending, by the message. */
   const gathered = new Map<string, AgentEventEnvelope>();
   let timer: NodeJS.Timeout | undefined;
 

@@ -83,7 +83,7 @@ const SECRET_REQUESTS: ReadonlySet<RequestKey> = new Set<RequestKey>([
   'remoteHostBootstrap',
 ]);
 
-/** What a window needs that opens before the back ends are up. All else waits for them. */
+/** Requests of a window that opens before the back ends are up. All others wait for them. */
 const ANSWERED_WHILE_STARTING: ReadonlySet<RequestKey> = new Set<RequestKey>([
   'appGetVersion',
   'appOpenFeedback',

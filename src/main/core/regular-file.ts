@@ -3,7 +3,7 @@ import { open, realpath, stat } from 'node:fs/promises';
 import { CodedError } from '#shared/errors';
 import { isWithin } from './paths.ts';
 
-/** What a file began with when it was read. */
+/** The beginning of a file at the time of reading. */
 export interface FileStart {
   bytes: Buffer;
   /** False when the file went on. */

@@ -17,7 +17,7 @@ export async function replaceFile(path: string, text: string, mode?: number): Pr
     if (earlier) await chmod(draft, earlier.mode);
     await onceReleased(() => rename(draft, target)).catch(async (error) => {
       if (!isInUse(error)) throw error;
-      // Who keeps a file open often lets others write to it, only not replace it.
+      // A program that keeps the file open often prevents replacing it, but not writing to it.
       await writeFile(target, text, { flush: true });
       await rm(draft, { force: true });
     });

@@ -11,7 +11,7 @@ export interface ProgramResult {
   stdout: string;
   /** The end of it, where it is long. */
   stderr: string;
-  /** It had more to say than was asked for, took too long or was cancelled: the output stops somewhere. */
+  /** True when the output is incomplete: it was too long, took too long, or was cancelled. */
   isCut: boolean;
   /** Why it could not start, such as "ENOENT". */
   failure?: string | undefined;
@@ -65,7 +65,7 @@ function endGroup(child: ChildProcess): void {
       spawn('taskkill', tree, { stdio: 'ignore' }).on('error', () => child.kill('SIGKILL'));
     }
   } catch {
-    // It has ended meanwhile.
+    // The process has ended meanwhile.
   }
 }
 

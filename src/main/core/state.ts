@@ -15,7 +15,7 @@ export interface LauncherState {
   pluginLauncherBinding: string | null;
 }
 
-/** Where the main window stands, and the room that the work panel takes beside it. */
+/** The main window's place, and the room that the work panel takes beside it. */
 export interface WorkPanelState {
   requestedWorkPanelReservation: number;
   workPanelReservation: { width: number; xOffset: number };
@@ -73,7 +73,7 @@ export interface AppearanceState {
   pluginPanelTheme: 'light' | 'dark';
   appThemePreference: string;
   palette: PaletteId;
-  /** What was last published, as text, so that nothing is published twice. */
+  /** The appearance that was last published, as text, so that nothing is published twice. */
   broadcastAppearanceSignature: string;
   appliedMenuSettings: string | null;
   developerMode: boolean;

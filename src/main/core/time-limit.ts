@@ -6,7 +6,7 @@ export function withTimeLimit(signal: AbortSignal, ms: number): AbortSignal {
   return AbortSignal.any([signal, limit]);
 }
 
-/** What is promised, or nothing when it takes longer. */
+/** Waits for a result; nothing when it takes longer. */
 export async function inTime<Result>(
   result: Promise<Result>,
   ms: number,

@@ -31,7 +31,7 @@ function crash(name: string, { hour = 1, content = annotation('renderer') } = {}
   utimesSync(path, hour * HOUR, hour * HOUR);
 }
 
-/** What the next start logs. */
+/** Starts the application's report, and answers what it logs. */
 async function report() {
   const app = vi.fn();
   const crashDumpsDirectory = join(dataDir, 'crash-dumps');

@@ -86,7 +86,7 @@ async function readMarker(path: string): Promise<number | undefined> {
 
 export interface CrashReportOptions {
   dataDir: string;
-  /** Where the shell keeps the dumps. */
+  /** The folder in which the desktop layer keeps the dumps. */
   crashDumpsDirectory: string;
   logger: Pick<Logger, 'app'>;
 }

@@ -1,7 +1,7 @@
 import { APP_VERSION, PROTOCOL_VERSION } from '#shared/app';
 import { trimmed } from '#shared/values';
 
-/** Where problems are reported, with the template that asks for what is filled in here. */
+/** The form for problems, with the template whose fields are filled in here. */
 const NEW_ISSUE_URL = 'https://issues.tessary.example/tessary/wexa-desktop/issues/new';
 const BUG_TEMPLATE = 'bug_report.yml';
 

@@ -1,4 +1,4 @@
-/** What helps to find a fault: crash dumps, logs, developer tools, reports. */
+/** Crash dumps, logs, developer tools and reports. */
 
 export { reportPreviousCrashDumps, startCrashReporter } from './crash-dumps.ts';
 export { registerDiagnosticsIpc } from './requests.ts';

@@ -1,6 +1,6 @@
 import { open } from 'node:fs/promises';
 
-/** What kind of process crashed. */
+/** The kind of process that crashed. */
 export type CrashedProcess = 'main' | 'renderer' | 'gpu' | 'utility' | 'unknown';
 
 /** By the word that the dump has for it. */

@@ -2,7 +2,7 @@ import { readRegularFile } from '#main/core';
 import { messageOf } from '#shared/errors';
 import type { ImportProblem, ImportSelection } from '#shared/ipc';
 
-/** What one place of another tool holds, and what could not be read there. */
+/** The contents of one place of another tool, and the problems in reading it. */
 export interface Findings<Item extends ImportSelection> {
   items: Item[];
   problems: ImportProblem[];
@@ -17,7 +17,7 @@ export function joinFindings<Item extends ImportSelection>(
   };
 }
 
-/** What is not there is no problem. */
+/** A missing file is no problem. */
 export function problemOf(path: string, error: unknown): ImportProblem[] {
   const { code } = error as NodeJS.ErrnoException;
   return code === 'ENOENT' || code === 'ENOTDIR' ? [] : [{ path, error: messageOf(error) }];

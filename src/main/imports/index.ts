@@ -1,2 +1,4 @@
-/** What other coding tools have left on this machine: chats, models, skills and servers. */
+/**
+ * Takes over chats, models, skills and servers that other coding tools have left on this machine.
+ */
 export { registerImportIpc } from './requests.ts';

@@ -6,27 +6,27 @@ import { record } from '#shared/values';
 const keyOf = ({ source, externalId }: { source?: unknown; externalId?: unknown }) =>
   `${source}:${externalId}`;
 
-/** So many failures are told with their reasons. */
+/** Only this many failures are told with their reasons. */
 const MAX_FAILURES = 20;
 
 export interface ImportRun<Item> {
   /** False when the desktop has the item already. */
   take(item: Item): Promise<boolean>;
-  /** What the user knows an item by. */
+  /** The name by which the user knows an item. */
   nameOf(item: Item): string;
   /** How many are taken side by side; one after the other when absent. */
   atOnce?: number;
 }
 
 /**
- * What the latest scan has found. The page names what it wants of it; files that it was not shown
+ * The results of the latest scan. The page names those that it wants; files that it was not shown
  * are out of its reach.
  */
 export class LatestScan<Item extends ImportSelection> {
   #items = new Map<string, Item>();
 
   constructor(
-    /** What is imported, as the log says it. */
+    /** The kind of the items, for the log. */
     private readonly kind: string,
     private readonly logger: Pick<Logger, 'app'>,
   ) {}

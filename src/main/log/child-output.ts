@@ -1,6 +1,6 @@
 import type { LogLevel } from './records.ts';
 
-/** Where a line of a child's error output is filed, by what it speaks of. */
+/** The category of a line of a child's error output, by its words. */
 const CATEGORIES: [words: RegExp, category: string][] = [
   [/\bpermissions?\b/i, 'permission'],
   [/\bplugins?\b/i, 'plugin'],

@@ -80,7 +80,7 @@ export class Logger {
         const print = level === 'error' || level === 'warn' ? console.error : console.log;
         print(consoleLine(channel, category, json));
       } catch {
-        // Nobody reads the console.
+        // The console is closed.
       }
     }
   }

@@ -102,7 +102,7 @@ export function defaultEmit({
   try {
     console.error(consoleLine('app', 'runtime', json));
   } catch {
-    // Nobody is left to tell.
+    // The error can't be reported anywhere.
   }
 }
 

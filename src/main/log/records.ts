@@ -4,7 +4,7 @@ import { truncateText } from './redaction.ts';
 export const LEVELS = ['debug', 'info', 'warn', 'error'] as const;
 export type LogLevel = (typeof LEVELS)[number];
 
-/** Who speaks: the main process, host-core or the agent sidecar. */
+/** The source of a record: the main process, host-core or the agent sidecar. */
 export type LogChannel = 'app' | 'host' | 'agent';
 
 const MAX_EVENT_CHARS = 128;

@@ -41,8 +41,8 @@ export const SECRET_MEMBER = new RegExp(
 );
 
 /**
- * What may hold a secret, and what is left of it. The order counts: a token behind "Bearer" must
- * be gone before the header's own rule looks at the line.
+ * Patterns of secrets, and the text that replaces them. The order counts: a token behind "Bearer"
+ * must be gone before the header's own rule looks at the line.
  */
 const SECRETS: [pattern: RegExp, replacement: string][] = [
   [/:\/\/[^\s/:@"]+:(?:(?!:\/\/)[^\s@"])*@/g, '://***:***@'],

@@ -3,7 +3,7 @@ import { dirname } from 'node:path';
 
 /** A log file is put aside once it has this size. */
 const MAX_FILE_BYTES = 5 * 1024 * 1024;
-/** So many older files are kept beside the current one. */
+/** Number of older files beside the current one. */
 const KEEP_ROTATED = 2;
 
 function sizeOf(file: string): number {

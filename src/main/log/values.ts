@@ -88,7 +88,7 @@ export function boundData(value: unknown, options: RedactionOptions = {}): unkno
 const SCALARS = ['ok', 'isError', 'exitCode', 'errorCode', 'code', 'truncated'];
 const TEXTS = ['stdout', 'stderr', 'error', 'message'];
 
-/** What a tool gave back, by shape and size only: its output never reaches the log. */
+/** Describes a tool's result by shape and size only: its output never reaches the log. */
 export function summarizeToolResult(result: unknown): JsonRecord {
   if (result === undefined || result === null) return { type: 'empty' };
   if (typeof result === 'string') {

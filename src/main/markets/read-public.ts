@@ -9,7 +9,7 @@ const ATTEMPTS = 3;
 export interface Reading {
   /** The limit for all of it, with redirects and further attempts. */
   signal: AbortSignal;
-  /** What others have written has to be public; that counts where this is absent. */
+  /** The author of the address. "third-party", the default, must be public. */
   chosenBy?: 'user' | 'third-party';
 }
 

@@ -66,7 +66,7 @@ export function createServerMarket({ readPublic, network, logger }: ServerMarket
       sources: sanitizeMarketSources(sources, { allowInsecureHttp }),
       read: (source, signal) =>
         (source.kind === 'registry' ? readRegistry : readCatalogue)(source, asked, signal),
-      // What a registry has shown already must not be gone while it reads on.
+      // A listing that was shown already must not be gone while the rest is read.
       isQuick: quick && !asked.more,
     });
     return {

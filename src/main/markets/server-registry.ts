@@ -10,7 +10,7 @@ const PAGE_SIZE = 100;
 const PAGES = { search: 1, browse: 2, browseMore: 10 };
 const MAX_ENTRIES = 2000;
 
-/** What was read so far of a registry's answer to one query. */
+/** The part of a registry's answer to one query that was read so far. */
 interface Listing {
   entries: Map<string, McpCatalogEntry>;
   cursor?: string;

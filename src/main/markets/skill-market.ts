@@ -26,10 +26,10 @@ import { createRecall } from './recall.ts';
 import { isRepository, listRepository, readBeside } from './skill-repository.ts';
 import { createAskSources, mentionsWords, mergeEntries, pendingIn } from './sources.ts';
 
-/** What reading a skill may take, with the documents beside it. */
+/** Time limit for reading a skill with the documents beside it. */
 const DOCUMENT_LIMIT_MS = 20_000;
 
-/** What is told where two sources of one name have failed: the last. */
+/** When two sources of one name fail, the failure that comes last here is told. */
 const BY_WEIGHT: readonly SkillMarketFailureKind[] = ['network', 'unresolved', 'fake-ip', 'policy'];
 
 export interface SkillMarketOptions {
@@ -138,7 +138,7 @@ export function createSkillMarket({
         const known = await documents.get(url);
         if (known) return known;
         const document = await readDocument(url);
-        // What was missing may be there the next time.
+        // An incomplete document is not kept: the rest may be there the next time.
         if (!document.isPartial) void documents.keep(url, Promise.resolve(document));
         return document;
       } catch (error) {

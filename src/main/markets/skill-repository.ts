@@ -7,7 +7,7 @@ const SITE_API = 'https://api.github.com';
 const FILES = 'https://cdn.jsdelivr.net';
 const FILES_API = 'https://data.jsdelivr.com';
 
-/** So many documents of a skill's folder are read with it. */
+/** At most this many documents of a skill's folder are read with it. */
 const MAX_BESIDE = 20;
 
 const REPOSITORY = /^https:\/\/github\.com\/([\w.-]+)\/([\w.-]+?)(?:\.git)?(?:[/?#]|$)/;

@@ -3,7 +3,7 @@ import type { Logger } from '#main/log';
 import { mentions } from '#shared/catalogues';
 import { ErrorCodes, messageOf, stableCode } from '#shared/errors';
 
-/** What one source may take for an answer. */
+/** Time limit for the answer of one source. */
 const LIMIT_MS = 8_000;
 /** For so long, a quick search waits for the slow ones. */
 const PATIENCE_MS = 1_500;
@@ -25,7 +25,7 @@ export interface MarketAnswer<Entry> {
 
 export interface Asked<Source, Entry> extends Partial<MarketAnswer<Entry>> {
   source: Source;
-  /** It is still being read. Who asks again gets what comes of that. */
+  /** The source is still being read. Another call gets its result. */
   isPending?: true;
 }
 

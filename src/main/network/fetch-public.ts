@@ -5,7 +5,7 @@ import type { Guard } from './guard.ts';
 
 const MAX_REDIRECTS = 5;
 
-/** Who chose the first address. What it leads to was always written by others. */
+/** The author of the first address. Redirects always count as written by others. */
 export type PublicOrigin = 'user' | 'third-party';
 
 export interface PublicFetchOptions {
@@ -15,7 +15,7 @@ export interface PublicFetchOptions {
   admitInsecure(host: string): boolean;
 }
 
-/** What the system says of a name that it can't look up. */
+/** Error codes of the system for a name that can't be looked up. */
 const NO_ADDRESS = /^(?:ENOTFOUND|ENODATA|EAI_\w+)$/;
 
 /** The refusal that lies behind a failed request, or its failure as it is. */

@@ -14,8 +14,8 @@ import {
 } from '#shared/network';
 
 /**
- * Who chose the address of a request: the user or this build, what somebody else has written, or a
- * plugin, whose manifest names the host.
+ * The author of a request's address: the user or this build, somebody else, or a plugin, whose
+ * manifest names the host.
  */
 export type RequestOrigin = 'user' | 'third-party' | 'plugin';
 

@@ -140,7 +140,8 @@ export function createNetwork({
     );
     if (!checked.ok) throw new CodedError('INVALID_ARGUMENT', checked.error);
     const { variables, script: address } = await readSystemProxy(systemProxy);
-    // What the environment names was set for this program and so counts before the system's own.
+    // Variables of the environment were set for this program, so they count before the system's
+    // own.
     const isNamed = Object.keys(environment.original).length > 0;
     system = { ...variables, ...environment.original };
     current = checked.value;

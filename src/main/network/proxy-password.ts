@@ -12,11 +12,11 @@ const SECRET = 'network-proxy-password';
  * belongs to a user at a host: another host never gets it.
  */
 export interface ProxyPassword {
-  /** What is stored in the settings. A mask in the address keeps the password as it is. */
+  /** The form for the stored settings. A mask in the address keeps the password as it is. */
   conceal(proxy: NetworkProxySettings): Promise<NetworkProxySettings>;
-  /** What a page is shown. */
+  /** The form for pages, with a mask for the password. */
   mask(proxy: NetworkProxySettings): Promise<NetworkProxySettings>;
-  /** What is needed to connect. */
+  /** The form that connects, with the password. */
   reveal(proxy: NetworkProxySettings): Promise<NetworkProxySettings>;
 }
 

@@ -35,7 +35,7 @@ function firstWay(answer: string): string | undefined {
 /** Says through which proxy an address is reached; nothing for one that is reached directly. */
 export interface ProxyScript {
   proxyFor(url: URL): Promise<string | undefined>;
-  /** Whoever still waits for an answer is told to go directly. */
+  /** Ends the script. Requests that still wait for its answer go directly. */
   end(): void;
 }
 
@@ -44,7 +44,10 @@ const THREAD_FILE = new URL('./proxy-script-thread.mjs', import.meta.url);
 
 /** A script that runs in a thread of its own: one that never ends would stop the application. */
 interface ScriptThread {
-  /** What the script says, such as "PROXY host:port". Without an address: whether it still can. */
+  /**
+   * Asks the script, which answers for example "PROXY host:port". Without an address, tests whether
+   * it still can.
+   */
   ask(url?: string): Promise<string>;
   /** A script with a mistake ends its thread. */
   readonly isRunning: boolean;
@@ -113,7 +116,7 @@ export function createProxyScript(address: string): ProxyScript {
     const answer = await inTime(thread.ask(`${origin}/`), ANSWER_TIMEOUT_MS);
     if (!thread.isRunning && running === started) running = undefined;
     if (answer !== undefined) return firstWay(answer);
-    // It may wait for the address of a host; but then it still listens.
+    // A script that waits for the address of a host still answers this.
     const listens = await inTime(thread.ask(), RUN_TIMEOUT_MS);
     if (listens === undefined && running === started) {
       restsUntil = performance.now() + ANSWER_HOLDS_MS;

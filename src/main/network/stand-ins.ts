@@ -17,7 +17,7 @@ export interface StandIn {
   path: string;
 }
 
-/** Where the request for an address goes instead; nothing for most. */
+/** Finds the stand-in for an address; nothing for most. */
 export type StandInFor = (url: URL) => StandIn | undefined;
 
 /**

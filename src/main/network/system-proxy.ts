@@ -13,7 +13,9 @@ export interface SystemProxyOptions {
 export interface SystemProxy {
   /** In the form of the usual variables. */
   variables: Environment;
-  /** Where the script is that names a proxy for each address; it counts before the variables. */
+  /**
+   * The address of the script that names a proxy for each request; it counts before the variables.
+   */
   script?: string | undefined;
 }
 

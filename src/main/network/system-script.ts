@@ -10,7 +10,7 @@ export interface SystemScript {
   follow(address: string | undefined): void;
   /** Nothing without a script. */
   proxyFor(url: URL): Promise<string | undefined> | undefined;
-  /** What the script says for the service. It stands for all, as that is where the agent asks. */
+  /** The script's proxy for the service. The agent uses it for all addresses. */
   serviceProxy(): Promise<string | undefined> | undefined;
   /** Called when that has changed by itself: a machine is carried from one network to another. */
   onChanged(listener: () => void): void;

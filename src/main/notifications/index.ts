@@ -1,3 +1,3 @@
-/** What tells the user that a task has ended, or waits for an answer. */
+/** Notifications of tasks that have ended, or wait for an answer. */
 export { shouldCreateTaskNotification } from './attention.ts';
 export { registerNotificationIpc } from './requests.ts';

@@ -10,7 +10,7 @@ export class ShownNotifications {
   readonly #shown = new Map<string, SystemNotification>();
   /** Dealt with; the newest last. */
   readonly #settled = new Set<string>();
-  /** What is not younger is dealt with too. In milliseconds since the epoch. */
+  /** Notifications up to this time are settled. In milliseconds since the epoch. */
   #settledUntil = 0;
 
   isNews(id: string, createdAt: number): boolean {
@@ -37,7 +37,7 @@ export class ShownNotifications {
     try {
       notification?.close();
     } catch {
-      // It is gone already.
+      // The notification is gone already.
     }
   }
 

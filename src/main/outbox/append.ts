@@ -27,7 +27,7 @@ export async function append(
     const text = messageOf(error);
     const kind = REFUSALS.find(([words]) => words.test(`${stableCode(error)}: ${text}`))?.[1];
     if (!kind) throw error;
-    // What is stored is older: a reply that has gone on since, or one whose answer got lost.
+    // The stored message is older: the reply has gone on since, or an answer got lost.
     if (kind === 'duplicate' && !message.replace)
       return append(host, { ...message, replace: true });
     return { kind, text };

@@ -94,7 +94,7 @@ export class PersistenceOutbox {
     return this.#queue.length;
   }
 
-  /** What is held back now, in its order. */
+  /** The entries that are held back, in their order. */
   held(): readonly OutboxEntry[] {
     return this.#held;
   }

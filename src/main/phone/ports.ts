@@ -75,7 +75,8 @@ export function createPhonePorts(options: PhoneLinkOptions): PhonePorts {
         invoke('agentPrompt', {
           sessionId,
           content,
-          // Whatever the session was allowed at the desktop: nobody there may see what comes.
+          // The agent always asks, whatever the session was allowed at the desktop: nobody there
+          // may see what comes.
           permissionMode: 'ask',
           ...(attachments.length > 0 && { attachments }),
         }),

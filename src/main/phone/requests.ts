@@ -10,7 +10,7 @@ export interface PhoneIpcOptions {
   phone: { link: PhoneLink; projects(): Promise<PhoneProject[]> };
 }
 
-/** Who pairs a phone gives it the agent: only the main window may, and nothing inside the process. */
+/** Requests about the phone come from the main window only: a paired phone commands the agent. */
 export function registerPhoneIpc({ registrar, phone }: PhoneIpcOptions): void {
   const { link, projects } = phone;
   registrar.handleWithEvent('phoneConnectionStatus', async (sender) => {

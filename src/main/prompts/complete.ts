@@ -15,7 +15,7 @@ import type { LaunchProvider } from '#shared/sidecar';
 import type { JsonRecord } from '#shared/values';
 import { FORMATS } from './formats.ts';
 
-/** What a model is asked in one go, without tools. */
+/** A single question to a model, without tools. */
 export interface OneShotRequest {
   systemPrompt?: string;
   messages: { role: 'user' | 'assistant'; content: string }[];
@@ -26,7 +26,7 @@ export interface OneShotOptions {
   /** How to fail when the model has nothing to say. */
   emptyErrorCode?: string;
   emptyErrorMessage?: string;
-  /** What counts of the text; what it takes away, the model has not said. */
+  /** Answers the part of the text that counts. Without one, the model has said nothing. */
   clean?(text: string): string;
 }
 
@@ -73,7 +73,7 @@ export function createOneShot({
     thinkingLevel: SessionThinkingLevel,
   ): JsonRecord {
     const body = requestBody({
-      // What is asked in passing needs no search of the web.
+      // These questions need no search of the web.
       provider: { ...provider, webSearch: undefined },
       thinkingLevel: clampThinkingLevel(provider, thinkingLevel),
       system: request.systemPrompt,

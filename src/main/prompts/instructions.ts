@@ -5,7 +5,7 @@ import { GLOBAL_INSTRUCTIONS } from '#shared/documents';
 import type { CustomSystemPrompt, InstructionChain } from '#shared/sidecar';
 import { trimmed } from '#shared/values';
 
-/** What all instructions of a prompt may take together. */
+/** Largest size of all instructions of a prompt together. */
 const MAX_INSTRUCTION_BYTES = 32 * 1024;
 const MAX_SYSTEM_PROMPT_BYTES = 256 * 1024;
 
@@ -42,7 +42,7 @@ export interface Instructions {
     projectRoot: string | undefined,
     file?: string,
   ): Promise<InstructionChain | undefined>;
-  /** What the user puts in the place of the agent's own instructions, or behind them. */
+  /** The user's text that replaces the agent's own instructions, or follows them. */
   loadCustomSystemPrompt(projectPath?: string): Promise<CustomSystemPrompt | undefined>;
 }
 

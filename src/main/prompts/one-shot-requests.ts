@@ -50,7 +50,7 @@ function cleanTitle(text: string): string {
     .trimEnd()}…`;
 }
 
-/** What the application asks a model for by itself, outside any conversation. */
+/** The application's own questions to a model, outside any conversation. */
 export interface OneShotRequests {
   /** Rewrites the draft into a better prompt. */
   enhancePromptDraft(

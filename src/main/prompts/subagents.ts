@@ -14,7 +14,7 @@ export interface SubagentCatalog {
   definitions: SubagentDefinition[];
   /** All built-in ones, also those that are switched off. */
   builtins: SubagentDefinition[];
-  /** What is wrong with documents, for the user to read. */
+  /** Problems in the documents, for the user to read. */
   diagnostics: string[];
 }
 

@@ -12,7 +12,7 @@ export interface PromptTemplate {
   description: string;
   content: string;
   source: 'project' | 'user';
-  /** What to type behind the name. */
+  /** A hint at the text to type behind the name. */
   argumentHint?: string;
 }
 
@@ -98,7 +98,7 @@ export async function loadComposerTemplates(
 const ARGUMENT = /"([^"]*)"|'([^']*)'|(\S+)/g;
 const PLACEHOLDER = /\$(?:(\d+)|ARGUMENTS\b|@|\{@:(\d+)(?::(\d+))?\})/g;
 
-/** What a prompt that begins with a template's name says; nothing when it names none. */
+/** Expands a prompt that begins with a template's name; nothing when it names none. */
 export function expandSlashInvocation(
   content: string,
   templates: readonly Pick<PromptTemplate, 'name' | 'content'>[],

@@ -94,13 +94,13 @@ function readCatalog(document: unknown): Map<string, ModelInfo[]> {
     return [vendor, models.flatMap(([id, model]) => readModel(id, model) ?? [])] as const;
   });
   if (vendors.every(([, models]) => models.length === 0)) throw new Error('no models in it');
-  // Where several offer a model, those that are known by name tell best what it can do.
+  // Among several vendors of a model, those with a preset describe it best.
   const rank = new Map(NAMED_ENDPOINT_PRESETS.map(({ id }, index) => [id, index]));
   const rankOf = (vendor: string) => rank.get(vendor) ?? rank.size;
   return new Map(vendors.sort(([left], [right]) => rankOf(left) - rankOf(right)));
 }
 
-/** What is publicly known of models. Never fails: without its document it knows none. */
+/** The public catalogue of models. Never fails: without its document it knows none. */
 export class ModelsDevCatalog {
   readonly #options: ModelsDevCatalogOptions;
   #loading: Promise<boolean> | undefined;

@@ -7,7 +7,7 @@ import { normalizeProviderHeaders } from '#shared/network';
 import { record, trimmed } from '#shared/values';
 import { withoutUndefined } from './members.ts';
 
-/** Where models are asked for, and with which key. */
+/** The address and the key for requests about models. */
 export interface Endpoint {
   baseUrl: string;
   apiKey: string;

@@ -27,7 +27,7 @@ function withInput(input: string[], kind: string, supported: boolean | null | un
   return supported ? [...input, kind] : input.filter((other) => other !== kind);
 }
 
-/** What is published of a model, with what the user or the service has set for it. */
+/** Merges a model's published facts with the settings of the user or the service. */
 export function modelConfigWithBinding(
   config: ModelConfig,
   binding: ModelBinding | undefined,

@@ -37,7 +37,7 @@ const NO_CAPABILITIES: ModelCapabilities = {
 
 type ModelSource = Pick<ProviderRow, 'vendorKey' | 'baseUrl' | 'apiStyle' | 'models'>;
 
-/** What the main process knows of the providers that can be used, and of their models. */
+/** The usable providers and their models, as the main process knows them. */
 export interface ProviderCatalogRuntime {
   /** A model as it is used now. The catalogue must be loaded. */
   effectiveModel(provider: ModelSource, modelId: string): EffectiveModel;
@@ -47,7 +47,7 @@ export interface ProviderCatalogRuntime {
   enrichProvider(provider: ProviderRow): ProviderRow;
   /** The same for each of them. */
   enrichProviderList(providers: ProviderRow[]): ProviderRow[];
-  /** What `enrichSession` needs, read once for a whole list of sessions. */
+  /** The context for `enrichSession`, read once for a whole list of sessions. */
   sessionCapabilityContext(): Promise<{ providers: ProviderRow[]; defaults: ProviderDefaults }>;
   /** The session with what its model can do; the model that a prompt would use now. */
   enrichSession<Session extends Pick<SessionRecord, 'providerId' | 'modelId'>>(

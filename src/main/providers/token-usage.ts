@@ -34,7 +34,7 @@ const amount = (value: unknown) => {
 const rate = (value: unknown) =>
   typeof value === 'number' && Number.isFinite(value) && value > 0 ? value : undefined;
 
-/** What the key may spend and has spent, in the service's currency where it names one. */
+/** Reads the key's budget and spending, in the service's currency where it names one. */
 export async function readTokenUsage(apiKey: string): Promise<PlatformTokenUsage> {
   const signal = AbortSignal.timeout(TIMEOUT_MS);
   const [usage, status] = await Promise.all([

@@ -29,7 +29,7 @@ const MAX_UNSENT_BYTES = 64 * 1024 * 1024;
 /** A line that was cut without a word is noticed after two of these at the latest. */
 const PING_MS = 30_000;
 
-/** What a connection is let in for. */
+/** The right with which a connection is let in. */
 export type Admission = { principal: RacpPrincipal } | { pair(label: string): Promise<string> };
 
 export interface ConnectionOptions {

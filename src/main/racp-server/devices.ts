@@ -20,7 +20,7 @@ interface Device {
 export interface PairedDevices {
   /** Names this machine to its clients, the same at every start. */
   hostId: string;
-  /** Where they found this machine last; 0 at first. Whoever is paired looks there again. */
+  /** The port where devices found this machine last; 0 at first. Paired ones look there again. */
   port: number;
   /** Fails when it can't be written. */
   notePort(port: number): Promise<void>;

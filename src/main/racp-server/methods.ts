@@ -17,7 +17,7 @@ import type { SessionNews } from './news.ts';
 
 /** Clients wait 15 s for an answer, part of which may be spent on the line. */
 const PATIENCE_MS = 10_000;
-/** What can't be begun says so within this time; what has begun tells the rest as events. */
+/** A turn that can't begin fails within this time; later failures are told as events. */
 const REFUSAL_MS = 1500;
 
 /** A connection, as far as the methods are concerned. */
@@ -125,7 +125,10 @@ export function createMethods(options: MethodOptions): Methods {
     agentHost.tellRequests(sessionId);
   }
 
-  /** Nobody waits for the answer any more, but the window still shows the prompt as sent. */
+  /**
+   * Reports a late failure as an event: the call was answered, and the window shows the prompt as
+   * sent.
+   */
   function failLate(error: unknown, { id: turnId, sessionId }: RacpTurn): void {
     const code = stableCode(error) ?? 'INTERNAL';
     const event = { type: 'error', error: { code, message: messageOf(error) } } as const;
@@ -203,7 +206,7 @@ export function createMethods(options: MethodOptions): Methods {
       if (attachments.length > 0) {
         throw new RacpError('CAPABILITY_UNAVAILABLE', 'this host does not accept attachments');
       }
-      // What keeps every prompt from being sent is told before one of them has to wait.
+      // Conditions that stop every prompt are checked first, before this one has to wait.
       await options.assertCanPrompt();
       const mayWait = admission === 'queue';
       const { turn } = await agentHost.startTurn(principal, {

@@ -3,8 +3,8 @@ import type { AgentEventEnvelope, AgentEventType, SessionRecord } from '#shared/
 import type { RacpEvent, RacpEventKind, RacpSession, RacpTurn } from '#shared/racp';
 
 /**
- * What becomes of an agent's event. The turn engine tells of requests itself, so they are left out:
- * they would stand there twice.
+ * The kind under which an agent's event is told. Requests are left out: the turn engine tells of
+ * them itself, and they would stand there twice.
  */
 const KINDS = {
   agent_start: 'turn.started',
@@ -52,7 +52,7 @@ export function atTheEdge(agentHost: AgentHost, event: RacpEvent): RacpEvent {
   return { ...event, turnId: id, payload: { turn: { ...turn, id } } } as RacpEvent;
 }
 
-/** What a host tells of its sessions: which there are, and how each is. */
+/** The host's news about its sessions: which there are, and how each is. */
 export interface SessionNews {
   /** Newest change first. Tells the watchers what they have yet to hear of it. */
   list(): Promise<RacpSession[]>;

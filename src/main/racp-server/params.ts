@@ -11,7 +11,7 @@ const permissionMode = z.enum(PERMISSION_MODES).optional();
 const context = z.object({ requestId: id, idempotencyKey: id.optional() });
 const after = z.object({ epoch: z.string(), sequence: z.int().min(0) }).optional();
 
-/** What each method takes. Whatever else a client sends is left out. */
+/** The parameters of each method. Others that a client sends are left out. */
 export const PARAMS: {
   readonly [Name in RacpOperation]: z.ZodType<Params<RacpMethods, Name>>;
 } = {

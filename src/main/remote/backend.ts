@@ -16,7 +16,7 @@ import type { RemoteBackend } from './router.ts';
 
 export interface RemoteBackendOptions {
   hostKey: string;
-  /** What the user calls the machine. */
+  /** The user's name for the machine. */
   label: string;
   client: { request: RacpAsk };
   sessions: HostSessions;
@@ -78,7 +78,7 @@ function addressOf(args: readonly unknown[]): Address {
   return { sessionId, hostSessionId: parsed.hostSessionId };
 }
 
-/** What stands for a proposal that was told to an earlier run of the application. */
+/** A stand-in for a proposal that was told to an earlier run of the application. */
 function unknownPlan(resolution: RequestArgs<'plansResolve'>[0]): PlanProposal {
   const { proposalId: id, sessionId, turnId, toolCallId, version = 1 } = resolution;
   const now = new Date().toISOString();
@@ -264,7 +264,7 @@ export function createRemoteBackend(options: RemoteBackendOptions): SessionBacke
     async sessionGet({ sessionId, hostSessionId }) {
       const snapshot = await attach(hostSessionId);
       if (!snapshot) throw internal('remote host returned no snapshot');
-      // What is being written is told again behind the answer, which does not have it.
+      // The answer lacks the reply under way; watching has it told again.
       if (snapshot.session.activeTurnId) void watch(hostSessionId);
       return { session: snapshotToSessionDetail(sessionId, snapshot, label) };
     },

@@ -15,7 +15,7 @@ export const RESYNC = { reason: 'remote.resync' } as const;
 
 export interface RemoteHostConnectionOptions {
   hostKey: string;
-  /** What the user calls the machine. */
+  /** The user's name for the machine. */
   label: string;
   client: RemoteHostClient['client'];
   router: BackendRouter;

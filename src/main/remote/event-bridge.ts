@@ -22,7 +22,7 @@ export interface RemoteHostLifecycleEvent {
 
 export interface RemoteEventBridgeOptions {
   hostKey: string;
-  /** What the user calls the machine. */
+  /** The user's name for the machine. */
   label: string;
   emitAgent(envelope: AgentEventEnvelope): void;
   emitSessions(change: SessionPushes['sessionsChanged']): void;
@@ -31,7 +31,7 @@ export interface RemoteEventBridgeOptions {
   log?: LogLine;
 }
 
-/** What the agent has done, and the window shows as it stands. */
+/** Events of the agent that the window shows as they are. */
 const AGENT_NEWS: ReadonlySet<RacpEventKind> = new Set([
   'item.started',
   'item.delta',

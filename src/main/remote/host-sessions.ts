@@ -5,14 +5,14 @@ import { racpSessionToSummary, turnToQueueSummary } from './records.ts';
 
 export interface HostSessionsOptions {
   hostKey: string;
-  /** What the user calls the machine. */
+  /** The user's name for the machine. */
   label: string;
   onQueueChange(change: { sessionId: string; entries: QueueSummary[] }): void;
   /** Turns have gone on in a session in which prompts wait: nobody says which of them has begun. */
   onQueueMoved(hostSessionId: string): void;
 }
 
-/** What is known of the sessions of one host, by the ids that they have there. */
+/** The known sessions of one host, by the ids that they have there. */
 export interface HostSessions {
   records(): SessionRecord[];
   get(hostSessionId: string): RacpSession | undefined;
@@ -23,7 +23,7 @@ export interface HostSessions {
   /** The sessions in which a turn runs, with its id where that was told. */
   running(): [hostSessionId: string, turnId: string | undefined][];
   stopped(hostSessionId: string): void;
-  /** What waits there; nothing before that was told once. */
+  /** The prompts that wait there; nothing until they were told once. */
   queue(hostSessionId: string): QueueSummary[] | undefined;
   setQueue(hostSessionId: string, turns: readonly RacpTurn[]): void;
   /** A prompt of this window waits there. */

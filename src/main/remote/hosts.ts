@@ -195,7 +195,7 @@ export function createRemoteHosts(options: RemoteHostsOptions): RemoteHosts {
     const host = hosts.get(hostKey);
     if (!host) return;
     hosts.delete(hostKey);
-    // What runs there goes on, but is no longer heard of.
+    // The sessions there go on, but this window no longer hears of them.
     host.adapter.close();
     host.connection.close();
     await tunnels.close(hostKey);

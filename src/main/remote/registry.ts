@@ -73,7 +73,7 @@ export function createRemoteHostRegistry(options: RemoteHostRegistryOptions): Re
     return undefined;
   }
 
-  /** What was rejected may belong to a later version, so it is put aside before it is replaced. */
+  /** A rejected file may belong to a later version, so it is put aside before it is replaced. */
   async function readToChange(): Promise<StoredHost[]> {
     const hosts = await read();
     if (!hosts) await rename(path, `${path}.${randomUUID()}.rejected`);

@@ -38,7 +38,7 @@ export interface PluginCompletion {
   sessionContext?: PluginSessionContext;
 }
 
-/** What a model is sent for a plugin: all of it as messages of the user. */
+/** Builds a plugin's question to a model: all of it as messages of the user. */
 export function pluginCompleteContext({
   system,
   messages = [],

@@ -30,7 +30,7 @@ export function createSettingsFollower(options: SettingsFollowerOptions): Follow
     try {
       await options.applyNetworkProxyFromAppSettings(settings);
     } finally {
-      // It reads its requests in order, so nothing has to wait for this one.
+      // The sidecar reads its requests in order, so nothing has to wait for this one.
       options.reconfigureSidecar().catch(() => {});
     }
   };

@@ -53,7 +53,7 @@ export function registerInstructionIpc(options: InstructionIpcOptions): void {
   async function projectFile(projectPath: unknown): Promise<string> {
     const folder = await managedProjectPath(backends.host(), projectPath);
     const file = join(folder, 'AGENTS.md');
-    // Whoever made the project must not choose which other file of the user is edited here.
+    // A project's link must not choose which other file of the user is edited here.
     const target = await realpath(file).catch(() => undefined);
     if (target && !isWithin(await realpath(folder), target)) {
       throw new CodedError('PERMISSION_DENIED', 'AGENTS.md leads out of the project');
@@ -72,7 +72,7 @@ export function registerInstructionIpc(options: InstructionIpcOptions): void {
     if (scope !== 'global' && scope !== 'project') throw wrong('instruction scope required');
     if (typeof content !== 'string') throw wrong('instruction content required');
     const path = scope === 'global' ? globalInstructionPath() : await projectFile(projectPath);
-    // What could not be shown to the user must not be lost to them.
+    // Text that the user has not seen must not be overwritten.
     const current = await read(scope, path);
     if (known !== undefined && known !== current.content) {
       throw new CodedError('CONFLICT', `${path} was changed meanwhile`);

@@ -11,7 +11,7 @@ import { isOpen } from './window/window-access.ts';
 
 const closeBehaviorPath = (dataDir: string) => join(dataDir, 'close-behavior.json');
 
-/** What the user once chose; nothing when the file says nothing usable. */
+/** The user's stored choice; nothing when the file says nothing usable. */
 export function readCloseBehavior(dataDir: string): CloseBehavior | undefined {
   const stored = readSmallFile(closeBehaviorPath(dataDir));
   return stored === 'ask' || stored === 'tray' || stored === 'quit' ? stored : undefined;
@@ -32,11 +32,11 @@ export interface CloseBehaviorOptions {
   logger: Pick<Logger, 'app'>;
 }
 
-/** What closing the main window means: away to the tray, or the end of the application. */
+/** Closes the main window as the user wants: away to the tray, or with the whole application. */
 export function createCloseBehaviorRuntime(options: CloseBehaviorOptions) {
   const { state, dataDir, dialogs, createTray } = options;
   const texts = () => textsIn(resolveLocale(state.updaterLocale));
-  /** What was said last would be lost with the application. */
+  /** True while messages exist only in memory, and would be lost with the application. */
   let hasUnstored = false;
   options.events.storage.event(({ ok }) => {
     hasUnstored = !ok;
@@ -78,7 +78,7 @@ export function createCloseBehaviorRuntime(options: CloseBehaviorOptions) {
         state.closePromptOpen = false;
       });
       if (!chosen) return;
-      // It holds until the application ends, also when it can't be stored.
+      // The choice holds until the application ends, also when it can't be stored.
       state.closeBehavior = chosen;
       writeSmallFile(closeBehaviorPath(dataDir), chosen);
     }
@@ -113,7 +113,7 @@ export function createCloseBehaviorRuntime(options: CloseBehaviorOptions) {
           options.logger.app('lifecycle', 'error', 'closing the window failed', {
             data: messageOf(error),
           });
-          // Where nothing can be asked, the window must close all the same.
+          // A window that can't ask must close all the same.
           options.application.quit();
         });
       }

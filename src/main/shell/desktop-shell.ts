@@ -144,7 +144,7 @@ export function createDesktopShell({
   });
   const menuCommands = createMenuCommands({ state, logger, sendToRenderer, ensureWindow });
 
-  // What the desktop shows of the sessions.
+  // Signs of the sessions on the desktop.
   const taskbarUnreadBadge = createTaskbarUnreadBadge({
     state,
     events,
@@ -261,7 +261,7 @@ export function createDesktopShell({
         logger.app('lifecycle', 'error', 'main window could not be opened again', {
           data: messageOf(error),
         });
-        // Where no window opens, nobody can answer the question.
+        // Without a window, nobody can answer the question.
         state.quitConfirmed = true;
         application.quit();
       });
@@ -270,7 +270,7 @@ export function createDesktopShell({
     logger,
   });
 
-  // What follows the settings.
+  // Parts that follow the settings.
   const installMenu = (menu: Partial<ApplicationMenuOptions>) => {
     dialogs.setTexts(fileDialogTexts(menu.locale));
     installApplicationMenu(menus, {

@@ -2,7 +2,7 @@ import type { FileDialogTexts } from '#platform';
 import { resolveLocale } from '#shared/locales';
 import { textsIn } from '#shared/translations';
 
-/** What file dialogs say in a language, where the system has none of its own. */
+/** The texts of file dialogs, for systems that have none of their own. */
 export function fileDialogTexts(locale: string | undefined): FileDialogTexts {
   const { text } = textsIn(resolveLocale(locale));
   return {

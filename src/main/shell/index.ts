@@ -1,4 +1,4 @@
-/** What the user sees of the application outside its page. */
+/** The application on the desktop, outside its page: windows, menus, tray, shortcuts. */
 export { readCloseBehavior } from './close-behavior.ts';
 export {
   createDesktopShell,

@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { isInUse } from '#shared/files';
 
-/** What a file holds as JSON; nothing when it is missing or broken. */
+/** Reads a JSON file; nothing when it is missing or broken. */
 export function readSmallFile(path: string): unknown {
   try {
     return JSON.parse(readFileSync(path, 'utf8'));

@@ -60,7 +60,7 @@ function formOf(body: Record<string, unknown>, audio: SpeechAudio | undefined): 
   return form;
 }
 
-/** What is sent, with the type that it has unless the call says otherwise. */
+/** The body of a request, with its type unless the call names another. */
 function bodyOf(
   given: unknown,
   audio: SpeechAudio | undefined,

@@ -5,7 +5,7 @@ import type { SpeechService } from './speech.ts';
 const textIn = (value: unknown) => (typeof value === 'string' ? value : undefined);
 const asText = (value: unknown) => (value === undefined || value === null ? '' : String(value));
 
-/** What is no text counts as missing. */
+/** Reads members of a request as texts; any other value counts as missing. */
 const textsIn = <Name extends string>(request: unknown, ...names: Name[]) => {
   const fields = record(request) ?? {};
   const texts = names.flatMap((name) => {

@@ -156,7 +156,7 @@ export function createSpeechService(options: SpeechOptions): SpeechService {
       const stored = await bindingFor('synthesize');
       const binding = { ...stored, ...(voice && { voice }), ...(format && { format }) };
       const endpoint = await endpointOf(binding);
-      // What is said costs, so its place is found before.
+      // Speech costs money, so the place for its file is found first.
       const folder = await scratchFolder(backends.host(), dataDir, sessionId);
       const result = await run({ role: 'synthesize', binding, text }, endpoint);
       if (result.kind !== 'audio') {

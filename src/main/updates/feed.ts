@@ -15,9 +15,9 @@ const TARGETS: Record<string, string> = {
 };
 
 export interface DownloadSite {
-  /** Where to read of the newest release; nothing for machines that get none. */
+  /** The address that names the newest release; nothing for machines that get none. */
   feedUrl?: string;
-  /** Where the user downloads it. */
+  /** The page from which the user downloads it. */
   releasesUrl: string;
 }
 

@@ -6,7 +6,7 @@ export class ManualUpdateReminderTracker {
   /** Of this run, and whether the user is told of it until the run ends. */
   #active: { version: string; show: boolean } | undefined;
 
-  /** What an earlier run has stored. */
+  /** Takes the version that an earlier run has stored. */
   hydrate(version: unknown): void {
     if (typeof version === 'string' && version && version.length <= MAX_VERSION_LENGTH) {
       this.#lastNotified = version;

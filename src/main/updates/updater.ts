@@ -95,7 +95,7 @@ export class AppUpdaterController {
     this.#isStarted = true;
     await this.#loadSettings();
     if (this.#isDisposed) return;
-    // What a check finds, or why it failed, stands in the state.
+    // The result or failure of a check stands in the state.
     const check = () => void this.check().catch(() => {});
     this.#timers = [
       setTimeout(check, AUTO_CHECK_INITIAL_DELAY_MS),

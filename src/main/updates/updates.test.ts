@@ -153,7 +153,7 @@ it('keeps a version on offer when a later check fails, and when an earlier one a
   expect(await first).toMatchObject({ code: 'UPDATE_CHECK_TIMEOUT' });
   site.answer = NEWER;
   expect(await updater.check({ manual: true })).toMatchObject({ status: 'available' });
-  // Whoever still waits for the site now hears that it is gone.
+  // Requests that still wait for the site fail now.
   server.closeAllConnections();
   await new Promise(setImmediate);
   Object.assign(site, { status: 502, answer: '' });

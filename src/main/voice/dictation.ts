@@ -98,7 +98,7 @@ export class Dictation {
    * user's wish. The words reach the user with the last state.
    */
   finishEarly(): void {
-    // Whoever follows the states hears of a failure there.
+    // A failure reaches the listeners of the state, so it needs no handling here.
     if (this.#state.phase === 'listening') this.stop().catch(() => {});
     else if (this.#state.phase !== 'transcribing') this.cancel();
   }
@@ -133,7 +133,7 @@ export class Dictation {
   #hear(run: Run, frame: Int16Array): void {
     if (run.end.signal.aborted) return;
     if (run.length + frame.length > MAX_SAMPLES) {
-      // What fits is written down, rather than nothing.
+      // A recording that reaches the limit is written down, not lost.
       if (this.#run === run) this.finishEarly();
       return;
     }

@@ -1,4 +1,4 @@
-/** What the user says, written down by the service. */
+/** Dictation: records the user's speech, and has the service write it down. */
 export { voiceFailure } from './failures.ts';
 export { registerVoiceIpc } from './requests.ts';
 export { createTranscriberPreparation, type PrepareTranscriber } from './transcriber.ts';

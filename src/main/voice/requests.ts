@@ -26,7 +26,10 @@ export function registerVoiceIpc(options: { registrar: IpcRegistrar; voice: Voic
   const { registrar, voice } = options;
   let owner: { id: string; isNamed: boolean } | undefined;
 
-  /** Whose recording is meant. Without an id, one that was started without. */
+  /**
+   * The id of the recording that a request means. Without one, a recording that was started
+   * without.
+   */
   const idOf = (request: unknown) =>
     request === undefined && owner?.isNamed === false ? owner.id : readId(request);
 

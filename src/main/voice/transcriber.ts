@@ -34,7 +34,7 @@ export function createTranscriberPreparation(options: TranscriberOptions): Prepa
     const assertAccount = await authorize();
     const host = backends.getHost();
 
-    /** Whatever was waited for: the recording may be given up, and the account another one. */
+    /** Fails when the recording was given up or the account has changed. Called after each wait. */
     const recheck = () => {
       signal.throwIfAborted();
       assertAccount();

@@ -9,7 +9,7 @@ export const MAX_FILE_BYTES = 25 * 1024 * 1024;
 /** Nearly 14 minutes. */
 export const MAX_SAMPLES = Math.floor((MAX_FILE_BYTES - HEADER_BYTES) / BYTES_PER_SAMPLE);
 
-/** What a sample of 1 is in 16 bits. */
+/** The 16-bit value of a sample of 1. */
 export const FULL_SCALE = 32_768;
 
 /** One channel of samples from -1 to 1, at `SAMPLE_RATE`, as a WAV file of 16 bits. */

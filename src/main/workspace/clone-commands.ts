@@ -14,7 +14,7 @@ export interface CloneCommandOptions extends CloneOptions {
   getCurrentWorkspacePath(): string | null;
 }
 
-/** What pages ask about clones, with those that are under way. */
+/** The pages' commands for clones, with those that are under way. */
 export function createCloneCommands(options: CloneCommandOptions) {
   const { sendToRenderer, pickFolders, getCurrentWorkspacePath } = options;
   const clone = createClone(options);

@@ -75,7 +75,9 @@ const commandOfSkill = ({ id, name, description }: LaunchSkill): ComposerCommand
 /** The composer asks with every letter behind a slash. */
 const TEMPLATES_FRESH_MS = 5000;
 
-/** What can follow a slash in the composer, and what becomes of it when it is sent. */
+/**
+ * The commands behind a slash in the composer, and the text that they become when they are sent.
+ */
 export interface Composer {
   /** In a project, or for no project. The first command of a name hides the others. */
   buildComposerCommands(root: string | null): Promise<ComposerCommand[]>;

@@ -12,7 +12,7 @@ export interface FolderPickerOptions {
 
 export interface FolderChoice {
   multiple?: boolean;
-  /** Where the dialog begins. */
+  /** The folder in which the dialog begins. */
   defaultPath?: string;
 }
 

@@ -3,7 +3,7 @@ import type { OpenWorkspace } from '#main/core';
 import type { HostClient, ProjectGroup } from '#shared/host';
 import { sameFolder } from '#shared/projects';
 
-/** What the project of a folder adds to the folder itself; nothing for a folder of its own. */
+/** The folders that a project adds to the given one; nothing for a folder of its own. */
 type WorkspaceRoots = Pick<OpenWorkspace, 'projectId' | 'roots'>;
 
 const REFRESH_TIMEOUT_MS = 5000;

@@ -13,7 +13,7 @@ function required(value: unknown, message: string): string {
 const groupIdOf = (request: { groupId: string }) =>
   required(request?.groupId, 'project group id required');
 
-/** What the agent knows of a project before it begins: its memory and its instructions. */
+/** The memory and the instructions that the agent gets of a project before it begins. */
 export function createProjectRecords({ host }: Pick<Backends, 'host'>) {
   return {
     async getMemory({ projectPath }: RequestArgs<'projectMemoryGet'>[0]) {

@@ -3,7 +3,7 @@ import { matchingDisplay, nearestDisplay } from '../support/displays.ts';
 import { Emitter } from '../support/emitter.ts';
 import type { ProtocolSession } from './browser/connection.ts';
 
-/** What counts until the browser has told which displays there are. */
+/** The screen that is assumed until the browser has told which displays there are. */
 export const UNKNOWN_SCREEN = { width: 1920, height: 1080 };
 
 export interface ScreenDisplaysOptions {
@@ -45,7 +45,7 @@ export class ScreenDisplays implements Displays {
     return this.#with.whenKnown();
   }
 
-  /** What holds for a browser that cannot tell. */
+  /** Sets the only display, for a browser that can't tell. */
   assume(size: Size): void {
     const whole = { x: 0, y: 0, ...size };
     this.#all = [{ id: '0', bounds: whole, workArea: whole, scaleFactor: 1 }];

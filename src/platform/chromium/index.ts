@@ -25,7 +25,7 @@ export interface ShellOptions {
   /** Default: "resources" in the application's folder. */
   resourcesPath?: string;
   isPackaged?: boolean;
-  /** What the system shows for the application's windows: a square PNG. */
+  /** The icon of the application's windows: a square PNG. */
   iconPath?: string;
   /** Without a visible window. Default: whether there is no display. */
   headless?: boolean;
@@ -35,7 +35,7 @@ export interface ShellOptions {
   endProcess?(code: number): void;
 }
 
-/** What the browser shows when it is called without an address. */
+/** Addresses that the browser shows when it is called without one. */
 const NEW_TAB = /^[a-z]+:\/\/(newtab|new-tab-page)\b/;
 
 const hasDisplay = () =>

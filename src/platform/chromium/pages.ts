@@ -32,7 +32,7 @@ export interface PagesOptions {
   /** The running browser; starts one when there is none. */
   browser(): Promise<RunningBrowser>;
   defaultSession: ChromiumSession;
-  /** Nobody sees what a page asks with a dialog of its own. */
+  /** True without a display: nobody sees a page's own dialogs. */
   isHeadless: boolean;
   shared: Pick<
     PageCollaborators,
@@ -40,7 +40,7 @@ export interface PagesOptions {
   >;
 }
 
-/** What carries a page: a window, or a place in one. */
+/** The carrier of a page: a window, or a place in one. */
 export interface PageCarrier<Native> {
   options: PageOptions;
   appearance: PageCollaborators['appearance'];

@@ -8,7 +8,9 @@ import { PASSING } from './browser/profile.ts';
 
 type PermissionHandler = (request: { permission: string; origin: string }) => boolean;
 
-/** What pages can ask for. All of it is refused by the browser until a handler allows it. */
+/**
+ * Permissions that pages can ask for. The browser refuses all of them until a handler allows them.
+ */
 const PERMISSIONS = ['microphone', 'camera', 'geolocation', 'notifications', 'clipboard-read'];
 
 /** A page of the session, as far as the session reaches into it. */
@@ -55,7 +57,7 @@ export class ChromiumSession implements BrowserSession {
     return this.#proxy;
   }
 
-  /** What the proxy wants to know, when the rules say it. */
+  /** The credentials in the proxy's rules, if there are any. */
   get proxyCredentials(): { username: string; password: string } | undefined {
     if (this.#proxy.mode !== 'custom') return undefined;
     const { username, password } = new URL(this.#proxy.rules);

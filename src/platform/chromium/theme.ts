@@ -50,7 +50,7 @@ export class ChromiumTheme implements Theme {
     this.systemIs(dark.test(answer));
   }
 
-  /** What a page sees, while it is not told otherwise. */
+  /** Follows the system's colours, which pages see unless they are told otherwise. */
   systemIs(dark: boolean): void {
     if (dark === this.#systemIsDark) return;
     this.#systemIsDark = dark;

@@ -14,7 +14,7 @@ export class ChromiumView implements EmbeddedView {
   #native: NativeView | undefined;
   #parent: NativeWindow | undefined;
   #stack: ViewStack | undefined;
-  /** Where it is on the screen. */
+  /** The window that shows the view. */
   #shownIn: NativeWindow | undefined;
   #bounds = NOWHERE;
   #holes: readonly Rectangle[] = [];

@@ -19,7 +19,7 @@ import type { PageScriptOptions } from './page/scripts/page-script.ts';
 import { type ChromiumPages, whenPainted } from './pages.ts';
 import { ChromiumView, ViewStack } from './views.ts';
 
-/** What is left to the page of a frame that the system does not draw. */
+/** The part of the frame that is left to the page when the system does not draw it. */
 function frameOf(
   { frame = 'system', resizable = true }: WindowOptions,
   { drawsFrames }: WindowSystem,

@@ -1,4 +1,4 @@
-/** What we use of the package. Requests answer through a callback, errors included. */
+/** The part of the package that we use. Requests answer through a callback, errors included. */
 declare module 'x11' {
   export interface XEvent {
     name: string;

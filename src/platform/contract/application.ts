@@ -118,7 +118,7 @@ export interface RecordingOptions {
    * counts more. The system's own choice when there is no such device.
    */
   device?: { index: number; name?: string | undefined } | undefined;
-  /** What was heard in the last 32 ms: one channel of 16,000 samples a second. */
+  /** Called with the sound of the last 32 ms: one channel of 16,000 samples a second. */
   onFrame(samples: Int16Array): void;
   /** The device was taken away, or gives no sound any more. It is closed then. */
   onLost(): void;

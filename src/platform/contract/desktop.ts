@@ -11,7 +11,7 @@ export interface MessageBoxOptions {
   /** In reading order. */
   buttons: string[];
   defaultId?: number;
-  /** What Escape and closing answer. */
+  /** The button that Escape and closing answer with. */
   cancelId?: number;
 }
 
@@ -61,7 +61,7 @@ export interface Notifications {
 }
 
 export interface Theme {
-  /** What is in force now: the source, or the system's colours when it is "system". */
+  /** The colours in force: those of `source`, or the system's when it is "system". */
   readonly isDark: boolean;
   /** Setting it changes `isDark` and what pages see as the preferred colours. */
   source: 'system' | 'light' | 'dark';

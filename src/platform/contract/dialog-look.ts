@@ -1,4 +1,4 @@
-/** What the user has chosen of the application's looks. */
+/** The user's choices for the application's looks. */
 export interface DialogLook {
   /** A name that the application's style sheet knows. */
   palette?: string | undefined;

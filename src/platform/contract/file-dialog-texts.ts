@@ -1,4 +1,4 @@
-/** What a file dialog says where the system has none of its own. */
+/** The texts of a file dialog, for systems that have none of their own. */
 export interface FileDialogTexts {
   folder: string;
   parentFolder: string;

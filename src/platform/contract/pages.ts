@@ -9,7 +9,7 @@ export interface PageOptions {
   /** The default session when absent. */
   session?: BrowserSession;
   backgroundThrottling?: boolean;
-  /** Where the page's files lie when they are none of the application's. */
+  /** The site with the page's files, when they are none of the application's. */
   site?: PageSite;
 }
 
@@ -38,7 +38,7 @@ export interface BridgeScript {
   path: string;
 }
 
-/** What a bridge script may use. None of it is in the page's reach unless the script hands it on. */
+/** The tools of a bridge script. The page can use only those that the script hands on. */
 export interface BridgeHost {
   readonly platform: string;
   readonly arguments: readonly string[];
@@ -165,7 +165,7 @@ export interface Frame {
   readonly url: string;
 }
 
-/** Who sent a request. The page may be gone when the handler runs. */
+/** The sender of a request. Its page may be gone when the handler runs. */
 export interface RequestSender {
   readonly page: Page;
   /** Nothing when the frame is gone. */

@@ -1,6 +1,6 @@
 import { CodedError } from '#shared/errors';
 
-/** What a facility throws that this system, or this build of the layer, does not have. */
+/** The error of a facility that this system, or this build of the layer, does not have. */
 export class Unavailable extends CodedError {
   constructor(facility: string) {
     super('UNSUPPORTED', `${facility} is unavailable on this system`);

@@ -105,7 +105,7 @@ export interface ShellWindow {
 export interface ViewOptions extends PageOptions {
   /** "#rrggbb", shown until the page has painted. */
   backgroundColor?: string;
-  /** What the view is called where it has to have a window of its own. */
+  /** The view's title, for systems on which it needs a window of its own. */
   title?: string;
 }
 
@@ -115,8 +115,8 @@ export interface EmbeddedView {
   /** In pixels of the window's content, whatever the zoom of its page. */
   setBounds(bounds: Rectangle): void;
   /**
-   * Where the window's own page shows through and takes the clicks, such as a menu that lies over
-   * the view. In the same pixels as the bounds.
+   * Sets the places where the window's own page shows through and takes the clicks, such as a menu
+   * that lies over the view. In the same pixels as the bounds.
    */
   setHoles(holes: readonly Rectangle[]): void;
   setVisible(visible: boolean): void;

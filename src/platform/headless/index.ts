@@ -12,11 +12,11 @@ export interface HeadlessOptions {
   applicationPath: string;
   resourcesPath: string;
   isPackaged: boolean;
-  /** What the program is told that holds the folder already. */
+  /** The arguments, for the program that holds the folder already. */
   argv: readonly string[];
 }
 
-/** What a machine without a desktop never announces. */
+/** The event of things that never happen on a machine without a desktop. */
 const never = new Emitter<never>().event;
 
 const NOWHERE = { x: 0, y: 0, width: 0, height: 0 };

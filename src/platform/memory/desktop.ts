@@ -13,7 +13,7 @@ import { Unavailable } from '../contract/unavailable.ts';
 import type { ShellWindow } from '../contract/windows.ts';
 import { Emitter } from '../support/emitter.ts';
 
-/** What a menu shows, in reading order; "-" for a separator. */
+/** The labels of a menu in reading order; "-" for a separator. */
 export const labelsOf = (items: readonly MenuItem[]) =>
   items.map((item) => (item.type === 'separator' ? '-' : (item.label ?? item.role ?? '')));
 
@@ -129,7 +129,7 @@ interface Question {
 export class MemoryDialogs implements Dialogs {
   /** Every question so far; each waits until it is answered. */
   readonly questions: Question[] = [];
-  /** What the user chooses in file dialogs. */
+  /** The files that the user chooses in dialogs. */
   chosen: string[] = [];
 
   messageBox(options: MessageBoxOptions, owner?: ShellWindow): Promise<number> {

@@ -101,7 +101,7 @@ class MemoryApplication implements Application {
   isReady = false;
   name = '';
   badgeCount = 0;
-  /** What the process ended with; nothing while it runs. */
+  /** The process's exit code; nothing while it runs. */
   exitCode: number | undefined;
   /** Whether this process is the first one. */
   isFirst = true;

@@ -62,13 +62,13 @@ export interface MemoryWindow extends ShellWindow {
   readonly page: MemoryPage;
   readonly options: WindowOptions;
   readonly backgroundColor: string | undefined;
-  /** What the picture on the taskbar button says; nothing without one. */
+  /** The description of the picture on the taskbar button; nothing without one. */
   readonly overlay: string | undefined;
   /** Clicks the close button. False when the window stayed. */
   clickClose(): boolean;
   /** Moves, resizes, minimises, focuses or leaves the window. */
   change(report: Partial<WindowReport>): void;
-  /** What draws the window dies. */
+  /** Ends the program that draws the window, as a crash does. */
   lose(): void;
 }
 

@@ -188,7 +188,7 @@ export class SystemApplication implements Application {
     if (!this.#ending) this.#activate.emit();
   }
 
-  /** What showed the windows is gone. */
+  /** Called when the desktop that showed the windows is gone. */
   sessionEnded(): void {
     if (!this.#ending) this.#sessionEnd.emit();
   }

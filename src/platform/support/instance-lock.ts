@@ -25,10 +25,10 @@ export interface InstanceLock {
 
 const MAX_MESSAGE_BYTES = 1024 * 1024;
 const TELL_TIMEOUT_MS = 2000;
-/** What a socket's path may be long, on the strictest of the systems. */
+/** Longest path of a socket, on the strictest of the systems. */
 const MAX_SOCKET_PATH_BYTES = 100;
 
-/** Where the holder of a folder listens. Every process finds the same place by itself. */
+/** The address at which the holder of a folder listens. Every process computes the same one. */
 function addressOf(folder: string): string {
   const id = createHash('sha256').update(folder).digest('hex').slice(0, 24);
   if (process.platform === 'win32') return `\\\\.\\pipe\\tessary-${id}`;
@@ -132,7 +132,8 @@ export function createInstanceLock(): InstanceLock {
     request(userDataFolder, argv) {
       const folder = resolve(userDataFolder);
       if (held?.folder === folder) return true;
-      // Whoever could open the lock could also hold it, and whoever reaches the socket speaks to us.
+      // Only the user may open the lock, which would let others hold it, or reach the socket, which
+      // takes messages.
       mkdirSync(folder, { recursive: true, mode: 0o700 });
       const file = lockFile(join(folder, 'instance.lock'));
       const address = addressOf(folder);

@@ -4,7 +4,7 @@ import type { ShellImage } from '../contract/images.ts';
 
 export type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
-/** What the system says about a window. */
+/** The system's report about a window. */
 export interface WindowReport {
   visible: boolean;
   focused: boolean;

@@ -1,7 +1,7 @@
 import type { SystemNotification } from '../contract/index.ts';
 import { Emitter } from './emitter.ts';
 
-/** What becomes of a notification, told by the part that shows it. */
+/** The events of a notification, raised by the part that shows it. */
 export class NotificationOutcomes {
   readonly shown = new Emitter();
   readonly clicked = new Emitter();

@@ -22,7 +22,7 @@ const sameBounds = (a: Rectangle, b: Rectangle) =>
   a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height;
 
 /**
- * What is known of a window, and the commands to it. A command shows in the reads at once; its
+ * The known state of a window, and the commands to it. A command shows in the reads at once; its
  * event comes with the system's report. Until the window is on the screen, commands wait.
  */
 export class WindowModel implements ShellWindow {
@@ -37,7 +37,7 @@ export class WindowModel implements ShellWindow {
   #visible = false;
   #focused = false;
   #state: WindowState = 'normal';
-  /** What it comes back to from minimised or full screen. */
+  /** The state to which the window comes back from minimised or full screen. */
   #settled: 'normal' | 'maximized' = 'normal';
   #alwaysOnTop: boolean;
   minimumSize: Size;

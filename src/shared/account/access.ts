@@ -1,6 +1,6 @@
 import { hasBegun, isUnsettledOrder } from './billing.ts';
 
-/** What the account's state allows, with times in the unit of `now`. */
+/** The access that the account's state allows, with times in the unit of `now`. */
 export type AccountAccess = 'login' | 'unavailable' | 'subscribed' | 'subscribe';
 
 /** The members of an account snapshot on which its access depends. */

@@ -56,7 +56,7 @@ interface Order {
 export const isUnsettledOrder = ({ state }: Order) =>
   ['unknown', 'paid', 'provision_error'].includes(state);
 
-/** It may go on by itself, so it is worth looking after. */
+/** Whether an order may still go on by itself, and so is worth looking after. */
 export const isOpenOrder = ({ state }: Order) =>
   ['pending', 'paid', 'provision_error'].includes(state);
 

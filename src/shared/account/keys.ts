@@ -37,11 +37,11 @@ export interface KeyRouting {
 export interface KeyGroup {
   name: string;
   description: string;
-  /** What requests cost in it, compared with the list price. */
+  /** The price of requests in the group, compared with the list price. */
   ratio: string | number;
 }
 
-/** What can be chosen as a key's routing. */
+/** The choices for a key's routing. */
 export interface KeyGroupOptions {
   userId: number;
   /** The group that the user belongs to. */
@@ -49,7 +49,7 @@ export interface KeyGroupOptions {
   groups: KeyGroup[];
   /** The groups that "auto" may try. */
   autoGroups: string[];
-  /** So many of them one key can name. */
+  /** Most groups that one key can name. */
   maxAutoGroups: number;
   /** How it is now, when asked for a certain key. */
   routing?: KeyRouting;

@@ -1,8 +1,8 @@
 import type { AccountPayment, AccountPlan, AccountSubscription, PaymentMethod } from './billing.ts';
 
-/** What the service offers and demands around accounts. */
+/** The service's offers and demands around accounts. */
 export interface AccountFeatures {
-  /** So many units of quota are one US dollar. */
+  /** Units of quota in one US dollar. */
   quotaPerUnit?: number;
   usdExchangeRate?: number;
   register: boolean;
@@ -28,7 +28,7 @@ export interface AccountUser {
   quota: number;
 }
 
-/** What is known of the account at a moment. */
+/** The state of the account at a moment, as far as it is known. */
 export interface AccountSnapshot {
   features: AccountFeatures;
   user: AccountUser | null;

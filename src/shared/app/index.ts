@@ -1,4 +1,4 @@
-/** Who the application is, and the closed lists of what a page may ask its window to do. */
+/** The application's name and version, and the closed lists of a page's requests to its window. */
 
 export const APP_NAME = 'Tessary';
 export const APP_VERSION = '0.25.2';

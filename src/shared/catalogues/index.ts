@@ -1,4 +1,4 @@
-/** What can be installed from markets: their documents and sources, with the rules for them. */
+/** The documents and sources of the markets, with the rules for them. */
 export { validateMcpCatalogFile, validateSkillCatalogFile } from './documents.ts';
 export {
   draftServer,

@@ -6,15 +6,15 @@ import type { McpCatalogEntry } from './server-entry.ts';
 import { catalogEntryError } from './server-rules.ts';
 
 export interface ServerDraft {
-  /** What would be saved with the values so far. */
+  /** The server that would be saved with the values so far. */
   target: ServerTarget;
   /** The inputs without which the server can't run. */
   missing: string[];
 }
 
 /**
- * What an entry becomes with the values that the user has typed. An input that they have emptied is
- * empty; one that they left alone has its default.
+ * Fills an entry with the values that the user has typed. An input that they have emptied is empty;
+ * one that they left alone has its default.
  */
 export function draftServer(
   entry: McpCatalogEntry,
@@ -50,7 +50,7 @@ const asWord = (word: string) =>
   /^[\w@%+=:,./~^${}*?-]+$/.test(word) ? word : `'${word.replaceAll("'", `'\\''`)}'`;
 
 /**
- * What runs or is asked, on one line, for somebody who decides by it: arguments with blanks in them
+ * The program or address on one line, for somebody who decides by it: arguments with blanks in them
  * stand in quotes, and signs that can't be seen are written out.
  */
 export const targetLine = (

@@ -3,7 +3,7 @@ import type { TextKey, Texts } from '#shared/texts';
 import type { CatalogCategory, McpCatalogEntry } from './server-entry.ts';
 import type { SkillCatalogEntry, SkillMarketSource } from './skill-entry.ts';
 
-/** What stands behind the beginning that the texts of these entries have in common. */
+/** The names of the picks that have texts in a section of the settings. */
 type NameIn<Section extends string> = TextKey extends infer Key
   ? Key extends `settings.${Section}.picks.${infer Name}`
     ? Name

@@ -6,12 +6,12 @@ export type CatalogCategory = (typeof CATALOG_CATEGORIES)[number];
 export interface RequiredEnvSpec {
   name: string;
   description?: string;
-  /** It may stay empty. */
+  /** The input may stay empty. */
   optional?: boolean;
   defaultValue?: string;
 }
 
-/** What a token in a header stands for: the value that the user gave for an input, or a fixed text. */
+/** The value of a token in a header: that of an input, or a fixed text. */
 export type HeaderTokenBinding = { input: string } | { value: string };
 
 /**
@@ -58,6 +58,6 @@ export interface McpMarketSource {
   name: string;
   url: string;
   kind: 'registry' | 'catalog';
-  /** It is always there and stays as it is. */
+  /** The source is always there and stays as it is. */
   builtin?: true;
 }

@@ -41,7 +41,10 @@ export function appendSkillResources({ body, resources = [] }: SkillDocument): s
   return `${[body.trimEnd(), ...parts].join('\n\n')}\n`;
 }
 
-/** What is saved when a skill is installed, to be read before. Fails for one without any name. */
+/**
+ * The document that installing a skill would save, to be read before. Fails for one without any
+ * name.
+ */
 export function buildSkillPreview(
   document: SkillDocument,
   entry: Pick<SkillCatalogEntry, 'name' | 'description'>,

@@ -26,7 +26,7 @@ export function skillEntryError(value: unknown): string | null {
   return new URL(url).protocol === 'https:' ? null : `${id}: catalog documents must be https`;
 }
 
-/** What a stranger's entry says of a skill, without members that are something else than expected. */
+/** Reads a stranger's entry for a skill, without members of unexpected types. */
 export function readSkillEntry(fields: SkillCatalogEntry): SkillCatalogEntry {
   const { id, url, homepage, categories, verified } = fields;
   const description = trimmed(fields.description);

@@ -114,7 +114,7 @@ export interface AgentStatus {
 /** How often one model request is tried again, unless the user wants it tried without limit. */
 export const PROVIDER_RETRY_MAX_RETRIES = 10;
 
-/** What a running turn is busy with while no text comes. */
+/** The present work of a turn, while no text comes. */
 export interface RunActivity {
   phase:
     | 'starting'
@@ -136,7 +136,7 @@ export interface RunActivity {
 /** A sentence for the user by the name of its text, since host-core knows no languages. */
 export interface PermissionSentence {
   key: Extract<TextKey, `permission.why.${string}` | `permission.covers.${string}`>;
-  /** What a name in it is made of can't change how the sentence reads. */
+  /** Values for the sentence. Their characters can't change how it reads. */
   values?: Readonly<Record<string, string>>;
 }
 
@@ -148,9 +148,9 @@ export interface ToolPermissionRequest {
   /** The arguments, each text in them legible. */
   argsPreview: unknown;
   risk: 'low' | 'medium' | 'high';
-  /** What the call does, in English. */
+  /** The effect of the call, in English. */
   reason: string;
-  /** What "allow-session" covers, in English. */
+  /** The calls that "allow-session" covers, in English. */
   sessionScope?: string;
   /** The same two for a reader of any language. */
   sentences?: Record<'reason' | 'sessionScope', PermissionSentence>;

@@ -1,10 +1,10 @@
-/** What a session's agent is meant to do: act, write a plan first, or propose a goal. */
+/** The purpose of a session's agent: to act, to write a plan first, or to propose a goal. */
 export type SessionMode = 'agent' | 'plan' | 'goal';
 
 /** The two things that a planning session submits for approval. */
 export type ProposalKind = 'plan' | 'goal';
 
-/** What the agent may do without asking, from the least to the most. */
+/** The modes of permission, from the least that the agent may do unasked to the most. */
 export const PERMISSION_MODES = ['ask', 'accept-edits', 'auto'] as const;
 export type PermissionMode = (typeof PERMISSION_MODES)[number];
 
@@ -59,7 +59,7 @@ export function normalizeGlobalPermissionMode(
   return isGlobalPermissionMode(value) ? value : fallback;
 }
 
-/** What a session in the mode submits; null for one that acts. */
+/** The kind of proposal that a session in the mode submits; null for one that acts. */
 export function proposalKindForMode(mode: SessionMode): ProposalKind | null {
   return mode === 'agent' ? null : mode;
 }

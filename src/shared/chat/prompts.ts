@@ -1,6 +1,6 @@
 import type { PermissionMode } from './modes.ts';
 
-/** What the page sends to start a turn. */
+/** The page's request for a new turn. */
 export interface AgentPromptRequest {
   sessionId: string;
   content: string;
@@ -8,7 +8,10 @@ export interface AgentPromptRequest {
   messageId?: string;
   viewingSessionId?: string;
   attachments?: PromptAttachment[];
-  /** What becomes of it while the session is busy; without this it is refused with "AGENT_BUSY". */
+  /**
+   * Whether the prompt waits or is refused while the session is busy; without this, it fails with
+   * "AGENT_BUSY".
+   */
   admission?: 'queue' | 'reject_if_busy';
   /** Regenerate: the transcript is cut from this message on before the new prompt. */
   truncateFromMessageId?: string;
@@ -37,7 +40,7 @@ export interface AgentPromptResult {
   queued?: QueueSummary;
 }
 
-/** What the page sends to say something to the turn that runs. */
+/** The page's message to the turn that runs. */
 export interface AgentSteerRequest {
   sessionId: string;
   /** The message reaches this turn or none. */

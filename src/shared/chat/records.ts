@@ -7,7 +7,7 @@ import type {
   ThinkingLevel,
 } from './modes.ts';
 
-/** What a model can do, as far as it matters to the composer. */
+/** The abilities of a model that matter to the composer. */
 export interface ModelCapabilities {
   supportsReasoning: boolean;
   supportsVision: boolean;
@@ -38,9 +38,11 @@ export interface SessionRecord extends Partial<ModelCapabilities> {
    * for those of another machine.
    */
   source?: string;
-  /** What the user calls that machine. */
+  /** The user's name for that machine. */
   machine?: string;
-  /** What can be done with a session that is not host-core's own, and why not more. */
+  /**
+   * The rights in a session that is not host-core's own, and the reason for those that are missing.
+   */
   capabilities?: { canPrompt?: boolean };
   readOnlyReason?: string;
 }
@@ -122,7 +124,7 @@ export interface TokenUsage {
   reasoningTokens?: number;
 }
 
-/** What a tool call takes of the model's context. */
+/** The room that a tool call takes in the model's context. */
 export interface ToolTokenUsage {
   argumentTokens: number;
   resultTokens: number;
@@ -142,7 +144,7 @@ export interface MessageAttachment {
   agentPath?: string;
 }
 
-/** Where a skill is named in a prompt: offsets in UTF-16 units, `end` exclusive. */
+/** The place of a skill's name in a prompt: offsets in UTF-16 units, `end` exclusive. */
 export interface SkillMention {
   start: number;
   end: number;

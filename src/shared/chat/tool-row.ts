@@ -1,7 +1,7 @@
 import type { AgentEvent } from './events.ts';
 import type { TranscriptMessage } from './records.ts';
 
-/** What the end of a tool call does not tell again. */
+/** The facts that only the start of a tool call tells. */
 export interface ToolCallStart {
   toolName: string;
   args: unknown;

@@ -1,6 +1,9 @@
 import type { TranscriptMessage } from './records.ts';
 
-/** Nobody writes so many blanks. To look into a text that grows costs a copy of all of it. */
+/**
+ * A text of this length counts as visible without a look: that would cost a copy of a text that
+ * still grows.
+ */
 const SURELY_TEXT = 10_000;
 
 /** Whether there is anything to read. */

@@ -6,7 +6,9 @@ export interface BuiltinCommand {
   titleKey: TextKey;
   /** Other words that a search finds it by. */
   keywords: readonly string[];
-  /** What is written behind its word goes to the agent once the command has been carried out. */
+  /**
+   * True when the text behind the word goes to the agent, once the command has been carried out.
+   */
   takesPrompt?: true;
 }
 

@@ -16,7 +16,7 @@ export interface ComposerCommand {
   skillId?: string;
 }
 
-/** What a chosen command puts into the draft. */
+/** The text that a chosen command puts into the draft. */
 export function slashCommandText(name: string): string {
   return `/${name} `;
 }

@@ -1,7 +1,7 @@
-/** What the caret stands in: a command, or the path of a file to mention. */
+/** The command or file path in which the caret stands. */
 export interface ComposerToken {
   mode: 'slash' | 'file';
-  /** What was typed of it, up to the caret. */
+  /** The typed part of the token, up to the caret. */
   query: string;
   /** The span that a choice replaces, in UTF-16 units. */
   tokenStart: number;
@@ -9,7 +9,7 @@ export interface ComposerToken {
 }
 
 const TOKEN_WHITESPACE = ' \t\n\r';
-/** What may stand before the "@" of a mention. */
+/** Characters that may stand before the "@" of a mention. */
 const TOKEN_DELIMITERS = `${TOKEN_WHITESPACE}"'=`;
 
 /** How far the text runs back from `end` without one of the characters. */

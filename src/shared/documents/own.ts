@@ -10,7 +10,7 @@ function idOf(name: string, maxLength: number): string {
   return plain.replace(/^-/, '').slice(0, maxLength).replace(/-$/, '');
 }
 
-/** What the agent calls a new skill of that name. */
+/** The id of a new skill, made from its name. */
 export const skillIdOf = (name: string): string => idOf(name, 64);
-/** What the agent calls a new subagent of that name. */
+/** The id of a new subagent, made from its name. */
 export const subagentIdOf = (name: string): string => idOf(name, 40);

@@ -1,4 +1,4 @@
-/** What the TLS client reports when it cannot trust a server's certificate. */
+/** Error codes of the TLS client for a certificate that it can't trust. */
 export const CERTIFICATE_VERIFICATION_CODES: ReadonlySet<string> = new Set([
   'SELF_SIGNED_CERT_IN_CHAIN',
   'DEPTH_ZERO_SELF_SIGNED_CERT',

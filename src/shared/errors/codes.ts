@@ -17,7 +17,7 @@ const CODES = [
   'UNSUPPORTED',
   'CONFLICT',
   'OPEN_FAILED',
-  // What the user keeps for the agent
+  // Skills, servers and subagents of the user
   'NAME_TAKEN',
   'NO_SKILL_THERE',
   'SERVER_CHANGED',

@@ -6,7 +6,7 @@ export interface AppError {
   message: string;
   /** True when the same request may succeed later. */
   retriable?: boolean;
-  /** Whatever the raiser attached to the failure. */
+  /** Further facts, attached where the failure was raised. */
   details?: unknown;
 }
 
@@ -37,7 +37,7 @@ export function stableCode(error: unknown): string | undefined {
   return typeof fields?.errorCode === 'string' ? fields.errorCode : undefined;
 }
 
-/** What went wrong, in the words of whoever raised it. */
+/** The message of a failure, in the words of the code that raised it. */
 export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }

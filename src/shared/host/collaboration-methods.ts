@@ -1,4 +1,4 @@
-/** Where a request of one session to another comes from. */
+/** The origin of one session's request to another. */
 export interface CollaborationSource {
   pluginId: string;
   sourceSessionId: string;
@@ -49,7 +49,7 @@ export interface CollaborationResult {
   error?: string;
 }
 
-/** What a session does for others, and what others do for it. */
+/** A session's tasks for others, and theirs for it. */
 export interface CollaborationSummary {
   sessionId: string;
   title: string;

@@ -65,7 +65,7 @@ export interface ConfigSyncApproval {
   mappingKey?: string;
 }
 
-/** What the first synchronisation would do, in numbers. */
+/** The effects of the first synchronisation, in numbers. */
 export interface ConfigSyncPreview {
   supported: number;
   excluded: number;
@@ -104,7 +104,7 @@ export interface ConfigSyncArrival {
   pluginIds: string[];
 }
 
-/** What the server was found to be able to do. */
+/** The abilities that the test has found in the server. */
 export interface ConfigSyncTestResult {
   conditionalWrites: boolean;
   appendOnly: boolean;

@@ -16,7 +16,7 @@ export interface UserSkill extends UserItem {
   source?: 'imported';
 }
 
-/** What a document says of its subagent; a setting that it leaves out follows the session. */
+/** The settings in a subagent's document; those that it leaves out follow the session. */
 export interface SubagentSettings {
   /** Names of tools, and "inherit" for those of the parent. */
   tools?: string[];
@@ -43,7 +43,7 @@ interface ItemInput {
 export type SkillInput = ItemInput & { id?: string } & Place;
 export type SubagentInput = ItemInput & SubagentSettings;
 
-/** What is absent stays as it is. */
+/** A change to a record. Absent members stay as they are. */
 type Change<Input> = Partial<Omit<Input, 'id'>>;
 
 /** The user's own skills and subagents. A change counts from the next prompt on. */

@@ -1,4 +1,4 @@
-/** What host-core answers and tells: the contract between the desktop and its store. */
+/** The contract between the desktop and its store: host-core's answers and notifications. */
 export type * from './client.ts';
 export type * from './collaboration-methods.ts';
 export type * from './config-sync-methods.ts';

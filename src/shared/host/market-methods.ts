@@ -10,7 +10,7 @@ export interface MarketPlugin {
   updatedAt?: string;
   downloads?: number;
   categories: string[];
-  /** What the latest version asks for. */
+  /** The permissions that the latest version asks for. */
   permissionSummary: string[];
   /** For the installed one. */
   updateAvailable?: PluginUpdate;
@@ -26,7 +26,7 @@ export interface MarketPluginVersion {
   /** SHA-256 of the package, in hexadecimal digits. Absent until the package is there. */
   shasum?: string;
   url?: string;
-  /** It was withdrawn, and can't be installed any more. */
+  /** The version was withdrawn, and can't be installed any more. */
   yanked?: boolean;
   yankedReason?: string;
   changelog?: string;
@@ -70,7 +70,7 @@ export interface FileToFetch {
   fetchId: string;
   /** Written by somebody else, as a rule: only public, encrypted addresses are asked. */
   url: string;
-  /** Where its content goes. */
+  /** The path for the file's content. */
   path: string;
   maxBytes: number;
 }
@@ -105,7 +105,7 @@ export interface MarketMethods {
     waiting: (PluginUpdate & { id: string })[];
     failed: { id: string; error: string }[];
   };
-  /** What has come of a file so far, told a few times a second. */
+  /** Reports the progress of a download, a few times a second. */
   'market.received': (params: { fetchId: string; receivedBytes: number; totalBytes?: number }) => {
     ok: boolean;
   };

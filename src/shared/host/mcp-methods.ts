@@ -11,7 +11,10 @@ export type McpServerRecord = ScopedItem & {
    * `mcp.setEnabled` as `agreedTo`.
    */
   toAgreeTo?: string;
-  /** Where its program starts: the project that it is kept with, or else the user's home. */
+  /**
+   * The working folder of the server's program: the project that it is kept with, or else the
+   * user's home.
+   */
   folder?: string;
 } & (
     | { transport: 'stdio'; command: string; args?: string[]; env?: Record<string, string> }

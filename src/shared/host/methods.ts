@@ -50,7 +50,7 @@ interface WorkspaceMethods {
     group: ProjectGroup;
   };
   'project.group.rename': (params: { groupId: string; name: string }) => { group: ProjectGroup };
-  /** What the group of a folder adds to a prompt; nothing for a folder without a group. */
+  /** The additions of a folder's group to a prompt; nothing for a folder without a group. */
   'project.group.context': (params: { path: string }) => {
     context?: { roots: { path: string }[]; instructions?: string; memory?: ProjectMemory };
   };
@@ -88,7 +88,7 @@ export interface ProjectGroup {
   pinned: boolean;
 }
 
-/** What the agent is to remember about a project. */
+/** The agent's memory of a project. */
 export interface ProjectMemory {
   /** All of it as one text, for the agent. */
   content: string;
@@ -172,7 +172,7 @@ export interface ScheduledTask {
 
 type ScheduledModel = Pick<ScheduledTask, 'providerId' | 'modelId' | 'thinkingLevel'>;
 
-/** What a task is made of, or what changes in it; a model's member that is null is taken away. */
+/** The members of a new task, or those to change; a model's member that is null is taken away. */
 export type ScheduledTaskInput = Partial<
   Omit<ScheduledTask, 'id' | 'nextRunAt' | keyof ScheduledModel>
 > & { [Name in keyof ScheduledModel]: ScheduledModel[Name] | null };
@@ -211,7 +211,10 @@ interface ScheduledMethods {
   'scheduled.import': (params: { tasks: unknown[] }) => { imported: number };
 }
 
-/** What one model used on one day, in the machine's own time. Kept when its sessions are deleted. */
+/**
+ * The tokens that one model used on one day, in the machine's own time. Kept when its sessions are
+ * deleted.
+ */
 export interface TokenUsageDay extends Required<TokenUsage> {
   /** Such as "2026-09-21". */
   day: string;

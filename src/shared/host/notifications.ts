@@ -13,7 +13,7 @@ import type {
 import type { FileToFetch, PluginInstallProgress } from './market-methods.ts';
 import type { ToolResultDetails } from './tools.ts';
 
-/** What host-core tells the main process unasked. */
+/** Messages of host-core to the main process that nobody has asked for. */
 export interface HostNotifications {
   'permissions.request': ToolPermissionRequest;
   /** A tool that the desktop runs; answered with "plugins.resolveExecution". */
@@ -26,9 +26,9 @@ export interface HostNotifications {
     toolCallId?: string;
     mode?: SessionMode;
   };
-  /** Nobody waits for the execution any more: it was stopped, or has taken too long. */
+  /** The execution was stopped or has taken too long: its result is no longer wanted. */
   'plugins.cancelExecution': { executionId: string };
-  /** What a running tool has put out so far, a few times a second; each replaces the one before. */
+  /** The output of a running tool so far, a few times a second; each replaces the one before. */
   'tools.output': { sessionId: string; toolCallId: string; details: ToolResultDetails };
   'plans.changed': PlanChange;
   'plugin.installProgress': PluginInstallProgress;

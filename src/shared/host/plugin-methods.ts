@@ -1,7 +1,7 @@
 import type { PluginFsPolicy, PluginManifest, PluginSettingContribution } from '#shared/plugins';
 import type { ActivationScope } from '#shared/projects';
 
-/** Where the files of a plugin come from. */
+/** The source of a plugin's files. */
 export type PluginSource =
   /** The market. Only these are updated. */
   | 'market'
@@ -9,10 +9,10 @@ export type PluginSource =
   | 'local'
   /** A folder that its author is working on. It is used where it lies. */
   | 'dev'
-  /** It comes with the application. */
+  /** The plugin comes with the application. */
   | 'bundled';
 
-/** What a plugin adds, as the list of plugins names it. */
+/** A kind of contribution, as the list of plugins names it. */
 export type PluginCapability =
   | 'panel'
   | 'views'
@@ -29,9 +29,9 @@ export type PluginCapability =
 export interface PluginUpdate {
   version: string;
   /**
-   * What it wants beyond what the user has granted. Such an update is never installed by itself. A
-   * permission that the plugin has stands here when the update wants more of it, such as files in
-   * another folder.
+   * The access that an update wants beyond the user's grant. Such an update is never installed by
+   * itself. A permission that the plugin has stands here when the update wants more of it, such as
+   * files in another folder.
    */
   permissionDiff?: string[];
 }
@@ -42,10 +42,10 @@ export interface PluginRow {
   enabled: boolean;
   /** Absent while its files are missing. */
   path?: string;
-  /** What the user has granted it, of what its manifest asks for now. */
+  /** The permissions that the user has granted, of those that the manifest asks for now. */
   permissions?: string[];
   source?: PluginSource;
-  /** Where it is active; everywhere when absent. */
+  /** The projects in which the plugin is active; everywhere when absent. */
   scope?: ActivationScope;
   name?: string;
   version?: string;
@@ -54,24 +54,24 @@ export interface PluginRow {
   /** "error" while its files or its manifest are no good; `errorMessage` tells why. */
   status?: 'ok' | 'error';
   errorMessage?: string;
-  /** It can be switched off, not removed. */
+  /** The plugin can be switched off, not removed. */
   bundled?: boolean;
   autoUpdate?: boolean;
   updateAvailable?: PluginUpdate;
   capabilities?: PluginCapability[];
   fs?: PluginFsPolicy;
   ui?: PluginManifest['ui'];
-  /** What the user can set, as declared. The desktop knows the values. */
+  /** The declared settings. The desktop knows their values. */
   settings?: PluginSettingContribution[];
 }
 
 export interface PluginInstallation {
   plugin: PluginRow;
-  /** What it has replaced. */
+  /** The version that was replaced. */
   previousVersion?: string;
 }
 
-/** What became of a "plugins.execute" notification. */
+/** The result of a "plugins.execute" notification. */
 export interface PluginExecutionResult {
   executionId: string;
   ok: boolean;
@@ -84,18 +84,18 @@ interface InstallFrom {
   path: string;
   /** Whether it is to run; as before when absent, and on for a new one. */
   enable?: boolean;
-  /** What the user has accepted; all that the manifest asks for when absent. */
+  /** The accepted permissions; all that the manifest asks for when absent. */
   grantedPermissions?: string[];
 }
 
-/** What a package or a folder holds, for the user to judge before it is installed. */
+/** The content of a package or a folder, for the user to judge before it is installed. */
 export interface PluginReview {
   id: string;
   name: string;
   version: string;
   /** All that it asks for. */
   permissions: string[];
-  /** What it asks for beyond the installed version, whose number is `installedVersion`. */
+  /** The permissions beyond those of the installed version, whose number is `installedVersion`. */
   addedPermissions: string[];
   installedVersion?: string;
 }

@@ -25,7 +25,7 @@ export interface ImportedSession {
   projectId?: number | null;
 }
 
-/** What a plugin is told of a session that it has imported. */
+/** A plugin's view of a session that it has imported. */
 export interface PluginSession {
   sessionId: string;
   title: string;
@@ -59,7 +59,7 @@ interface Caller {
 type SessionOfCaller = Caller & { sessionId: string };
 
 /**
- * What plugins may do with sessions: each only with those that it has imported. Others don't exist
+ * Calls of plugins about sessions: each reaches only those that it has imported. Others don't exist
  * for it, and fail with "SESSION_NOT_FOUND".
  */
 export interface PluginSessionMethods {

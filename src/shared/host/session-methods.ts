@@ -17,7 +17,7 @@ import type {
   TranscriptRevision,
 } from '#shared/chat';
 
-/** Where a transcript is cut: before a message, or before a position. */
+/** The place at which a transcript is cut: before a message, or before a position. */
 export type CutPoint = { fromMessageId: string } | { truncateBefore: number };
 
 /** How a turn ended. */
@@ -29,13 +29,12 @@ export interface SessionMethods {
   /** Answers no session for an id that it does not know. */
   'session.get': (params: SessionWindowRequest) => { session?: SessionWindow };
   /**
-   * What an agent of the session remembers, from the oldest message on: for the main agent its own
-   * messages behind the latest compaction, whose record comes along. With a `delegationId` it is
-   * all that this subagent did: the row of the call that ran it, whose `toolArgs.task` is what it
-   * was asked, then the messages of that run. A delegation that took up an earlier one begins with
-   * that one's rows. No messages when nothing is known of it.
-   *
-   * Tool rows have the texts of their `toolResult.content` and neither `content` nor details.
+   * The memory of an agent, from the oldest message on: for the main agent its own messages behind
+   * the latest compaction, whose record comes along. With a `delegationId` it is all that this
+   * subagent did: the row of the call that ran it, whose `toolArgs.task` is its task, then the
+   * messages of that run. A delegation that took up an earlier one begins with that one's rows.
+   * Empty when nothing is known of it. Tool rows have the texts of their `toolResult.content` and
+   * neither `content` nor details.
    */
   'session.context': (params: { sessionId: string; delegationId?: string }) => {
     messages: TranscriptMessage[];
@@ -187,7 +186,7 @@ export interface SessionMethods {
 export interface QueueRecord {
   id: string;
   sessionId: string;
-  /** Who asked: opaque to host-core. */
+  /** The author of the request: opaque to host-core. */
   principal: unknown;
   idempotencyKey?: string;
   inputHash: string;

@@ -1,6 +1,6 @@
 import type { JsonRecord } from '#shared/values';
 
-/** What is known of the arguments of a call: those that its tool takes, and those that came. */
+/** The arguments that a tool takes, and those that came with a call. */
 export interface GivenArguments {
   tool: string;
   known: readonly string[];

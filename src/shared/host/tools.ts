@@ -16,7 +16,7 @@ export interface ToolCall {
   args: unknown;
   turnId?: string;
   mode?: SessionMode;
-  /** What may be done without asking during this turn, when it is less than the session allows. */
+  /** The permission mode of this turn, when it allows less than the session's. */
   permissionMode?: PermissionMode;
   /**
    * Limit of the run itself, without the wait for a permission. Callers copy it from the
@@ -35,16 +35,16 @@ export interface ToolPicture {
   data: string;
 }
 
-/** What a tool call came to. A refusal or a failure is a result too, never an error. */
+/** The result of a tool call. A refusal or a failure is a result too, never an error. */
 export interface ToolResult {
   ok: boolean;
   isError: boolean;
-  /** What the model reads. */
+  /** The text for the model. */
   content: string;
-  /** What the model sees beside it. The transcript keeps none of them. */
+  /** Pictures for the model. The transcript keeps none of them. */
   pictures?: ToolPicture[];
   errorCode?: string;
-  /** What the transcript shows; its members depend on the tool. */
+  /** Details for the transcript; their members depend on the tool. */
   details?: ToolResultDetails;
 }
 
@@ -76,7 +76,7 @@ export interface ToolResultDetails {
   review?: WorkspaceChangeReview;
 }
 
-/** What one call changed in a file of the project, and whether that can be taken back. */
+/** The change that one call made to a file of the project, and whether it can be taken back. */
 export interface WorkspaceChangeReview {
   version: 1;
   snapshotId: string;

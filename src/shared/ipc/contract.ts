@@ -23,8 +23,8 @@ import type { IPC, PushKey, RequestKey } from './channels.ts';
 import type { IpcResult } from './envelope.ts';
 
 /**
- * What each request takes and answers, by its key in the channel table. An area adds its requests
- * in a file of its own under `areas/`; a channel that no area describes yet cannot be called.
+ * Arguments and answer of each request, by its key in the channel table. Each area has a file of
+ * its own under `areas/`.
  */
 export interface RequestContract
   extends AccountRequests,

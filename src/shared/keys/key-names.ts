@@ -1,7 +1,7 @@
 type NamedKey = {
   /** Its name in accelerators, if that is not its sign or else its own. */
   accelerator?: string;
-  /** What stands on it, if that is not its sign or else its own name. */
+  /** The caption on the key, if it is neither its sign nor its own name. */
   caption?: string;
 } & (
   | { /** The character that it types. */ sign: string; keysym?: undefined }

@@ -1,7 +1,7 @@
 import { normalizeKey, normalizeKeybinding } from './bindings.ts';
 import { keyCaption, keyOfCharacter } from './key-names.ts';
 
-/** What a keyboard event tells of the key. */
+/** The facts of a keyboard event about the key. */
 export interface KeyPress {
   /** The character or name that the press produces. */
   key: string;

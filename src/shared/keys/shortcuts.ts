@@ -73,7 +73,7 @@ function carriesToggleIntent(value: unknown): boolean {
   return binding !== null && binding !== TOGGLE_DEFAULT && binding !== SUPERSEDED_TOGGLE_DEFAULT;
 }
 
-/** What the retired shortcuts leave to the toggle: a binding, null for "off", or nothing. */
+/** The binding that the toggle inherits from the retired shortcuts; null for "off", or nothing. */
 function inheritedToggleBinding(overrides: Record<string, unknown>): string | null | undefined {
   const retired = RETIRED_WINDOW_SHORTCUTS.filter(({ id }) => Object.hasOwn(overrides, id));
   for (const { id, defaultBinding } of retired) {

@@ -3,7 +3,7 @@ import { isRefusedByProxy, networkRefusalBehind } from '#shared/network';
 import type { LaunchProvider } from '#shared/sidecar';
 import { record, trimmed } from '#shared/values';
 
-/** What is known of a failed model request, beside its code and message. */
+/** The facts of a failed model request, beside its code and message. */
 export interface FailureDetails {
   retriable: boolean;
   /** The system's or the TLS client's name for a broken connection. */
@@ -51,7 +51,7 @@ function retryAfterMs(headers: Headers | undefined, now: number): number | undef
 
 type Secrets = Pick<LaunchProvider, 'apiKey' | 'headers'>;
 
-/** What a text may not show: the secrets that went out with the request. */
+/** Removes the secrets that went out with the request from a text. */
 export function withoutSecrets(text: string, { apiKey, headers }: Secrets): string {
   let clean = text;
   for (const secret of [apiKey, ...Object.values(headers ?? {})]) {

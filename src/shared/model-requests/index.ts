@@ -1,4 +1,4 @@
-/** What requests to a model have in common, whichever process sends them. */
+/** The common parts of requests to a model, whichever process sends them. */
 export { requestBody } from './body.ts';
 export { clientOptions, messagesClientOptions } from './client-options.ts';
 export { type FailureDetails, ModelFailure, modelFailure, withoutSecrets } from './failure.ts';

@@ -35,7 +35,7 @@ export interface ToolOffer {
   parameters: JsonRecord;
 }
 
-/** What a model is asked. */
+/** A question to a model. */
 export interface ModelQuestion {
   provider: Pick<
     LaunchProvider,
@@ -59,7 +59,7 @@ export interface ModelQuestion {
  */
 export interface Replay {
   format: RequestFormat;
-  /** Nobody else can read what is sealed. */
+  /** The provider that can read the sealed pieces; no other can. */
   providerId: string;
   modelId: string;
   pieces: (JsonRecord | string)[];

@@ -31,7 +31,7 @@ export interface ModelInfo {
   source?: string;
 }
 
-/** What a model is taken to manage until something better is known. */
+/** Limits that are assumed until a model's own are known. */
 export const CATALOG_DEFAULT_CONTEXT_WINDOW = 128_000;
 export const CATALOG_DEFAULT_MAX_TOKENS = 8192;
 
@@ -71,7 +71,7 @@ export function catalogThinkingLevels(model: Partial<ModelInfo> | undefined): Th
   return model.reasoning ? ['low', 'medium', 'high'] : [];
 }
 
-/** What a model is configured with when the user picks it from a list. */
+/** The binding of a model that the user picks from a list. */
 export function bindingForCatalogModel(model: ModelInfo): ModelBinding {
   const thinkingLevels = sortThinkingLevels(catalogThinkingLevels(model));
   const [first = null] = thinkingLevels;

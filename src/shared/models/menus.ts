@@ -18,7 +18,7 @@ export function providerModelIds({ models, defaultModelId }: ChosenModels): stri
   return chosen.size > 0 ? [...chosen] : [defaultModelId?.trim() ?? ''].filter(Boolean);
 }
 
-/** What the menu offers of a provider: the chosen models that can be talked to. */
+/** The menu's entries for a provider: the chosen models that can be talked to. */
 export function providerModelOptions(
   provider: ChosenModels & Pick<ProviderRow, 'id'>,
   catalogModels: readonly ModelInfo[],

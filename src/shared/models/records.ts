@@ -61,7 +61,7 @@ export interface ModelBinding {
   nativeWebSearch?: boolean;
 }
 
-/** What is known of a model once catalogue and binding are joined. */
+/** The facts about a model, once catalogue and binding are joined. */
 export interface ModelConfig {
   id: string;
   name: string;
@@ -74,6 +74,6 @@ export interface ModelConfig {
   /** Kinds of input that the model takes: "text", "image", "pdf". */
   input: string[];
   output?: string[];
-  /** Nobody has published this model: its limits are guesses, and all that is known counts more. */
+  /** The model is not in the catalogue: its limits are guesses, and all other facts count more. */
   generic?: true;
 }

@@ -60,7 +60,7 @@ const LANGUAGE_DEFAULTS: [id: RegExp, defaults: LanguageDefaults][] = [
   ],
 ];
 
-/** What the service's models can do, which the public catalogue does not know. */
+/** The abilities of the service's models, which the public catalogue does not know. */
 export function platformLanguageDefaults(modelId: string): LanguageDefaults {
   const id = pathLeaf(modelId.trim().toLowerCase());
   const known = LANGUAGE_DEFAULTS.find(([pattern]) => pattern.test(id))?.[1];

@@ -14,18 +14,18 @@ export const TESSARY_ORIGIN = (
   surroundings.process?.env?.TESSARY_SERVICE_URL ||
   'https://tessary.example'
 ).replace(/\/+$/, '');
-/** Where new versions of the application are published. */
+/** The address that publishes new versions of the application. */
 export const TESSARY_DOWNLOAD_ORIGIN = 'https://download.tessary.example';
 /** The public catalogue of what models can do. */
 export const MODEL_CATALOG_ORIGIN = 'https://models.dev';
 export const TESSARY_BASE_URL = `${TESSARY_ORIGIN}/v1`;
 export const TESSARY_VENDOR_KEY = 'tessary';
 export const TESSARY_NAME = 'Tessary';
-/** What every API key begins with. */
+/** The beginning of every API key. */
 export const TESSARY_KEY_PREFIX = 'sk-';
 export const TESSARY_API_STYLES = ['chat_completions', 'responses', 'anthropic_messages'] as const;
 
-/** What a provider of the service is stored with, beside its name, key and models. */
+/** The stored form of the service's provider, beside its name, key and models. */
 export const TESSARY_PROVIDER = {
   vendorKey: TESSARY_VENDOR_KEY,
   type: 'openai_compatible',

@@ -25,13 +25,13 @@ function offersThinking(levels: Levels): boolean {
   return (levels ?? []).some((level) => level !== 'off');
 }
 
-/** What a binding's default can be set to. */
+/** The choices for a binding's default. */
 export function thinkingLevelChoices(levels: Levels): SessionThinkingLevel[] {
   if (!levels?.length) return ['off'];
   return offersThinking(levels) ? ['omit', ...levels] : [...levels];
 }
 
-/** What the composer offers for the session's model. */
+/** The composer's choices for the session's model. */
 export function sessionThinkingLevelOptions(levels: Levels): SessionThinkingLevel[] {
   return levels?.length ? ['omit', ...levels] : ['off'];
 }

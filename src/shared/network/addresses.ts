@@ -1,4 +1,4 @@
-/** What an IP address is for. */
+/** The purposes of IP addresses. */
 export const ADDRESS_KINDS = [
   'invalid',
   'unspecified',
@@ -170,7 +170,7 @@ export function classifyIpLiteral(text: unknown): AddressKind {
   return kind === 'public' && ipv6.ipv4 !== undefined ? classifyIpv4(ipv6.ipv4) : kind;
 }
 
-/** Where clouds hand out credentials to whoever asks from inside. */
+/** Addresses at which clouds hand out credentials to any program inside. */
 const CLOUD_METADATA_ADDRESSES = ['169.254.169.254', '100.100.100.200', 'fd00:ec2::254'];
 const CLOUD_METADATA_HOSTNAMES = ['metadata.google.internal', 'metadata', 'instance-data'];
 const METADATA_IPV6 = new Set(

@@ -4,7 +4,7 @@ const HEADER_VALUE_MAX_BYTES = 4096;
 const HEADER_NAME_MAX_BYTES = 256;
 const MAX_HEADERS = 32;
 
-/** What Chinese and Japanese input methods type for ASCII lies this much higher. */
+/** Chinese and Japanese input methods type ASCII characters this much higher. */
 const FULLWIDTH_OFFSET = 0xfee0;
 
 function foldFullwidthHeaderValue(value: string): string {

@@ -1,7 +1,7 @@
 import { record } from '#shared/values';
 import { decodeCredentials } from './proxy.ts';
 
-/** What the HTTP client has to know of a proxy. */
+/** The HTTP client's options for a proxy. */
 export function proxyAgentOptions(proxy: string) {
   // The proxy resolves names in any case, which is all that sets "socks5h" apart.
   const uri = proxy.replace(/^socks5h:/i, 'socks5:');

@@ -56,7 +56,7 @@ export function publicNetworkRefusalReason(error: unknown): NetworkRefusal['reas
   return REASONS.find((reason) => reason === record(error)?.reason);
 }
 
-/** What a refusal says of itself, as far as it can be believed. */
+/** The details that a refusal carries, as far as they can be believed. */
 export function publicNetworkRefusalDetail(error: unknown): NetworkRefusal | undefined {
   const reason = publicNetworkRefusalReason(error);
   const fields = record(error);

@@ -8,7 +8,7 @@ import { notificationKind } from './kinds.ts';
 
 export { latestSessionOutcomes, notificationKind, type SessionOutcome } from './kinds.ts';
 
-/** What the system shows of a session that the user does not look at. */
+/** The system's notification of a session that the user does not look at. */
 export interface Notice {
   title: string;
   body: string;

@@ -1,5 +1,5 @@
 /**
- * What the application and its phone connector say to each other: one JSON object a line, on the
+ * The messages between the application and its phone connector: one JSON object a line, on the
  * connector's standard input and output. The connector reaches the user's phone; the application
  * runs what comes from there.
  *
@@ -22,7 +22,7 @@ export const MAX_MESSAGE_BYTES = 16_000;
 /** The folder that both sides put files into for the other, by the name of the variable. */
 export const MEDIA_ROOT_VARIABLE = 'WEXA_PHONE_MEDIA_ROOT';
 
-/** What may be sent, by its MIME type. */
+/** The files that may be sent, by their MIME type. */
 export const PHONE_FILE_TYPES = {
   'image/png': { extension: 'png', maxBytes: 20 * 1024 ** 2 },
   'image/jpeg': { extension: 'jpg', maxBytes: 20 * 1024 ** 2 },
@@ -65,7 +65,7 @@ export interface PhoneMessage {
   /** Up to 20 digits. */
   id: string;
   text: string;
-  /** It held something that can't be passed on. */
+  /** The message held something that can't be passed on. */
   unsupported: boolean;
   /** They stay as they are until "release_incoming"; until then, no other message brings files. */
   attachments?: StagedFile[];

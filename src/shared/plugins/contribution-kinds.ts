@@ -14,7 +14,7 @@ interface KindFacts {
   logName?: string;
 }
 
-/** What a manifest can contribute. MCP servers need the permission of their transport. */
+/** The kinds of contributions in a manifest. MCP servers need the permission of their transport. */
 export const CONTRIBUTION_KINDS = {
   commands: {},
   settings: {},

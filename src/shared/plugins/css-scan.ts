@@ -1,9 +1,9 @@
 /** Something that a sheet makes the browser fetch. */
 export interface CssReference {
-  /** Where it stands in the sheet, with its quotes and its `url()`. */
+  /** The address's place in the sheet, with its quotes and its `url()`. */
   start: number;
   end: number;
-  /** What is asked for, without quotes and escapes. */
+  /** The address, without quotes and escapes. */
   target: string;
   /** A text alone, as `image-set()` takes it. */
   isBare: boolean;
@@ -44,7 +44,10 @@ const decodeText = (text: string) =>
 
 /** In these, a text is an address. */
 const FETCHES = /(?:^|[^\0-\x7f])(?:(?:-webkit-)?image-set|image|src)$/;
-/** What may stand in them. Anything else, such as `var()`, could bring an address from elsewhere. */
+/**
+ * Functions that may stand inside `image-set()` and the like. Any other, such as `var()`, could
+ * bring an address from elsewhere.
+ */
 const HARMLESS = /^(?:type|calc|rgba?|hsla?|(?:repeating-)?(?:linear|radial|conic)-gradient|)$/;
 
 /**

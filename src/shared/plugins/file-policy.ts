@@ -15,13 +15,15 @@ import {
 export const PLUGIN_FS_MODES = ['read', 'write', 'delete'] as const;
 export type PluginFsMode = (typeof PLUGIN_FS_MODES)[number];
 
-/** What a plugin may do with files without a question to the user. */
+/** The files with which a plugin may work without a question to the user. */
 export interface PluginFsRule {
   /** The project of the running tool, or a folder that the user has picked for the plugin. */
   root: 'workspace' | 'userSelected';
   /** Globs below the root, as `normalizeFsPath` writes them. */
   scope: readonly string[];
-  /** It may delete what it has written itself. Only on the rule for deleting. */
+  /**
+   * True when the plugin may delete the files that it has written. Only on the rule for deleting.
+   */
   own?: true;
 }
 
@@ -148,7 +150,7 @@ export interface PluginFsAccess {
   legacy: LegacyFsPermission[];
 }
 
-/** What a manifest, or what the user has granted, means for files. */
+/** The access to files that a manifest, or the user's grant, comes to. */
 export function resolveFsAccess(input: { permissions?: unknown; fs?: unknown }): PluginFsAccess {
   const parsed = parseFsPolicy(input.fs);
   const policy = parsed.ok ? parsed.policy : {};

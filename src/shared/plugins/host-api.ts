@@ -7,7 +7,7 @@ interface HostApiFacts {
   pages?: true;
   /** The runtime answers from its own lists; all others are services of the application. */
   inline?: true;
-  /** It stands beside the list of what plugins may call: the plugin's process alone knows of it. */
+  /** The call is not in the list for plugins: only the plugin's process uses it. */
   unlisted?: true;
 }
 
@@ -125,6 +125,6 @@ export const hostApiNames = Object.keys(HOST_API).filter(isHostApiName);
 export const isPageApi = (name: string): name is HostApiWith<'pages'> =>
   isHostApiName(name) && hostApiFacts(name).pages === true;
 
-/** What a permission opens. */
+/** The calls that a permission opens. */
 export const hostApisFor = (permission: PluginPermission): HostApiName[] =>
   hostApiNames.filter((name) => hostApiFacts(name).permission === permission);

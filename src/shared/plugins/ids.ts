@@ -15,7 +15,7 @@ export const pluginSkillId = (pluginId: string, skillId: string) => `${pluginId}
 
 export const pluginThemeId = (pluginId: string, themeId: string) => `plugin:${pluginId}:${themeId}`;
 
-/** What packages and new plugins are held to. */
+/** The form of ids in packages and new plugins. */
 export const PLUGIN_ID_PATTERN = /^[a-z0-9]+(\.[a-z0-9_-]+)+$/;
 
 /**

@@ -1,4 +1,4 @@
-/** What every program knows of plugins: their manifest, what they may do, and how they are talked to. */
+/** The manifest, rights and messages of plugins, for all programs. */
 
 export * from './contribution-kinds.ts';
 export { isValidShortcutShape, isWindowBackgroundColor } from './contributions.ts';

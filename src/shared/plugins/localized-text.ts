@@ -1,7 +1,7 @@
 import type { PluginLocalizedText } from './manifest.ts';
 import { firstFault, isFilled, isPlainObject } from './rules.ts';
 
-/** What is wrong with a `PluginLocalizedText`. An absent one is fine, and so is an empty string. */
+/** The fault of a `PluginLocalizedText`. An absent one is fine, and so is an empty string. */
 export function localizedStringError(value: unknown, field: string): string | undefined {
   if (value === undefined || typeof value === 'string') return undefined;
   return firstFault(value, [

@@ -35,7 +35,9 @@ export interface PluginManifest {
     height?: unknown;
   };
   contributes?: PluginContributions;
-  /** What it asks for, not what it gets. May hold names that this version does not know. */
+  /**
+   * The wished permissions, not the granted ones. May hold names that this version does not know.
+   */
   permissions?: string[];
   /** Read it with `parseNetDomains`. */
   net?: { domains?: string[] };
@@ -46,7 +48,10 @@ export interface PluginManifest {
   icon?: unknown;
 }
 
-/** What a plugin adds to the application. The runtime registers it when the plugin has started. */
+/**
+ * The plugin's additions to the application. The runtime registers them when the plugin has
+ * started.
+ */
 export interface PluginContributions {
   commands?: PluginCommandContribution[] | null;
   globalShortcuts?: PluginShortcutContribution[] | null;
@@ -219,7 +224,7 @@ export interface PluginViewContribution {
   order?: number;
 }
 
-/** Where sessions that the plugin imports come from. */
+/** A source of the sessions that the plugin imports. */
 export interface PluginSessionSourceContribution {
   id: string;
   label?: PluginLocalizedText;

@@ -4,7 +4,7 @@ import { record } from '#shared/values';
 import type { PluginManifest } from './manifest.ts';
 
 /*
- * What the main process and a plugin's process say to each other: requests both ways, each answered
+ * The messages between the main process and a plugin's process: requests both ways, each answered
  * by one result with its id, and news that nobody answers.
  */
 
@@ -12,7 +12,7 @@ interface Done {
   ok: true;
 }
 
-/** What the main process asks of a plugin's process. */
+/** Requests of the main process to a plugin's process. */
 export interface PluginHostCalls {
   /** Runs one of the plugin's commands to its end. */
   'command.run': { payload: { id: string }; answer: Done };
@@ -93,7 +93,7 @@ export type PluginHostCall = {
   };
 }[PluginHostMethod];
 
-/** What a plugin can listen to. */
+/** The events that a plugin can listen to. */
 export type PluginEvent =
   | 'workspace:changed'
   | 'appearance:changed'
@@ -186,7 +186,9 @@ function wordsOf(error: unknown): string {
   }
 }
 
-/** What the other process learns of an error. Whoever throws a coded one is quoted with its code. */
+/**
+ * The form in which an error reaches the other process. Coded errors keep their code and message.
+ */
 export function pluginFailure(error: unknown, otherwise: string): PluginFailure {
   const fields = record(error);
   const codes = [record(fields?.data)?.errorCode, fields?.errorCode, fields?.code];

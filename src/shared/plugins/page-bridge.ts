@@ -1,4 +1,4 @@
-/** What a plugin's page and the main process call each other's parts. Both programs read it here. */
+/** The names that a plugin's page and the main process share. */
 
 /** Channels of the bridge. */
 export const PLUGIN_PAGE_CHANNELS = {
@@ -15,7 +15,7 @@ export const PLUGIN_PAGE_CHANNELS = {
 /** How an event of the application reaches pages. */
 export const pluginPageEvent = (event: string) => `wexa-plugin-panel-event:${event}`;
 
-/** What a page learns before its first script. A value follows those that end in "=". */
+/** Arguments that reach a page before its first script. A value follows those that end in "=". */
 export const PLUGIN_PAGE_ARGUMENTS = {
   /** URI-encoded. */
   locale: '--wexa-plugin-panel-locale=',
@@ -26,7 +26,7 @@ export const PLUGIN_PAGE_ARGUMENTS = {
 } as const;
 
 const WINDOW_ACTIONS = ['getState', 'minimize', 'toggleMaximize', 'contextMenu', 'close'] as const;
-/** What a page may do with the window that is its own. */
+/** An action of a page on its own window. */
 export type PluginWindowAction = (typeof WINDOW_ACTIONS)[number];
 
 export const isPluginWindowAction = (value: unknown): value is PluginWindowAction =>

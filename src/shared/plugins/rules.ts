@@ -4,8 +4,8 @@ import { record } from '#shared/values';
 export type Check = (value: unknown) => string | undefined;
 
 /**
- * Where a value stands below the one that is checked ("" for that one itself), what it has to be,
- * and what is said when it is not. Rules whose sentences differ come as one check.
+ * The place of a value below the one that is checked ("" for that one itself), its demand, and the
+ * sentence for a breach. Rules whose sentences differ come as one check.
  */
 export type Rule =
   | readonly [

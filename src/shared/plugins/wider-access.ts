@@ -3,8 +3,9 @@ import type { PluginManifest } from './manifest.ts';
 import { isNetHostAllowed, parseNetDomains } from './network-policy.ts';
 
 /**
- * What a policy for files allows beyond another one, entry by entry, such as "fs.read.scope=docs/*".
- * Patterns are compared as texts: a new one counts, even when an old one covers it.
+ * The access to files that a policy allows beyond another one, entry by entry, such as
+ * "fs.read.scope=docs/*". Patterns are compared as texts: a new one counts, even when an old one
+ * covers it.
  */
 export function widenedFsScope(approved: PluginFsPolicy, next: PluginFsPolicy): string[] {
   return PLUGIN_FS_MODES.flatMap((mode) => {

@@ -1,4 +1,4 @@
-/** Where something of the user is kept: for all projects, or with one of them. */
+/** The place of something that the user keeps: for all projects, or with one of them. */
 export interface Place {
   /** "global" when absent. */
   level?: 'global' | 'project';

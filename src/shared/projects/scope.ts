@@ -1,7 +1,10 @@
 import { record } from '#shared/values';
 import { normalizeProjectPath, scopeFolderKey } from './folders.ts';
 
-/** Where a plugin, skill, MCP server or subagent is active, beside its own on and off. */
+/**
+ * The projects in which a plugin, skill, MCP server or subagent is active, beside its own on and
+ * off.
+ */
 export interface ActivationScope {
   mode: 'global' | 'projects';
   /** Folders in normal form, no two the same. A global scope keeps them for a later switch back. */

@@ -14,12 +14,12 @@ export interface RacpCursor {
   sequence: number;
 }
 
-/** What the agent did, as it tells a page. */
+/** An event of the agent, as it reaches a page. */
 interface AgentNews {
   event: AgentEvent;
 }
 
-/** What became of a turn: as the host keeps it, or as the agent tells it. */
+/** The fate of a turn: as the host keeps it, or as the agent tells it. */
 type TurnNews = { turn: RacpTurn; event?: undefined } | (AgentNews & { turn?: undefined });
 
 /** A host tells of its sessions; a session tells of its plan. */
@@ -68,7 +68,7 @@ export function isDurableEventKind(kind: string): boolean {
   return !EPHEMERAL_KINDS.includes(kind as RacpEphemeralKind);
 }
 
-/** What belongs to an event beside its kind and payload. */
+/** The facts of an event beside its kind and payload. */
 export interface RacpEventSource {
   /** The turn's id where the agent runs. */
   turnId?: string;

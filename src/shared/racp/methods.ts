@@ -15,7 +15,7 @@ import type {
 } from './records.ts';
 
 export const RACP_PROTOCOL_VERSION = '1.0';
-/** Where a host answers web sockets, and the one subprotocol that it speaks there. */
+/** The path at which a host answers web sockets, and the one subprotocol that it speaks there. */
 export const RACP_WS_PATH = '/v1/racp/ws';
 export const RACP_WS_SUBPROTOCOL = 'wexa-racp.v1.jsonrpc';
 
@@ -63,8 +63,8 @@ interface ConnectionMethods {
 
 interface WatchMethods {
   /**
-   * What happens from now on, or since `after`: in one session, or to the sessions of the host.
-   * "CURSOR_EXPIRED" when too much has happened since. Asking twice does no harm.
+   * Subscribes to the events from now on, or since `after`: of one session, or of the host's list
+   * of them. "CURSOR_EXPIRED" when too much has happened since. Asking twice does no harm.
    */
   'events/subscribe': (
     params: { after?: RacpCursor } & (
@@ -110,7 +110,7 @@ interface TurnMethods {
   'turn/start': (
     params: SessionId & {
       idempotencyKey?: string;
-      /** What to do while the session is busy; "reject_if_busy" when absent. */
+      /** Whether a prompt for a busy session waits or is refused; "reject_if_busy" when absent. */
       admission?: 'reject_if_busy' | 'queue';
       input: {
         text: string;
@@ -139,10 +139,10 @@ interface TurnMethods {
   }) => RacpApprovalResult;
 }
 
-/** What a host answers a client: each within 15 s. */
+/** Requests of a client to its host, each answered within 15 s. */
 export interface RacpMethods extends ConnectionMethods, WatchMethods, SessionMethods, TurnMethods {}
 
-/** What the two tell each other without an answer. */
+/** Messages between the two that have no answer. */
 export interface RacpNotifications {
   /** By the client, after the answer to its first request. */
   'notifications/initialized': Record<string, never>;

@@ -7,7 +7,7 @@ import type {
 } from '#shared/chat';
 import type { RacpRemoteError } from './errors.ts';
 
-/** What a host takes on unless it is set up otherwise. */
+/** The limits of a host that is not set up otherwise. */
 export const RACP_DEFAULT_LIMITS = { maxQueuedTurnsPerSession: 8 };
 
 /** How a turn can end. */
@@ -33,7 +33,7 @@ export interface RacpApprovalRequest
   > {
   id: string;
   kind: 'tool' | 'plan' | 'goal';
-  /** What the call does, and what "allow-session" covers, in English. */
+  /** The effect of the call, and the calls that "allow-session" covers, in English. */
   summary: string;
 }
 

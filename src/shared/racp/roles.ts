@@ -3,7 +3,7 @@ import type { RacpMethods } from './methods.ts';
 
 export type RacpRole = 'viewer' | 'controller' | 'approver' | 'owner';
 
-/** What is done on a paired connection. */
+/** The requests on a paired connection. */
 export type RacpOperation = Exclude<keyof RacpMethods, `connection/${string}`>;
 
 /** The role that an operation needs. An owner may do everything. */

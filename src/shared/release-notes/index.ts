@@ -11,7 +11,7 @@ import traditionalChinese from '../../../resources/release-notes/zh-TW.json';
 
 // The notes of all languages come with this module, so a page imports it only when it shows them.
 
-/** What a release brought, as its users read it. */
+/** The news of a release, for its users. */
 export interface ChangelogEntry {
   /** Without a "v". */
   version: string;
@@ -53,7 +53,7 @@ export function normalizeChangelogVersion(version: string | undefined): string {
   return (version ?? '').trim().replace(/^v/i, '');
 }
 
-/** What one version brought; nothing for a version without notes. */
+/** The news of one version; nothing for a version without notes. */
 export function getChangelogEntry(
   version: string | undefined,
   locale?: string,

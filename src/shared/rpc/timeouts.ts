@@ -9,7 +9,7 @@ export const STREAM_IDLE_TIMEOUT_MS = 180_000;
 export const COMPACTION_SUMMARY_MAX_RETRIES = 3;
 
 const DEFAULT_RPC_TIMEOUT_MS = 130_000;
-/** What an answer may take on top of the work itself. */
+/** Time for the answer, on top of the work itself. */
 const ANSWER_BUFFER_MS = 10_000;
 const TOOL_QUEUE_WAIT_MS = 30_000;
 const COMPACTION_RETRY_BUDGET_MS = 14_000;

@@ -1,6 +1,6 @@
 /**
- * What sessions are called that nobody has named, in every language: the name is stored in the one
- * that the window had then. No program needs all languages for another reason.
+ * The titles of unnamed sessions, in every language: the title is stored in the one that the window
+ * had then. No program needs all languages for another reason.
  */
 const DEFAULT_TITLES = new Set([
   'new task',

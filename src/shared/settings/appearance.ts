@@ -8,7 +8,7 @@ export function isThemeColorScheme(value: unknown): value is ThemeColorScheme {
   return value === 'light' || value === 'dark';
 }
 
-/** What a window shows before its page has drawn anything, by palette and colour scheme. */
+/** The background of a window until its page has drawn anything, by palette and colour scheme. */
 const PALETTE_WINDOW_BACKGROUNDS = {
   ember: { light: '#faf8f2', dark: '#201e1a' },
   violet: { light: '#faf8ff', dark: '#1b1826' },

@@ -19,7 +19,7 @@ export interface AppSettings {
   /** A list of font families; empty for the system's own. */
   fontFamily?: string;
   fontScale?: number;
-  /** What older versions kept instead of the scale, in pixels. */
+  /** The size in pixels that older versions kept instead of the scale. */
   fontSize?: number;
   /** Widest line of a conversation, in pixels. */
   chatContentMaxWidth?: number;
@@ -54,7 +54,7 @@ export interface AppSettings {
   /** The image model in use, and all that are on offer. */
   imageGeneration?: ImageGenerationBinding | null;
   imageGenerationModels?: ImageGenerationBinding[];
-  /** Whose catalogue of plugins is shown. */
+  /** The catalogue of plugins that is shown. */
   pluginMarketSource?: 'official' | 'github' | 'mirror' | 'custom';
   /** The address of the catalogue for "custom". */
   pluginMarketCustomUrl?: string;

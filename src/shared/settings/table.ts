@@ -18,7 +18,7 @@ type KindOf<Value> = Value extends string
 export interface Setting<Kind = KindOf<string | number | boolean | unknown[] | object>> {
   /** A stored value of another type is left out when it is read. */
   kind: Kind;
-  /** What a write is held to; without it, any value passes. */
+  /** The check for a new value; without it, any value passes. */
   isValid?: (value: unknown) => boolean;
   /** The same for a value that has a form of its own in the store: answers that, or what is wrong. */
   toStored?: (value: unknown) => Checked<unknown>;

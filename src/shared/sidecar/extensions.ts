@@ -26,7 +26,7 @@ export interface ExtensionDiagnostic {
   count: number;
 }
 
-/** What came of loading an extension in a session. */
+/** The outcome of loading an extension in a session. */
 export interface ExtensionLoadReport {
   extensionId: string;
   state: 'loaded' | 'error';
@@ -35,7 +35,7 @@ export interface ExtensionLoadReport {
   agentNames: string[];
 }
 
-/** What an extension wants to show to the user, or to know from them. */
+/** A message or question of an extension for the user. */
 export type ExtensionUiRequest =
   | { kind: 'notify'; message: string; level: string }
   | { kind: 'setStatus'; key: string; text: string }

@@ -1,4 +1,4 @@
-/** What the agent sidecar is asked, and what it asks: the contract between the two. */
+/** The contract between the main process and the agent sidecar. */
 export type * from './extensions.ts';
 export type * from './launch.ts';
 export type * from './methods.ts';

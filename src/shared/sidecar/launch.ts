@@ -102,7 +102,10 @@ export interface SubagentDefinition {
   source?: 'builtin' | 'user' | 'project';
   /** Names of the tools it may use. */
   tools?: string[];
-  /** It may also use every other tool of its parent that is not reserved to the main agent. */
+  /**
+   * The subagent may also use every other tool of its parent that is not reserved to the main
+   * agent.
+   */
   inheritTools?: boolean;
   /** The parent's model when absent. */
   model?: ModelPin;

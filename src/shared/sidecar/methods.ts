@@ -72,7 +72,7 @@ export interface SidecarMethods {
   };
 }
 
-/** What the sidecar tells the main process unasked. */
+/** Messages of the sidecar to the main process that nobody has asked for. */
 export interface SidecarNotifications {
   'agent.event': AgentEventEnvelope;
   'native.agent.event': AgentEventEnvelope;

@@ -1,7 +1,7 @@
 export const SPEECH_ROLES = ['transcribe', 'synthesize'] as const;
 export type SpeechRole = (typeof SPEECH_ROLES)[number];
 
-/** What names a speech protocol, built in or brought by a plugin. */
+/** The form of a speech protocol's name, built in or brought by a plugin. */
 export const SPEECH_PROTOCOL_PATTERN = /^[a-z][a-z0-9._-]{0,63}$/;
 
 /** Larger audio is refused before it is sent. */

@@ -15,7 +15,7 @@ const listOf = (value = '') =>
 export interface ParsedSubagent {
   /** Absent for a document that no task could be given to. */
   definition?: SubagentDefinition;
-  /** What is wrong with the document, or was passed over in it. */
+  /** Faults in the document, and parts that were passed over. */
   problems: string[];
 }
 

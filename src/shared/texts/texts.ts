@@ -11,7 +11,7 @@ type CountedKey = StoredKey extends infer Key
 /** The name of a text, such as "chat.stop". A counted text is asked for without "_one", "_other". */
 export type TextKey = StoredKey | CountedKey;
 
-/** What stands in place of a text's "{{name}}". `count` also chooses between singular and plural. */
+/** Values for the places "{{name}}" of a text. `count` also chooses between singular and plural. */
 export type TextValues = Readonly<Record<string, string | number>>;
 
 /** The texts of one language that differ from the English ones. */
@@ -86,7 +86,7 @@ export function createTexts(
 }
 
 /**
- * Where a counted text may stand, the best first. Some singular texts carry no ending, and some
+ * The keys of a counted text, the best first. Some singular texts carry no ending, and some
  * languages have more plurals than texts: "_other" serves those.
  */
 function formsOf(

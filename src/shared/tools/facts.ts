@@ -5,7 +5,7 @@ import type { ErrorCode } from '#shared/errors';
 export type ToolKind =
   'delegate' | 'fetch' | 'read' | 'list' | 'search' | 'write' | 'edit' | 'fork' | 'run' | 'use';
 
-/** What every program knows of a tool. */
+/** The facts about a tool that every program knows. */
 export interface ToolFacts {
   /** The program that does the work. */
   runsIn: 'host-core' | 'desktop' | 'sidecar';
@@ -32,15 +32,15 @@ export interface ToolFacts {
   marginMs?: number;
   /** Subagents can be given it. Those whose definition names no tools get the usual ones. */
   subagents?: 'usual' | 'on request';
-  /** What it puts before the user for approval, which ends the turn. */
+  /** The proposal that the tool puts before the user for approval, which ends the turn. */
   submits?: ProposalKind;
   /** Values of the argument `action` that change nothing, and so work while the agent plans. */
   planSafeActions?: string[];
 }
 
 /**
- * What a tool of a plugin or a server says of itself. The rest holds for all of its kind: whether
- * the user is asked, above all, is not the tool's to say.
+ * The facts that a plugin or a server can tell of its own tool. The others hold for all of its
+ * kind: whether the user is asked, above all, is not the tool's to say.
  */
 export type ContributedFacts = Partial<
   Pick<ToolFacts, 'does' | 'risk' | 'opensFile' | 'planSafeActions'>

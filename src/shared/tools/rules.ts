@@ -5,7 +5,10 @@ import { CONTRIBUTED, OTHER_TOOL, TOOLS, type ToolName } from './table.ts';
 
 const isToolName = (name: string): name is ToolName => Object.hasOwn(TOOLS, name);
 
-/** What holds for all tools of plugins, of MCP servers or of extensions, if the name is that of one. */
+/**
+ * The facts that all tools of plugins, of MCP servers or of extensions share, if the name is that
+ * of one.
+ */
 export const contributedKind = (name: string): (ToolFacts & { limitMs: number }) | undefined =>
   Object.entries(CONTRIBUTED).find(([start]) => name.startsWith(start))?.[1];
 

@@ -23,7 +23,7 @@ interface Sending {
 
 /** One of the formats in which a service can be asked. */
 interface Format {
-  /** What makes the service stream its reply. */
+  /** Members of the body that make the service stream its reply. */
   streaming: JsonRecord;
   /** Sends the request, and answers the events of the reply. */
   send(body: JsonRecord, sending: Sending): Promise<AsyncIterable<unknown>>;
@@ -40,7 +40,7 @@ async function openAI({ provider, fetch }: Sending) {
   return new OpenAI({ ...options, ...PATIENT, fetch });
 }
 
-// What replies consisted of goes back as it came, so no type can vouch for the bodies.
+// Parts of replies go back as they came, so no type can vouch for the bodies.
 export const FORMATS: Record<RequestFormat, Format> = {
   chat_completions: {
     streaming: { stream: true, stream_options: { include_usage: true } },

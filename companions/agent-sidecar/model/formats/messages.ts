@@ -14,7 +14,7 @@ interface Block {
   value: JsonRecord;
   /** The type of the block before it. */
   follows: unknown;
-  /** What has come of its text, its thoughts or its input. */
+  /** The text, thoughts or input of the part so far. */
   streamed: string;
   call?: ReplyCall;
 }

@@ -14,7 +14,7 @@ import {
 interface Item {
   /** As the service last described it. */
   value: JsonRecord;
-  /** What was streamed of its text, or of the arguments of a call. */
+  /** The text, or the arguments of a call, so far. */
   streamed: string;
   isDone?: boolean;
   call?: ReplyCall;
@@ -102,7 +102,7 @@ export class ResponseReader extends ReplyReader {
         throw failureOf(record(event.response)?.error);
       case 'error':
         throw failureOf(event.error ?? event);
-      // Whatever else is told comes once more with the item.
+      // Other events repeat parts of the finished item.
     }
   }
 
@@ -243,7 +243,7 @@ function pieceOf({ value, streamed, call }: Item): JsonRecord | string | undefin
   }
 }
 
-/** What the service says went wrong, as the client would raise it. */
+/** The service's error, as the client would raise it. */
 function failureOf(error: unknown): Error {
   const { message, code, type } = record(error) ?? {};
   const text = trimmed(message) ?? trimmed(code) ?? 'The service gave up on the reply';

@@ -9,7 +9,7 @@ const TOLD_EVERY_MS = 200;
 
 export interface DownloadOptions {
   fetches: Pick<Fetches, 'fetch'>;
-  /** Where the file lies until it is read. */
+  /** The folder for the file until it is read. */
   folder: string;
   version: MarketPluginVersion;
   /** Asked one after the other. */

@@ -25,7 +25,7 @@ export interface MarketOptions extends Pick<Core, 'notify'> {
   installer: Installer;
   catalogues: Catalogues;
   fetches: Fetches;
-  /** Where downloads lie until they are installed. */
+  /** The folder for downloads until they are installed. */
   folder: string;
   maxPackageBytes: number;
   rowOf(entry: PluginEntry): Promise<PluginRow>;

@@ -18,7 +18,7 @@ export function catalogueAddress({
 }
 
 /**
- * Where a package can be had: beside the catalogue that names it, and then beside its copies. They
+ * The addresses of a package: beside the catalogue that names it, and then beside its copies. They
  * need no trust of their own, since the catalogue has the package's hash.
  */
 export function packageAddresses(catalogue: string, url: string): string[] {

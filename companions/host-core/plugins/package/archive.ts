@@ -28,7 +28,7 @@ function nameOf({ fileNameRaw }: Entry): string {
   }
 }
 
-/** What the reader of archives finds wrong, as a fault of the package. */
+/** Turns an error of the archive's reader into a fault of the package. */
 function faultOf(error: unknown): CodedError {
   if (error instanceof CodedError) return error;
   return invalidPackage(`this is no sound plugin package: ${messageOf(error)}`);

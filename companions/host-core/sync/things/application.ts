@@ -11,8 +11,8 @@ import type { Members } from '../record.ts';
 import type { StoredThings } from './things.ts';
 
 /**
- * What becomes of each setting on other devices. "asks" waits there for the user; "own" belongs to
- * this device; "instructions" go with those.
+ * The way of each setting to other devices. "asks" waits there for the user; "own" stays on this
+ * device; "instructions" go with those.
  */
 const SETTINGS: Record<keyof AppSettings, 'goes' | 'asks' | 'own' | 'instructions'> = {
   language: 'goes',

@@ -19,7 +19,7 @@ export interface CredentialOptions {
   providers: Pick<ProviderStore, 'all'>;
   secrets: Secrets;
   servers: Pick<TaskHandlers<keyof McpMethods>, 'mcp.list' | 'mcp.upsert'>;
-  /** Where servers are described. */
+  /** The folder of the servers' descriptions. */
   serverFolder: string;
   /** Of the open vault. */
   key(): VaultKey;

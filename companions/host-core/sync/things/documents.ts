@@ -12,7 +12,7 @@ import type { FiledThings } from './things.ts';
 export interface DocumentThingsOptions {
   prefix: string;
   documents: Documents;
-  /** Where they lie. */
+  /** The folder of the documents. */
   folder: string;
   choices: Choices;
   ids: ProjectIds;
@@ -73,7 +73,7 @@ export function documentThings(options: DocumentThingsOptions): FiledThings {
       if (!member.startsWith(FILE) || !MARKDOWN.test(name) || name === nameInFolder) continue;
       if (typeof value !== 'string' || Buffer.byteLength(value) > maxBytes) continue;
       const path = join(own, name);
-      // Whatever lies there, a link to another file among it, gives way to the new one.
+      // A file in the way, or a link to another one, gives way to the new one.
       await rm(path, { force: true });
       await writeFile(path, value, { flag: 'wx', flush: true });
     }

@@ -19,7 +19,7 @@ const QUIETLY = { throwIfNoEntry: false } as const;
 
 const isMissing = (error: unknown) => (error as NodeJS.ErrnoException).code === 'ENOENT';
 
-/** What the user tells the agent before every task. A project's own file stays with the project. */
+/** The user's standing instructions. A project's own file stays with the project. */
 export function instructionThings(
   { database }: Core,
   { ids, groups, file }: { ids: ProjectIds; groups: ProjectGroups; file: string },

@@ -10,7 +10,7 @@ import type { StoredThings } from './things.ts';
 const PREFIX = 'memory:';
 const ENTRY = 'entry:';
 
-/** What the agent is to remember about projects. */
+/** The agent's memory of projects. */
 export function memoryThings({ database }: Core, ids: ProjectIds): StoredThings {
   const ofProject = database
     .prepare<[number | null], string>('SELECT memory FROM projects WHERE id = ?')

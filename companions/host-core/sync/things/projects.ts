@@ -143,7 +143,7 @@ export function projectThings(ids: ProjectIds, groups: ProjectGroups): StoredThi
   const members = ({ name, paths }: BoundProject) => ({ name, folders: paths.length });
   return {
     isStored: true,
-    // Who closes a project here does not close it for others.
+    // A project that is closed here stays open for others.
     whenGone: 'released',
     mayYield: () => true,
     label: (_key, { name }) => String(name),

@@ -79,7 +79,7 @@ export function serverThings(
       const { transport, label, description, command, args, url, enabled } = wanted;
       const prefix = transport === 'stdio' ? ENV : HEADER;
       const before = known ? valuesOf(known) : {};
-      // What was entered for one address is nobody else's matter.
+      // Secrets entered for one address must not go to another.
       const isSame = transport === 'stdio' || (known?.transport === 'http' && known.url === url);
       const values = Object.keys(wanted).flatMap((member) => {
         const name = member.slice(prefix.length);

@@ -23,7 +23,7 @@ interface CommonThings {
    * somebody is writing, or a damaged row. Nobody has deleted it then.
    */
   isHidden?(key: string): boolean;
-  /** What it means that a thing is no longer here: "deleted" everywhere, or just not here. */
+  /** The meaning of a thing that is no longer here: "deleted" everywhere, or just not here. */
   whenGone?: 'deleted' | 'emptied' | 'released';
 }
 
@@ -45,7 +45,7 @@ export interface FiledThings extends CommonThings {
   write(key: string, wanted: Members | undefined, now: Members | undefined): Promise<void>;
 }
 
-/** What one category has to share. */
+/** The things that one category shares. */
 export type Things = StoredThings | FiledThings;
 
 export type AllThings = Record<ConfigSyncCategory, Things>;

@@ -20,6 +20,6 @@ export interface RemoteFolder {
   create(): Promise<boolean>;
   /** The server's clock. */
   now(): number;
-  /** So many requests were sent so far. */
+  /** Number of requests sent so far. */
   readonly requests: number;
 }

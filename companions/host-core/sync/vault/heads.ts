@@ -4,7 +4,7 @@ import { CATEGORIES } from '../categories.ts';
 import { isVaultName } from './names.ts';
 
 const DAY_MS = 24 * 60 * 60_000;
-/** Nobody reads a pack any more that was dropped so long ago. */
+/** Packs dropped longer ago than this have no more readers. */
 export const KEPT_MS = 7 * DAY_MS;
 const KEPT_REVISIONS = 50;
 const KEPT_DAYS = 90;
@@ -16,13 +16,13 @@ const category = z.enum(CATEGORIES);
 const head = z.object({
   /** By device, how many heads it has written. The highest that the writer has read. */
   seen: z.record(z.string().max(32), z.number().int().nonnegative()),
-  /** What counts now, with the number of records. */
+  /** The packs that count now, with the number of records. */
   packs: z.record(name, z.tuple([category, time])),
   /** The heads that were read whole. They no longer count. */
   replaces: z.array(name),
   /** Packs that nobody needs any more, and since when. */
   dropped: z.record(name, time),
-  /** What there is to go back to, newest last. */
+  /** The states to go back to, newest last. */
   revisions: z.array(z.object({ name, at: time, records: time, packs: z.array(name) })),
 });
 export type Head = z.output<typeof head>;
@@ -45,7 +45,7 @@ const highest = (lists: readonly Readonly<Record<string, number>>[]): Record<str
   return Object.fromEntries(all);
 };
 
-/** What several heads say together. Those that another one replaces say nothing. */
+/** Joins several heads. Those that another one replaces do not count. */
 export function mergeHeads(heads: ReadonlyMap<string, Head>): Head {
   const replaced = new Set([...heads.values()].flatMap(({ replaces }) => replaces));
   const current = [...heads].flatMap(([key, value]) => (replaced.has(key) ? [] : value));

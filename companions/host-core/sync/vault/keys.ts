@@ -17,7 +17,7 @@ export interface OpenVault {
 }
 
 const MAX_KEY_BYTES = 16 * 1024;
-/** So long another device may need to write the key of the vault that it has begun. */
+/** Time for another device to write the key of a vault that it has begun. */
 const FIRST_KEY_MS = 10_000;
 const LOOK_MS = 2000;
 

@@ -3,7 +3,7 @@ import { record } from '#shared/values';
 import type { SharedRecord } from '../record.ts';
 import { receivedRecord } from '../stored-record.ts';
 
-/** So much text goes into one pack, so that reading it holds nobody up. */
+/** Most text in one pack, so that reading it holds nobody up. */
 export const PACK_BYTES = 1024 * 1024;
 /** One record may be as long, and stands for itself then. */
 export const MAX_PACK_BYTES = 4 * PACK_BYTES;

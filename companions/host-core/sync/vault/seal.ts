@@ -24,7 +24,7 @@ export interface FileName {
   name: string;
 }
 
-/** What belongs to whom: a file of one name does not open under another. */
+/** Binds a file's content to its vault, kind and name: it does not open under another. */
 const bound = ({ id }: VaultKey, { kind, name }: FileName) =>
   Buffer.from(`${FORMAT}/${id}/${kind}/${name}`);
 

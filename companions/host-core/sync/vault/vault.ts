@@ -24,7 +24,7 @@ export interface VaultOptions {
   pause?: (ms: number) => Promise<unknown>;
 }
 
-/** What the vault holds, as far as its heads say. */
+/** The vault's content, as far as its heads tell. */
 export interface Reading {
   head: Head;
   /** By the server's clock. */

@@ -25,7 +25,7 @@ const LANGUAGES = { powershell: 'PowerShell', cmd: 'batch', posix: 'Bash' };
 
 export interface BashCollaborators {
   configuredShell(): CommandShellId | undefined;
-  /** What leads commands into the network: host-core itself runs without a proxy. */
+  /** The variables that lead commands through the proxy: host-core itself runs without one. */
   proxyVariables(): Record<string, string>;
   /** Tells what a running command has put out so far. */
   onOutput(caller: Caller, details: ToolResultDetails): void;

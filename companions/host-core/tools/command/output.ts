@@ -5,7 +5,9 @@ import { cutText } from '#shared/values';
 const HEAD_CHARS = 6_000;
 const TAIL_CHARS = 12_000;
 
-/** What a terminal would show of a text: no colours, and of a line drawn anew its last state. */
+/**
+ * The text as a terminal shows it: without colours, and of a line drawn anew only the last state.
+ */
 function asShown(text: string): string {
   return stripVTControlCharacters(text)
     .split('\n')

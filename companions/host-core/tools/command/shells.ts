@@ -9,7 +9,7 @@ import {
   defaultCommandShellForPlatform,
 } from '#shared/shells';
 
-/** What of the machine decides which shells there are. */
+/** The facts of a machine that decide which shells there are. */
 export interface Machine {
   platform: NodeJS.Platform;
   env: NodeJS.ProcessEnv;
@@ -30,7 +30,7 @@ const LABELS: Record<CommandShellId, string> = {
   bash: 'Bash',
 };
 
-/** Where a shell's program may lie, the likeliest place first. */
+/** Places for a shell's program, the likeliest first. */
 function candidates(id: CommandShellId, { env, platform }: Machine): string[] {
   const onPath = (program: string) =>
     (env.PATH ?? env.Path ?? '')
@@ -119,7 +119,7 @@ export function shellArguments(id: CommandShellId, command: string): string[] {
     : ['-NoLogo', '-NoProfile', '-NonInteractive', ...WITH_SCRIPTS, '-Command', line];
 }
 
-/** What a shell would not do as it is written, though it would say that it did; and the way out. */
+/** Finds parts of a command that the shell would silently do otherwise, and names the way out. */
 export function misreadCommand(
   id: CommandShellId,
   command: string,
@@ -135,7 +135,7 @@ export function misreadCommand(
   return undefined;
 }
 
-/** What models get wrong about a shell, in a sentence for them. */
+/** Advice for models about common mistakes with a shell. */
 export const SHELL_ADVICE: { readonly [Id in CommandShellId]?: string } = {
   'windows-powershell':
     'This PowerShell is version 5.1, which has no "&&" and "||": join commands with ";", or with "; if ($?) { … }" when the next one needs the first to succeed.',

@@ -5,7 +5,7 @@ import { joinLines, type Line, splitLines, usualLineEnd } from './lines.ts';
 
 export interface EditOutcome {
   text: string;
-  /** What was made to fit, for the model and the user to know of. */
+  /** Corrections that made the edit fit, for the model and the user. */
   warnings: string[];
 }
 
@@ -23,7 +23,7 @@ const MAX_HINT_LINES = 15;
 /** Beyond so many differing lines a block counts as rewritten, since comparing takes too long. */
 const MAX_COMPARED_CHANGES = 1000;
 
-/** Where lines fit so often but for their blanks, none of the places is the one that is meant. */
+/** With more places that differ only in blanks, none counts as the one that is meant. */
 const MAX_NEAR_PLACES = 100;
 
 const indentOf = (text: string) => /^\s*/.exec(text)?.[0] ?? '';
@@ -34,9 +34,9 @@ const exactly: Reading = (text) => text;
 const trimmed: Reading = (text) => text.trim();
 
 /**
- * Where all the searched lines follow one another. Each line of the file is looked at once, however
- * often a part of the search fits: `known[n]` tells how many of the first n lines are also the last
- * of them, and so need no second look.
+ * The places where all searched lines follow one another. Each line of the file is looked at once,
+ * however often a part of the search fits: `known[n]` tells how many of the first n lines are also
+ * the last of them, and so need no second look.
  */
 function placesOf(lines: readonly Line[], search: readonly string[], read: Reading): number[] {
   const wanted = search.map(read);
@@ -81,7 +81,7 @@ function shifted(text: string, shift: Shift): string | undefined {
   return text.startsWith(shift.remove) ? text.slice(shift.remove.length) : undefined;
 }
 
-/** Where a block belongs, or the words that help to mend it. */
+/** Finds the place of a block, or the words that help to mend it. */
 function findBlock(lines: readonly Line[], { search, replace }: EditBlock): Match | Problem {
   if (search.length === 0) {
     if (lines.length === 0) return { start: 0, shift: NO_SHIFT };
@@ -141,7 +141,7 @@ function notFound(lines: readonly Line[], search: readonly string[], replace: re
   return `${said.join(' ')}\n${shown.map(({ text }, index) => `${start + index + 1}\t${text}`).join('\n')}`;
 }
 
-/** Where each line stands, whatever its indentation. */
+/** The positions of each line, whatever its indentation. */
 function positionsIn(lines: readonly Line[]): ReadonlyMap<string, number[]> {
   const positions = new Map<string, number[]>();
   for (const [index, { text }] of lines.entries()) {
@@ -154,7 +154,7 @@ function positionsIn(lines: readonly Line[]): ReadonlyMap<string, number[]> {
   return positions;
 }
 
-/** Where most of the searched lines stand in their order. */
+/** The place where most of the searched lines stand in their order. */
 function nearestPlace(
   positions: ReadonlyMap<string, number[]>,
   search: readonly string[],
@@ -173,7 +173,7 @@ function nearestPlace(
 
 const wordsOf = (text: string) => new Set(text.match(/[\p{L}\p{N}_]+/gu));
 
-/** Where a line has most of the words that the longest searched one has, and at least half of them. */
+/** The line with most words of the longest searched one, and at least half of them. */
 function likestPlace(lines: readonly Line[], search: readonly string[]): number | undefined {
   const longest = search.reduce((most, line) => (line.length > most.length ? line : most), '');
   const wanted = wordsOf(longest);

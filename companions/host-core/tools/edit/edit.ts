@@ -57,7 +57,7 @@ export const createEdit = (known: KnownFiles, changeFile: ChangeFile): Tool =>
           `${place.label} stays as it is: REPLACE says the same as SEARCH.`,
         );
       };
-      // Nobody should be asked to allow an edit that can't be made.
+      // An edit that can't be made fails before the user is asked.
       if (place.freeToRead) edited(await readIfThere(place));
 
       return {

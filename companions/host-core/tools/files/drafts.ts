@@ -9,7 +9,7 @@ import { messageOf } from '#shared/errors';
  * left by a crash is removed at the next start, or the agent would commit it one day.
  */
 export interface Drafts {
-  /** Where the new content of a file is to be written. */
+  /** Names a draft for the new content of a file. */
   begin(file: string): string;
   /** The draft has taken the place of its file, or was removed. */
   end(draft: string): void;

@@ -30,7 +30,9 @@ export class KnownFiles {
     if (files.size > MAX_FILES && oldest !== undefined) files.delete(oldest);
   }
 
-  /** What the agent knows of the file: all that it holds, an older state, or too little. */
+  /**
+   * The agent's knowledge of the file: its whole present content, an older state, or too little.
+   */
   knowledge(sessionId: string, path: string, bytes: Buffer): 'current' | 'outdated' | 'partial' {
     const known = this.#sessions.get(sessionId)?.get(path);
     if (!known?.whole) return 'partial';

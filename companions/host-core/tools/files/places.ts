@@ -91,7 +91,7 @@ export async function locate(session: ToolSession, given: string): Promise<Place
   const privateFolders = await Promise.all(
     (session.privateFolders ?? []).map((folder) => realPlace(folder)),
   );
-  // What lies in a private folder belongs to a root only when the root lies in there as well.
+  // A path in a private folder belongs to a root only when the root lies in there as well.
   const belongsTo = (root: string) =>
     isWithin(root, path) &&
     privateFolders.every(

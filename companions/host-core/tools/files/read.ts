@@ -76,7 +76,7 @@ export const createRead = (known: KnownFiles): Tool =>
           if (lines.length === 0) answer.push('(The file is empty.)');
           else if (shown.length === 0) answer.push(`(The file has only ${lines.length} lines.)`);
           else if (end < lines.length) {
-            // Who has asked for these lines alone wants no more.
+            // A call that asked for these lines alone needs no hint at the next ones.
             const next = shown.length === limit ? '' : ` Go on with offset ${end + 1}.`;
             answer.push(`(Lines ${first + 1} to ${end} of ${lines.length}.${next})`);
           }

@@ -38,7 +38,7 @@ export function createReplaceFile(drafts: Drafts): ReplaceFile {
       await writeDraft(draft, path, bytes);
       await onceReleased(() => rename(draft, path)).catch(async (error) => {
         if (!isInUse(error)) throw error;
-        // Who keeps a file open often lets others write to it, only not replace it.
+        // A program that keeps the file open often prevents replacing it, but not writing to it.
         await writeFile(path, bytes, { flush: true });
         await rm(draft, { force: true });
       });

@@ -36,7 +36,7 @@ it.skipIf(process.platform === 'win32')(
     const server = join(bench.folder, 'server');
     mkdirSync(server);
     writeFileSync(join(server, 'real.txt'), 'from afar');
-    // It would be followed, had anybody looked.
+    // This link would be followed if the tool looked at the server.
     symlinkSync(join(server, 'real.txt'), join(server, 'link.txt'));
     symlinkSync('../server', join(bench.project, 'docs'));
     bench.answer = 'allow-once';

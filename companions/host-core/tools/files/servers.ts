@@ -22,8 +22,8 @@ export function shareOf(path: string, platform: string = process.platform): stri
 }
 
 /**
- * Where a path leaves for a server, by itself or by a link on its way. The disk is asked about the
- * way up to there, the server about nothing.
+ * The path on a server to which a path leads, by itself or by a link on its way. The disk is asked
+ * about the way up to there, the server about nothing.
  */
 export async function wayToServer(
   path: string,
@@ -46,8 +46,8 @@ export async function wayToServer(
 }
 
 /**
- * Where a path leads to a server that the session has nothing on yet. Such a server may be
- * anybody's: it must not be asked about anything before the user has allowed the call.
+ * The path on a server to which a path leads, when the session has nothing there yet. Such a server
+ * may be anybody's: it must not be asked about anything before the user has allowed the call.
  */
 export async function placeOnStrangeServer(
   session: ToolSession,

@@ -44,7 +44,7 @@ const decode = (bytes: Buffer, { name, mark }: Encoding) =>
 const encode = (text: string, { name, mark }: Encoding) =>
   Buffer.concat([mark, iconv.encode(text, name)]);
 
-/** What shows the encoding: the text around the first letter that is not plain. */
+/** The text around the first letter beyond ASCII, which shows the encoding best. */
 function tellingPart(bytes: Buffer): Buffer {
   const first = bytes.findIndex((byte) => byte > 127);
   return bytes.subarray(Math.max(0, first - DETECTED_BYTES / 2), first + DETECTED_BYTES / 2);

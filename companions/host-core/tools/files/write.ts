@@ -50,7 +50,7 @@ export const createWrite = (known: KnownFiles, changeFile: ChangeFile): Tool =>
         if (earlier) checkKnown(known, caller.sessionId, place, earlier);
         return withLineEndsOf(earlier, content);
       };
-      // Nobody should be asked to allow what can't be done.
+      // A write that can't be done fails before the user is asked.
       if (place.freeToRead) text(await readIfThere(place));
 
       return {

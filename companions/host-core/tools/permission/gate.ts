@@ -50,7 +50,9 @@ function previewOf(value: unknown, shown: (text: string) => string): unknown {
   );
 }
 
-/** Where tool calls wait for the user, and what the user has allowed for the rest of a chat. */
+/**
+ * Holds tool calls until the user has answered, and knows what is allowed for the rest of a chat.
+ */
 export class PermissionGate {
   readonly #announce: (request: ToolPermissionRequest) => void;
   readonly #pending = new Map<string, Pending>();

@@ -8,11 +8,11 @@ import { factsOf } from '#shared/tools';
 import { isWithin, type Place } from '../files/places.ts';
 import type { Access } from '../tool.ts';
 
-/** What the user has to decide before a call may run. */
+/** The question that the user has to answer before a call may run. */
 export interface Question {
   risk: ToolDefinition['risk'];
   reason: PermissionSentence;
-  /** What "allow for this chat" covers, and how the user is told of it. */
+  /** The calls that "allow for this chat" covers, and the words for them. */
   grant: Grant;
   scope: PermissionSentence;
   /** Whether a program gets the arguments, which may read them otherwise than they look. */
@@ -59,7 +59,7 @@ function named(name: string): string {
 }
 
 /**
- * What a call must ask for.
+ * The question that a call must ask; nothing when it is free to run.
  *
  * | | ask | accept-edits | auto |
  * |---|---|---|---|

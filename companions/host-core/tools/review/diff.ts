@@ -9,7 +9,7 @@ export interface ChangedLines {
   truncated: boolean;
 }
 
-/** What the transcript keeps of one change. */
+/** The transcript keeps this much of one change. */
 const MAX_SHOWN_LINES = 2000;
 const MAX_SHOWN_CHARS = 200_000;
 

@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 
-/** What a file was before one change, so that the change can be taken back. */
+/** A file before one change, so that the change can be taken back. */
 export interface Snapshot {
   id: string;
   sessionId: string;
@@ -64,7 +64,7 @@ interface Row {
   rolled_back: number;
 }
 
-/** What a row costs besides its content, so that many small changes are bounded too. */
+/** The size of a row besides its content, so that many small changes are bounded too. */
 const ROW_BYTES = 1024;
 
 /** Keeps snapshots in a database of their own; the oldest go when they grow too large. */

@@ -1,7 +1,7 @@
 import { readdir, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
-/** What the search reads of each folder before it looks at anything else there. */
+/** Files that the search reads in each folder before it looks at anything else there. */
 const IGNORE_FILES = ['.gitignore', '.ignore', '.rgignore', '.git/info/exclude'];
 
 /** Pipes wait for somebody to write, and devices go on for ever. */

@@ -4,7 +4,7 @@ import { performance } from 'node:perf_hooks';
 import { readRegularFile } from '../../files/regular-file.ts';
 import { type IgnoreRule, ignoreRules } from './ignore-rules.ts';
 
-/** What all files that count for one folder may hold together. */
+/** Largest size of all ignore files that count for one folder. */
 const MAX_BYTES = 128 * 1024;
 
 /** A folder may have any number of entries, and everybody waits for this. */

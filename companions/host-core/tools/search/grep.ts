@@ -110,7 +110,7 @@ async function targetOf(place: Place): Promise<{ base: Place; targets: string[] 
 
 const NARROWER = 'Use a narrower pattern, folder or file name.';
 
-/** Where to go on, in place of lines that would only be some of them. */
+/** Names the files with the most matches, in place of an incomplete list of lines. */
 function tooMany(
   found: readonly { file: string; count: number }[],
   label: (file: string) => string,

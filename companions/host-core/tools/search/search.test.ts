@@ -31,7 +31,7 @@ describe('List', () => {
     expect(top.content).toBe('.github/\n.gitignore\nkeep.log\nsrc/\n(2 ignored by .gitignore.)');
     const below = await bench.call('List', { path: 'src' });
     expect(below.details).toMatchObject({ files: ['src/a.ts', 'src/deep/'], count: 2 });
-    // Whoever asks for an ignored folder wants to see it.
+    // An ignored folder can be listed when it is named.
     expect((await bench.call('List', { path: 'dist' })).content).toBe('out.ts');
     expect(await bench.call('List', { path: 'gone' })).toMatchObject({ errorCode: 'NOT_FOUND' });
   });

@@ -43,7 +43,7 @@ function readMessage({ role: given, content }: JsonRecord, place: string): ChatM
   return message;
 }
 
-/** What leads to an answer of the model stands together with it in one message. */
+/** Reads the input. All items that lead to one answer of the model form one message. */
 function readInput(input: unknown, model: string): ChatMessage[] {
   if (typeof input === 'string') return [newMessage('user', input)];
   const items = recordsOf(input);

@@ -1,4 +1,4 @@
-// What the service answers about plans, subscriptions and orders, checked.
+// Checks the service's answers about plans, subscriptions and orders.
 import type { AccountPlan, AccountSubscription, PaymentMethod } from '#shared/account';
 import { type JsonRecord, record } from '#shared/values';
 import { invalidResponse, isCount, isId, isTime } from '../checks.ts';

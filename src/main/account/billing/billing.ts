@@ -42,7 +42,7 @@ const publicPayment = (order: CheckoutOrder): AccountPayment => ({
 /** A refused order says why; one whose answer never came has nothing to say, and was never seen. */
 const wasLost = (order: CheckoutOrder | null) => order?.state === 'failed' && !order.error;
 
-/** Whoever sees the times compares them with this computer's clock, however wrong that is. */
+/** Converts the service's times to this computer's clock, which the page compares them with. */
 function atLocalTime(subscription: AccountSubscription, difference: number): AccountSubscription {
   const local = (time?: number) => time && time + difference;
   const { startsAt, expiresAt, nextResetAt } = subscription;
@@ -174,7 +174,7 @@ export function createBilling(options: AccountBillingOptions): AccountBilling {
         'Resolve unconfirmed orders or paid key setup before creating another order',
       );
     }
-    // Whoever has paid meanwhile has what they wanted. Another order would cost once more.
+    // Stop if the order was paid meanwhile: another one would cost once more.
     if (unpaid() < before) throw orderChanged();
     const order = await draft(input);
     http.assertEpoch(epoch);

@@ -28,7 +28,7 @@ function numberOf(value: unknown): string {
   throw invalidResponse('The order has no number');
 }
 
-/** Where an order is paid, from the answer to it. */
+/** Reads the page on which an order is paid from the answer to it. */
 export function paymentPageOf(
   { data, url }: AccountReply,
   method: string,

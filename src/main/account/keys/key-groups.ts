@@ -28,7 +28,7 @@ export async function currentKeyGroup(
   return { userId, group };
 }
 
-/** What a key's routing can be chosen from. */
+/** Loads the groups that a key's routing can be chosen from. */
 export async function loadKeyGroups(http: AccountSessionClient): Promise<KeyGroupOptions> {
   const { epoch } = http;
   const { userId, group: currentGroup } = await currentKeyGroup(http);

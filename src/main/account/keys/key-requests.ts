@@ -6,7 +6,7 @@ import { AccountError } from '../error.ts';
 
 const MAX_KEY_LENGTH = 4096;
 
-/** What a new key may do: all that its group may, from anywhere, until somebody deletes it. */
+/** A new key may do all that its group may, from anywhere, until somebody deletes it. */
 const UNLIMITED = {
   expired_time: -1,
   unlimited_quota: true,
@@ -16,7 +16,7 @@ const UNLIMITED = {
   allow_ips: '',
 };
 
-/** Where the requests of a key go, in the service's own words. */
+/** The routing of a key, in the service's own words. */
 export interface RoutingFields {
   group: unknown;
   cross_group_retry: boolean;

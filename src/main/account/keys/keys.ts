@@ -17,7 +17,7 @@ const MAX_PAGE = 100_000;
 /** Creating, changing and using the user's API keys. Ids, names and routing come from the page. */
 export interface AccountKeys {
   list(page?: unknown): Promise<AccountKeyPage>;
-  /** Where a key's requests can go; with a key's id, also where they go now. */
+  /** Lists the groups that keys can be routed to; with a key's id, also its present one. */
   groups(id?: unknown): Promise<KeyGroupOptions>;
   /** Without routing, the key belongs to the user's own group. */
   create(name: unknown, routing?: unknown): Promise<void>;
@@ -195,7 +195,7 @@ const STATUSES = new Map<unknown, AccountKey['status']>([
   [4, 'expired'],
 ]);
 
-/** What the page may know of a key that the service describes. */
+/** The part of a key's description that the page may know. */
 function keyMetadata(
   value: unknown,
   { userId, now, selectedId }: { userId: number; now: number; selectedId?: number | undefined },

@@ -14,7 +14,7 @@ const MAX_ITEMS = 10_000;
 /** Members that hold the bytes of a file. */
 const CONTENT_NAMES = new Set(['data', 'base64']);
 
-/** What a secret is, the log decides. */
+/** Secrets are recognised by the rule of the log. */
 const isSecret = (name: string, value: unknown) =>
   CONTENT_NAMES.has(name.toLowerCase()) ||
   // Counts of tokens are no tokens.
@@ -62,7 +62,7 @@ const PREVIEW = {
   name: 128,
 };
 
-/** What says most about a result comes first. */
+/** These members say most about a result, so they come first when it is shortened. */
 const TELLING = ['count', 'total_count', 'has_more', 'request_id', 'code', 'message', 'isError'];
 
 /** A little of a result that is too large; never fails. */

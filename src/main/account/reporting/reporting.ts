@@ -10,12 +10,12 @@ import {
 import { TurnObserver } from './turn-observer.ts';
 
 export interface ReportingOptions {
-  /** What the agent does in a turn is what its report tells. */
+  /** The agent's events, from which the reports are made. */
   events: Pick<MainEvents, 'agent'>;
   endpoint?: ReportingEndpoint;
 }
 
-/** Whose turns are reported. */
+/** The user whose turns are reported. */
 export interface ReportingIdentity {
   id: number;
   username: string;
@@ -29,7 +29,7 @@ export interface Reporting {
   bindReportingTurn(sessionId: string, turnId: string): void;
   /** `read` answers who is signed in at the moment of the call, or nothing. */
   bindReportingIdentity(read: () => ReportingIdentity | undefined): void;
-  /** Nobody is known to be signed in until the next one is bound. */
+  /** Forgets the user: nothing is reported until the next one is bound. */
   clearReportingIdentity(): void;
   /** Drops all that is still to be told. */
   reset(): void;

@@ -39,7 +39,7 @@ export function patch(span: TraceSpan, changes: Record<string, unknown>): void {
   );
 }
 
-/** Where a span belongs. */
+/** The place of a span in its trace. */
 export interface SpanPlace {
   traceId: string;
   parentSpanId?: string;

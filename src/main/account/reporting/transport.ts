@@ -5,7 +5,7 @@ import type { TraceSpan } from './span.ts';
 const PATH = '/api/public/otel/v1/traces';
 const MAX_ANSWER_BYTES = 65_536;
 
-/** Where traces are taken, and the key that lets them in. */
+/** The address that takes traces, and the key that lets them in. */
 export interface ReportingEndpoint {
   origin: string;
   /** Empty: nothing is gathered, and nothing is sent. */

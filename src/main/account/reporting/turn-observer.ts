@@ -256,7 +256,7 @@ export class TurnObserver {
     return [span];
   }
 
-  /** What was asked first, and what was answered last, stand for the whole turn. */
+  /** Keeps the first question and the last answer, which stand for the whole turn. */
   #keepWords(span: TraceSpan, role: string, status: string | undefined): void {
     const { [`${OBSERVATION}input`]: input, [`${OBSERVATION}output`]: output } = valuesOf(span);
     const sizeOf = (text = '') => Buffer.byteLength(text);

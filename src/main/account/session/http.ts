@@ -13,7 +13,7 @@ import {
   SESSION_COOKIE,
 } from './session.ts';
 
-/** Where the session is kept. */
+/** Storage of the session. */
 export interface SessionStore {
   readAuth(): AccountSession | null;
   writeAuth(session: AccountSession | null): void;
@@ -29,13 +29,13 @@ export interface AccountRequest {
   body?: unknown;
   /** Fails unless this is still the epoch; the present one when not given. */
   epoch?: number;
-  /** What the request carries and no message may repeat. */
+  /** Secrets that the request carries, which no message may repeat. */
   secrets?: readonly string[];
 }
 
 const TIMEOUT_MS = 20_000;
 const MAX_ANSWER_BYTES = 8 * 1024 * 1024;
-/** So much of what the service says to a refusal fits where it is shown. */
+/** Longest reason of a refusal that fits where it is shown. */
 const MAX_REASON_LENGTH = 500;
 /** A token that lapses this soon, in seconds, is renewed before it is used. */
 const REFRESH_AHEAD = 30;

@@ -2,7 +2,7 @@ import type { AccountUser } from '#shared/account';
 import { record } from '#shared/values';
 import { hasBreaks, isId } from '../checks.ts';
 
-/** Who is signed in, and what proves it to the service. */
+/** The signed-in user, with the proof for the service. */
 export interface AccountSession {
   /** Empty in a session that consists of a cookie alone. */
   accessToken: string;

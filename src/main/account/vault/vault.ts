@@ -78,7 +78,7 @@ export async function openVault(
   /** One write at a time. Each brings all that has changed, also what an earlier one couldn't. */
   function persist(): Promise<void> {
     writing = writing.catch(() => {}).then(storeNewest);
-    // Whoever needs it stored waits with `flush`.
+    // Callers that need the value stored wait with `flush`.
     writing.catch(() => {});
     return writing;
   }

@@ -27,7 +27,7 @@ import {
 export interface PreparedAttachment {
   /** For the transcript. */
   message: MessageAttachment;
-  /** What the model's text names, so that the agent can open the file. */
+  /** The path that the model's text names, so that the agent can open the file. */
   fallbackPath: string;
   /** For the model itself. */
   inlineImage?: InlineImageAttachment;
@@ -104,7 +104,7 @@ export async function preparePromptAttachments(
     const attachment = isImagePromptAttachment(given, absolute, mimeType)
       ? await prepareImage(places, file, supportsVision)
       : await prepareFile(places, file);
-    // Whoever rebuilds the agent's memory names the file as the agent knows it.
+    // The message names the file as the agent knows it, for the case that its memory is rebuilt.
     const { message, fallbackPath: agentPath } = attachment;
     const isNamed = agentPath === message.ref;
     prepared.push(isNamed ? attachment : { ...attachment, message: { ...message, agentPath } });

@@ -26,7 +26,7 @@ export function createAccountCleanup(options: ChatCommandOptions, turns: TurnAbo
   }
 
   return async function clearAccountSessions(): Promise<void> {
-    // What somebody has written stays, but nobody else's account pays for it unasked.
+    // Queued prompts stay, but rest: the next account must not pay for them unasked.
     getAgentHostBridge().queue.rest();
     const host = backends.getHost();
     if (!host || !backends.getSidecar()) return;

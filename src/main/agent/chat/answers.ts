@@ -33,7 +33,7 @@ function checkedPlanResolution(given: PlanResolution): PlanResolution {
   };
 }
 
-/** What the user answers to a permission request, a question or a plan. */
+/** The commands that bring the user's answers to permission requests, questions and plans. */
 export function createAnswerCommands(options: ChatCommandOptions) {
   const { plans, logger, getAgentHostBridge } = options;
   const { host, sidecar } = options.backends;

@@ -11,7 +11,7 @@ type Command<Key extends keyof ChatRequests> = (
   ...request: Parameters<ChatRequests[Key]>
 ) => Promise<ReturnType<ChatRequests[Key]>>;
 
-/** What can be done in a session's chat, whoever wants it: the page, the queue or a phone. */
+/** The commands of a session's chat, for the page, the queue and the phone alike. */
 export interface ChatCommands {
   /** Begins a turn, and answers when the agent has taken it. */
   prompt: Command<'agentPrompt'>;

@@ -7,7 +7,7 @@ import type { PlanRuntime } from '../plans/runtime.ts';
 import type { AgentHostBridge } from '../ports.ts';
 import type { SessionCoordination } from '../turns/coordination.ts';
 
-/** What every chat command works with. */
+/** The collaborators that all chat commands share. */
 export interface ChatCommandOptions {
   backends: Backends;
   getAgentHostBridge(): AgentHostBridge;

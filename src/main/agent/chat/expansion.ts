@@ -18,7 +18,7 @@ export interface PromptExpansionOptions {
 
 export interface ExpandedPrompt {
   content: string;
-  /** What was typed, when it is not the content. */
+  /** The typed text, when it is not the content. */
   command?: string;
   skillMentions?: SkillMention[];
 }

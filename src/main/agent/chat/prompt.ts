@@ -35,7 +35,9 @@ export interface PromptCommandOptions extends ChatCommandOptions, PromptExpansio
 
 type StoredPrompt = Params<HostMethods, 'session.appendMessage'>;
 
-/** Where a regenerated prompt cuts the transcript; nothing for a prompt that goes on from its end. */
+/**
+ * The place where a regenerated prompt cuts the transcript; nothing for one that follows its end.
+ */
 function cutPointOf({
   truncateFromMessageId,
   truncateBefore,

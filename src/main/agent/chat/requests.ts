@@ -26,7 +26,7 @@ export function registerAgentIpc(options: AgentIpcOptions): void {
     if (typeof request.content !== 'string') {
       throw new CodedError('INVALID_ARGUMENT', 'content required');
     }
-    // What keeps every prompt from being sent is told before one of them has to wait.
+    // Conditions that stop every prompt are checked first, before this one has to wait.
     const assertCurrentAccount = await options.assertChatAccount();
     backends.sidecar();
     if (isNativeSession(sessionId)) {

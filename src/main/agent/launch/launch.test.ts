@@ -190,7 +190,7 @@ it.each<[Partial<SessionRecord>, AppSettings, LaunchOverrides | undefined, strin
     undefined,
     'b/gpt-6-luna omit',
   ],
-  // What a session chose of a provider that is gone counts for no other.
+  // A session's choices for a provider that is gone count for no other.
   [
     { providerId: 'gone', modelId: 'tessary-mini', thinkingLevel: 'max' },
     {},

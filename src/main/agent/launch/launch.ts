@@ -18,7 +18,7 @@ import {
 import { readProjectTexts } from './project.ts';
 import { resolveSubagentModels } from './subagent-models.ts';
 
-/** What a turn is told of a tool that came at run time. */
+/** The description of a plugin's tool that a turn gets. */
 type OfferedTool = Omit<PluginTool, 'pluginId' | 'execute'>;
 
 export interface SessionLaunchOptions {

@@ -4,7 +4,7 @@ import type { HostClient } from '#shared/host';
 import type { InstructionChain } from '#shared/sidecar';
 import { trimmed } from '#shared/values';
 
-/** What the group of a project adds to a prompt. */
+/** The roots and instructions that a project's group adds to a prompt. */
 interface ProjectGroupContext {
   roots: { path: string }[];
   instructions?: string;

@@ -37,7 +37,7 @@ export function createPageCatchUp(options: PageCatchUpOptions): PageCatchUp {
   const { backends, coordination, events, sendToRenderer } = options;
   const statuses = new Map<string, AgentEventEnvelope>();
   const requests = new Map<string, RequestEnvelope>();
-  /** What is wrong with a back end, by its name. */
+  /** The current trouble of each back end. */
   const troubles = new Map<HostStatus['component'], HostStatus>();
 
   let canStore = true;

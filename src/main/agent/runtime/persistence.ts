@@ -41,7 +41,7 @@ function subagentTagged(
     : message;
 }
 
-/** It ended before it said anything, and gives no reason either. */
+/** A failed or aborted message without text, tool calls or a reason is not worth keeping. */
 const leavesNothing = (message: TranscriptMessage) =>
   (message.status === 'error' || message.status === 'aborted') &&
   saysNothing(message) &&
@@ -57,7 +57,7 @@ export interface EventPersistence {
    * Answers the transcript's row for a tool call that has ended.
    */
   persistAgentEvent(envelope: AgentEventEnvelope): TranscriptMessage | undefined;
-  /** What a session's main agent is saying, as far as it has come. */
+  /** The reply that a session's main agent is giving, as far as it has come. */
   replyUnderWay(sessionId: string): TranscriptMessage | undefined;
   /** Done when host-core has all that was said so far, or cannot take it now. Never fails. */
   stored(): Promise<void>;
@@ -74,7 +74,7 @@ export function createEventPersistence(options: EventPersistenceOptions): EventP
     options;
   const { activeTurns, toolCalls } = coordination;
   const archiveBranch = createBranchArchive(options);
-  /** What each session's main agent is saying, as far as it has come. */
+  /** The reply under way of each session's main agent, as far as it has come. */
   const streaming = new Map<string, TranscriptMessage>();
   /** Replies that the user has cut short. They hold their place in the transcript, even empty. */
   const cutReplies = new Set<string>();
@@ -141,8 +141,8 @@ export function createEventPersistence(options: EventPersistenceOptions): EventP
   }
 
   /**
-   * What the call has done would be lost with the agent, or with this process, and would be done
-   * again. So a row that says it was cut off is held back until its end takes the place.
+   * Notes a running call as cut off, so that a crash can't have its work done again. The outbox
+   * holds the row back until the end of the call takes its place.
    */
   function startToolCall(envelope: AgentEventEnvelope, event: EventOf<'tool_start'>): void {
     const { sessionId } = envelope;

@@ -1,4 +1,4 @@
-/** What V8 writes when it gives up for want of memory. */
+/** Phrases that V8 writes when it runs out of memory. */
 const OUT_OF_MEMORY = [
   'Last few GCs ---',
   'heap out of memory',

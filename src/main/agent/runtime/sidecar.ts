@@ -68,7 +68,7 @@ export function createSidecarRuntime(options: SidecarRuntimeOptions) {
     await state.host?.call('plans.abort', { sessionId }).catch(() => {});
     // Host-core restores a reply from its last snapshot only when it has nothing newer.
     await persistence.stored();
-    // Nobody else tells the page, and all who listen, that the agent has stopped.
+    // The agent is gone, so its end is announced for it.
     const error = { code: errorCode, message: 'The agent ended unexpectedly.', retriable: true };
     emitAgentEvent({ sessionId, turnId, ts: Date.now(), event: { type: 'error', error } });
     await plans.finishTurn(sessionId, 'aborted', errorCode, { turnId, recoverInflight: true });

@@ -12,11 +12,11 @@ export interface SessionCoordinationOptions {
   onSessionFree(sessionId: string): void;
 }
 
-/** What is known of a turn that ends. */
+/** The facts about a turn at its end. */
 export interface EndingTurn {
-  /** It was stopped or replaced, whatever the agent says of its end. */
+  /** True for a turn that was stopped or replaced, whatever the agent says of its end. */
   aborted: boolean;
-  /** It has handed in a plan or a goal. */
+  /** True once the turn has handed in a plan or a goal. */
   submittedPlan: boolean;
   usage?: TokenUsage;
   /** The scheduled run that the turn has served. */
@@ -76,7 +76,7 @@ export interface SessionCoordination {
   isSessionBusy(sessionId: string): boolean;
   /** An end that belongs to a subagent, or to a turn that no longer runs. */
   isStaleTerminalEvent(envelope: AgentEventEnvelope): boolean;
-  /** What the running turn has cost so far; told with its end. */
+  /** Adds to the cost of the running turn, which is told with its end. */
   addActiveTurnUsage(sessionId: string, usage: TokenUsage | undefined): void;
   /** The user wants nothing of what was asked for so far, also when its turn is yet to begin. */
   noteStop(sessionId: string): void;

@@ -2,7 +2,7 @@ import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { CodedError } from '#shared/errors';
 
-/** Where the files of the application lie. */
+/** The folders with the application's files. */
 export interface ApplicationFolders {
   /** Of what is shipped with the application. */
   resourcesPath: string;

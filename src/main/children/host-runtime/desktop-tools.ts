@@ -37,7 +37,7 @@ const failed = (errorCode: string, error: string): Outcome => ({
 const MODES: ReadonlySet<unknown> = new Set<SessionMode>(['agent', 'plan', 'goal']);
 const sessionMode = (value: unknown) => (MODES.has(value) ? (value as SessionMode) : undefined);
 
-/** What the agent is told of a failure beside its words. All else is the plugin's own affair. */
+/** Error codes that the agent is told beside the message. Others are the plugin's own affair. */
 const KEPT_CODES: Readonly<Record<string, string>> = {
   PERMISSION_DENIED: 'PERMISSION_DENIED',
   TOOL_ABORTED: 'TOOL_ABORTED',

@@ -55,7 +55,7 @@ export interface StoreDamage {
   reason: string;
 }
 
-/** What is damaged, when an error or host-core's last words say so. A renewal may cure that. */
+/** Finds the damaged store that an error or host-core's last words name. A renewal may cure it. */
 export function storeDamageOf(error: unknown): StoreDamage | null {
   const [, file, reason] = STORE_DAMAGED_RE.exec(messageOf(error)) ?? [];
   return file && reason ? { file, reason } : null;

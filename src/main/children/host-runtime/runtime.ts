@@ -19,7 +19,7 @@ export interface ChildrenState {
   sidecar: AgentSidecar | null;
 }
 
-/** What is known of a tool call while it runs. */
+/** The facts about a running tool call. */
 export interface AskingToolCall {
   turnId?: string;
   parentToolCallId?: string;
@@ -37,7 +37,7 @@ export interface HostRuntimeOptions extends DesktopToolsOptions {
   emitAgentEvent(envelope: AgentEventEnvelope): void;
   findToolCall(sessionId: string, toolCallId: string): AskingToolCall | undefined;
   togglePluginLauncher(): Promise<void>;
-  /** What host-core wants from the network. */
+  /** Downloads that host-core asks for. */
   fileFetches: FileFetches;
   /** The turns that the agent is at: they go on with the next host-core. */
   runningTurns(): string[];
@@ -81,7 +81,7 @@ export function createHostRuntime(options: HostRuntimeOptions) {
   const { platform = process.platform } = options;
   const desktopTools = createDesktopTools(options);
   const patience = createPatience();
-  /** It could not close what a crash left open, as on a full disk. */
+  /** The host-core that could not close what a crash left open, as on a full disk. */
   let unrecovered: HostProcess | undefined;
 
   const launch = () => {
@@ -153,7 +153,7 @@ export function createHostRuntime(options: HostRuntimeOptions) {
     void options.superviseRestart('host');
   }
 
-  /** What a client tells counts only while it is the current one. */
+  /** Listens to a host-core; its notifications count only while it is the current one. */
   function wireHost(host: HostProcess): void {
     host.onNotification((method, params) => {
       if (state.host !== host) return;

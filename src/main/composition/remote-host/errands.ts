@@ -10,9 +10,9 @@ import { record } from '#shared/values';
 import type { Foundation } from '../foundation.ts';
 
 /**
- * What a start is for, beside running the program. While one runs already, that one does it: the two
- * meet at the lock of the data folder, which only their user can reach. So a key stands neither in a
- * command line nor in a file.
+ * The purpose of a start, beside running the program. While one runs already, that one does it: the
+ * two meet at the lock of the data folder, which only their user can reach. So a key stands neither
+ * in a command line nor in a file.
  */
 export interface Errand {
   id: string;
@@ -21,7 +21,7 @@ export interface Errand {
   key?: string;
 }
 
-/** What came of it. */
+/** The outcome of an errand. */
 export interface Answer {
   ready: { hostId: string; host: string; port: number; version: string };
   pairing?: { token: string; expiresAt: number };
@@ -76,7 +76,7 @@ export function doErrands(
   const known = new Set<string>();
   application.onSecondStart(async ({ argv }) => {
     const errand = errandOf(argv);
-    // Whoever asks now takes this program's place in a moment.
+    // A program that is quitting does no errands: the one that asks takes its place in a moment.
     if (isQuitting() || !errand || known.has(errand.id) || !/^[\w-]+$/.test(errand.id)) return;
     known.add(errand.id);
     const outcome = await run(errand).then(
@@ -88,7 +88,7 @@ export function doErrands(
   });
 }
 
-/** What is piped in, or typed unseen. */
+/** Reads the key from a pipe, or from the terminal without showing it. */
 export async function readKey(): Promise<string> {
   const { stdin, stderr } = process;
   if (!stdin.isTTY) return (await text(stdin)).trim();

@@ -13,7 +13,7 @@ import { registerShutdownHandlers } from '../shutdown.ts';
 import { startBackends } from '../start-up.ts';
 import { type Answer, doErrands, type Errand } from './errands.ts';
 
-/** Whoever has this program end waits ten seconds at most before the next one starts. */
+/** Quitting must take less than the ten seconds after which the next program starts. */
 const QUIT_MS = 9000;
 
 const KEY_MISSING =

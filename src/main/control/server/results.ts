@@ -10,7 +10,7 @@ function withJson(value: unknown): [value: unknown, json: string] {
     const json: string | undefined = JSON.stringify(value ?? null);
     if (json !== undefined) return [value, json];
   } catch {
-    // It refers to itself, or to something that JSON does not know.
+    // JSON can't hold the value, for example because it refers to itself.
   }
   const asText = { value: String(value) };
   return [asText, JSON.stringify(asText)];
@@ -31,7 +31,7 @@ export function toolResult(given: unknown, isError = false) {
   };
 }
 
-/** What a client learns of a failure. */
+/** The part of a failure that a client learns. */
 export function errorInfo(error: unknown) {
   const fields = record(error);
   const details = record(fields?.data)?.details;

@@ -23,7 +23,7 @@ const CLOSE_MS = 1000;
 /** Only the user themselves may read these. */
 const PRIVATE = 0o600;
 
-/** What a client needs to know, as it stands in "mcp-control.json". */
+/** The connection's address and token, as "mcp-control.json" has them for clients. */
 export interface ControlConnection {
   active: boolean;
   serverName: string;

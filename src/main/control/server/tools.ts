@@ -210,7 +210,8 @@ function createNamedTool(control: DesktopControl, [name, tool]: [string, NamedTo
       const input = objectInput(given);
       const missing = required.find((field) => input[field] === undefined);
       if (missing) throw invalid(`${name} requires ${missing}`);
-      // What the tool does not name could let the operation do more than it says.
+      // Arguments that the tool does not name are dropped: they could let the operation do more
+      // than it says.
       const { confirm, ...known } = Object.fromEntries(
         Object.entries(input).filter(([field]) => Object.hasOwn(properties, field)),
       );

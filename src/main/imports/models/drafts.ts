@@ -18,7 +18,7 @@ export interface ImportDraft extends ModelConfigImportCandidate {
   supportsReasoning?: boolean;
 }
 
-/** What a parser has found; the rest follows from it. */
+/** The facts that a parser finds; the rest of a draft follows from them. */
 export interface DraftParts {
   source: ModelConfigImportCandidate['source'];
   externalId: string;

@@ -13,7 +13,7 @@ const CLAUDE_MODELS = [
   'ANTHROPIC_MODEL',
 ];
 
-/** What is set for one project or machine counts before what holds everywhere. */
+/** Settings for one project or machine count before those that hold everywhere. */
 export function parseClaudeCodeModelConfig(
   settings: unknown,
   localSettings?: unknown,

@@ -41,7 +41,7 @@ export function createModelConfigImport({
     );
   }
 
-  /** Who has chosen a default keeps it. */
+  /** Sets the default provider, unless the user has chosen one. */
   async function provideDefault(host: HostClient, provider: ProviderRow): Promise<void> {
     try {
       const { defaultProviderId } = await host.call('settings.get');

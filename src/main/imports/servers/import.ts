@@ -11,7 +11,7 @@ export interface ServerImportOptions extends Partial<ServerScanOptions> {
   logger: Pick<Logger, 'app'>;
 }
 
-/** What a page sees of it. Addresses and arguments may hold keys, but also say what it is. */
+/** The page's view of a server. Addresses and arguments may hold keys, but also say what it is. */
 function candidateOf({ server, label, ...found }: ServerDraft): McpImportCandidate {
   const { description } = server ?? {};
   return {

@@ -46,7 +46,7 @@ const isSynthetic = (text: string) =>
 /** Older files hold their items bare. */
 const BARE_ITEMS = ['message', 'function_call', 'function_call_output'];
 
-/** What a line says, if it is no header. */
+/** The item of a line; nothing for a header. */
 function itemOf(entry: JsonRecord): JsonRecord | undefined {
   if (entry.type === 'response_item') return record(entry.payload);
   return BARE_ITEMS.includes(String(entry.type)) ? entry : undefined;

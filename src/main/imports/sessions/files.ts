@@ -21,10 +21,10 @@ export function parseLine(line: string): JsonRecord {
   }
 }
 
-/** So many files are read side by side: most are short, and the time goes into opening them. */
+/** Files read side by side: most are short, and the time goes into opening them. */
 const AT_ONCE = 8;
 
-/** What comes of each item, in their order; nothing for one that fails. */
+/** Runs the work for each item, and keeps their order; items that fail are left out. */
 export async function ofEach<Item, Result>(
   items: readonly Item[],
   work: (item: Item) => Promise<Result | undefined>,
@@ -89,7 +89,7 @@ function readAtOnce(path: string): string | undefined {
   }
 }
 
-/** This process also answers the windows: after so long, others have their turn. */
+/** Longest turn before others have theirs: this process also answers the windows. */
 const TURN_MS = 4;
 let turnEnds = 0;
 /** After a file that was slow to come, so many are not waited for. */

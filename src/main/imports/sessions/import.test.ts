@@ -37,7 +37,7 @@ function setUp() {
   return { ...history, host: () => host, imported, app };
 }
 
-/** What a person would see of a message. */
+/** A message as a person would see it. */
 const seen = ({ role, content, toolName, toolArgs, toolStatus }: TranscriptMessage) =>
   role === 'tool'
     ? `${toolName}(${JSON.stringify(toolArgs) ?? ''}) ${toolStatus}: ${content}`

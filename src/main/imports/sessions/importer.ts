@@ -5,13 +5,13 @@ import { type JsonRecord, record } from '#shared/values';
 
 /** A chat of another tool that can be imported. */
 export interface ImportCandidate extends ImportSessionSummary {
-  /** Where it is read from. Pages never learn it. */
+  /** The file with the chat. Pages never learn its path. */
   filePath: string;
 }
 
 export interface ImportedSession {
   messages: TranscriptMessage[];
-  /** What the chat was held with, as far as its tool tells. */
+  /** The provider and model of the chat, as far as its tool tells. */
   providerId?: string;
   modelId?: string;
 }
@@ -24,7 +24,7 @@ export interface SessionImporter {
   convert(candidate: ImportCandidate): Promise<ImportedSession>;
 }
 
-/** What every importer is made with. */
+/** The collaborators of every importer. */
 export interface ImporterOptions {
   home: string;
   toIso: ToIso;

@@ -10,12 +10,12 @@ import { openStdioTransport } from './stdio.ts';
 import { listMcpTools, type McpToolInfo } from './tool-list.ts';
 import { MCP_PROTOCOL_VERSION, mcpError } from './transport.ts';
 
-/** Where a server is: a program to start, or an address. */
+/** The place of a server: a program to start, or an address. */
 export type McpServerPlace =
   | { transport: 'stdio'; command: string; args?: readonly string[] | undefined }
   | { transport: 'http'; url: string };
 
-/** What became of a connection or of a call, for the log. */
+/** The outcome of a connection or a call, for the log. */
 export interface McpAuditEntry {
   step: 'connect' | 'call';
   ok: boolean;

@@ -91,7 +91,7 @@ export class McpConnection {
     await this.#transport?.close();
   }
 
-  /** Nobody waits for these, nor hears when they fail. */
+  /** Sends a notification. Its failure is not reported. */
   #tell(message: JsonRecord): void {
     this.#transport?.send({ jsonrpc: '2.0', ...message }, this.#limitMs).catch(() => {});
   }
@@ -104,7 +104,7 @@ export class McpConnection {
       this.#tell({ id, error: { code: METHOD_NOT_SUPPORTED, message: 'method not supported' } });
       return;
     }
-    // Nobody waits for a second answer, or for a late one.
+    // Second and late answers are ignored.
     const waiting = typeof id === 'number' ? this.#waiting.get(id) : undefined;
     if (!waiting) return;
     const failure = record(error);

@@ -20,7 +20,7 @@ export interface HttpServer {
   assertUrlAllowed?: ((url: string) => void) | undefined;
 }
 
-/** What a failure says beside its message. */
+/** The facts of a failure beside its message. */
 export interface HttpFailure {
   status: number;
   /** The server knew the session once, and does no more. */

@@ -26,7 +26,10 @@ export interface StdioServer {
 
 type Child = ChildProcessByStdio<Writable, Readable, Readable>;
 
-/** What a server complains of. Behind the interpreter of Windows, it does so in the system's code page. */
+/**
+ * Decodes a server's error output. Behind the interpreter of Windows, it comes in the system's code
+ * page.
+ */
 function complaintDecoder({ windowsVerbatimArguments }: McpStdioLaunch) {
   try {
     return new TextDecoder(windowsVerbatimArguments ? 'gbk' : 'utf-8');
@@ -140,7 +143,7 @@ export async function openStdioTransport(
         : error.message,
     );
   });
-  // What it has started may hold the pipes open. The last answers are still read from them.
+  // Children of the server may hold the pipes open. The last answers are still read from them.
   child.on('exit', stop);
   child.on('close', (code) => {
     const reason = `mcp server exited with code ${code ?? 0}`;

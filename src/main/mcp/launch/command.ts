@@ -2,8 +2,8 @@ import { isAbsolute, normalize, resolve, sep } from 'node:path';
 import { CodedError } from '#shared/errors';
 
 /**
- * What a server may start: one of a plugin the programs in the plugin's folder, one of the user any
- * program. Both may name one that the system knows.
+ * The programs that a server may start: "confined" for those in its plugin's folder, "trusted" for
+ * any, as for servers of the user. Both may name one that the system knows.
  */
 export type CommandPolicy = 'confined' | 'trusted';
 

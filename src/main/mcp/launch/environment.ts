@@ -8,8 +8,8 @@ import type { Environment } from './programs.ts';
 const PROBE_TIMEOUT_MS = 5000;
 
 /**
- * What a server learns of the application's environment. Anything else there, such as keys that
- * somebody has exported, is nothing to a program that a stranger may have written.
+ * The variables that a server inherits. Others, such as keys that somebody has exported, are kept
+ * from programs that a stranger may have written.
  */
 const INHERITED = [
   ...['PATH', 'Path'],
@@ -73,7 +73,10 @@ const toolFolders = () =>
     join(homedir(), '.cargo/bin'),
   ].filter((folder) => existsSync(folder));
 
-/** Where a server's program is looked for: as in a terminal, then the usual places, then our own. */
+/**
+ * The path on which a server's program is looked for: that of a terminal, then the usual places,
+ * then our own.
+ */
 export function searchPath(inherited: string, login: string | undefined): string {
   if (process.platform === 'win32') return inherited;
   const entries = [...(login ?? '').split(':'), ...toolFolders(), ...inherited.split(':')];

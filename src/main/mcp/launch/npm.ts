@@ -18,7 +18,7 @@ export async function findNpm(chosen?: string, computer?: Computer): Promise<Npm
   const npm = chosen ?? programs.onPath('npm');
   const node = (npm && programs.beside(npm, 'node')) ?? (chosen ? undefined : programs.node());
   if (!node) return undefined;
-  // Where it is no shell script, "npm" is a link to the script itself.
+  // On systems where "npm" is no shell script, it is a link to the script itself.
   const target = npm && programs.isFile(npm) ? realpathSync(npm) : '';
   const script = target.endsWith('.js') ? target : programs.npmScript(node, 'npm');
   return script ? { node, script } : undefined;

@@ -44,7 +44,7 @@ function startUv(programs: Programs, name: string, args: string[]): Start | unde
 }
 
 function findStart(programs: Programs, command: string, args: string[]): Start {
-  // Who writes a whole path means this very program, also where it is an older Node.js.
+  // A whole path means this very program, also where it is an older Node.js.
   if (programs.rules.isAbsolute(command) && programs.isFile(command)) {
     return { command, args, first: command };
   }

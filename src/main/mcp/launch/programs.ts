@@ -25,7 +25,7 @@ const systemFiles = {
   realpath: (path: string) => realpathSync(path),
 };
 
-/** What cannot be read is not there. */
+/** Wraps the file system: a file that can't be read counts as missing. */
 function careful(files: NonNullable<Computer['files']>): NonNullable<Computer['files']> {
   const attempt = <Result>(look: () => Result, otherwise: Result) => {
     try {

@@ -2,7 +2,7 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { messageOf } from '#shared/errors';
 
-/** What the browser shows when it comes back. */
+/** Renders the page that the browser shows when it comes back. */
 export type CallbackPage = (isSignedIn: boolean, message?: string) => string;
 
 /** Waits on this computer for the browser to come back from a sign-in. */

@@ -3,9 +3,9 @@ import { type JsonRecord, trimmed } from '#shared/values';
 import { MCP_PROTOCOL_VERSION } from '../client/transport.ts';
 import { ask } from './ask.ts';
 
-/** Where one signs in for a server. */
+/** The place to sign in for a server. */
 export interface SignInPlace {
-  /** What the token shall be good for. */
+  /** The resource that the token is for. */
   resource: string;
   authorizationEndpoint: string;
   tokenEndpoint: string;
@@ -87,14 +87,17 @@ async function firstDocument(
 
 const pathOf = ({ pathname }: URL) => pathname.replace(/\/+$/, '');
 
-/** Where a server tells who signs people in for it: for its path, or for all of its host. */
+/** Addresses of a server's own document about sign-in: for its path, then for all of its host. */
 function resourceDocuments(server: string): string[] {
   const url = new URL(server);
   const forHost = `${url.origin}/.well-known/oauth-protected-resource`;
   return [...new Set([forHost + pathOf(url), forHost])];
 }
 
-/** Where one who signs people in tells how. Several may share a host, each with a path. */
+/**
+ * Addresses of the sign-in server's description. Several such servers may share a host, each with a
+ * path.
+ */
 function authorityDocuments(authority: string): string[] {
   const url = new URL(authority);
   const path = pathOf(url);

@@ -144,7 +144,7 @@ export function createMcpSignIn(options: McpSignInOptions): McpSignIn {
       () => true,
       () => false,
     );
-    // Whoever comes back has seen the page, whatever became of its opening.
+    // A browser that comes back has shown the page, whatever became of its opening.
     void opened.then((isOpen) => tellPage(page, isOpen));
     await done;
   }

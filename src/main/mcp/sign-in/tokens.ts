@@ -8,7 +8,7 @@ import type { AssertProtected } from './discovery.ts';
 export interface SignInClient {
   clientId: string;
   clientSecret?: string;
-  /** Where it was registered, and with which addresses to come back to. */
+  /** The endpoint of the registration, and the addresses that were registered to come back to. */
   registrationEndpoint?: string;
   redirectUris?: string[];
 }
@@ -47,7 +47,7 @@ function lifetimeOf(value: unknown): number | undefined {
     : undefined;
 }
 
-/** What a token endpoint grants. Fails for an answer without a token. */
+/** Reads the token from an endpoint's answer. Fails when there is none. */
 export function readGrant({
   body = {},
 }: Answer): Pick<StoredToken, 'accessToken' | 'refreshToken' | 'expiresAt' | 'scope'> {

@@ -28,7 +28,7 @@ export interface Receipt {
   fields: JsonRecord;
 }
 
-/** Whose receipts a call may use. */
+/** The owner of the receipts that a call may use. */
 export interface ReceiptOwner {
   scratchPath: string;
   providerId: string;
@@ -146,7 +146,7 @@ async function summaryOf(path: string) {
   }
 }
 
-/** What a call has ordered, and how the agent gets it without paying again. */
+/** Finds the orders of a call, and tells how the agent gets their results without paying again. */
 export async function recoveryOf(directory: string): Promise<MediaRecovery> {
   const invocation = join(directory, MARKER);
   const names = await readdir(directory).catch(() => undefined);

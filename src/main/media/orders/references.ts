@@ -33,7 +33,7 @@ export interface ReferenceOptions extends MediaFolders {
   signal: AbortSignal;
 }
 
-/** What the script is to send along. It sees copies, and none of the user's own files. */
+/** Copies the pictures that the script sends along. It sees none of the user's own files. */
 export async function prepareReferences(
   request: MediaRequest,
   options: ReferenceOptions,

@@ -19,7 +19,7 @@ const IS_NEW_ENOUGH = 'import sys; sys.exit(0 if sys.version_info >= (3,9) else 
 const PROBE_MS = 5000;
 const MOST_OUTPUT_BYTES = 2 * 1024 * 1024;
 const MOST_COMPLAINT = 16_384;
-/** What the script waits for one answer, or for a film, in seconds. */
+/** The script's time limit for one answer, or for a film, in seconds. */
 const PATIENCE = '600';
 
 const INHERITED =
@@ -111,7 +111,7 @@ function run([command, ...leading]: Launcher, options: RunOptions): Promise<Scri
       result.stderr = cutText(result.stderr + text, MOST_COMPLAINT, 'end');
     });
     child.stdin.on('error', (error: NodeJS.ErrnoException) => {
-      // It may end without reading all.
+      // The script may end without reading all of its input.
       if (error.code !== 'EPIPE' && error.code !== 'ERR_STREAM_DESTROYED') end('INPUT_FAILED');
     });
     child.stdin.end(input);

@@ -38,7 +38,7 @@ export interface MediaToolOptions {
 
 type Call = Parameters<LocalToolHandler>[0];
 
-/** What a call has come to know, so that its failure can tell of it. */
+/** The progress of a call, for the message of its failure. */
 interface Progress {
   operation?: string;
   providerId?: string;
@@ -281,7 +281,7 @@ export function createPlatformMediaTool(options: MediaToolOptions): LocalToolHan
     );
     const { directory } = progress;
     if (directory) {
-      // Nobody hears the answer to a call that was stopped.
+      // Nobody reads the answer to a stopped call, so its orders stay unreported.
       if (!call.signal.aborted) await markReported(directory).catch(() => {});
       running.delete(directory);
     }

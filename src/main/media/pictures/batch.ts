@@ -8,7 +8,7 @@ import { mayBePaid, type PictureDiagnostic, Progress } from './progress.ts';
 const LANES = 2;
 const TIME_LIMIT_MS = 180_000;
 
-/** What became of one picture. The page and the phone read it from the transcript. */
+/** The outcome of one picture. The page and the phone read it from the transcript. */
 export interface PictureResult {
   /** Its place among all that were asked for. */
   index: number;
@@ -16,7 +16,7 @@ export interface PictureResult {
   path?: string;
   mimeType?: string;
   errorCode?: string;
-  /** It was ordered and nobody knows whether it was made: it may be paid for. */
+  /** The picture was ordered, but its fate is unknown: it may be paid for. */
   mayBePaid?: true;
 }
 

@@ -3,12 +3,12 @@ import { record, recordsOf } from '#shared/values';
 import { MAX_PICTURE_BYTES, type Picture, pictureFailure, readPicture } from './picture.ts';
 import type { Progress } from './progress.ts';
 
-/** Where pictures are made, and by what. */
+/** The address and the model that make pictures. */
 export interface PictureEndpoint {
   baseUrl: string;
   modelId: string;
   apiKey: string;
-  /** What the user has every request to the provider say. */
+  /** The headers that the user has set for the provider. */
   headers?: Record<string, string>;
 }
 

@@ -29,7 +29,9 @@ function isComplete(bytes: Buffer, mimeType: string): boolean {
   return bytes.length >= SHORTEST_PNG && bytes.toString('latin1', 12, 16) === 'IHDR';
 }
 
-/** What the bytes are, whatever they were called. Fails for what is no whole picture. */
+/**
+ * Recognises a picture by its bytes, whatever it is called. Fails when it is none, or incomplete.
+ */
 export function readPicture(bytes: Uint8Array<ArrayBuffer>): Picture {
   if (bytes.length > MAX_PICTURE_BYTES) throw pictureFailure('IMAGE_TOO_LARGE');
   const mimeType = pictureType(bytes) ?? '';

@@ -31,7 +31,10 @@ interface ShownList {
   snapshot: PhoneModelSnapshot;
 }
 
-/** What a phone can ask without setting the agent to work: "/status", "/model" and "/compact". */
+/**
+ * The commands that a phone can give without setting the agent to work: "/status", "/model" and
+ * "/compact".
+ */
 export class PhoneCommands {
   readonly #ports: CommandPorts;
   #running: 'command' | 'compaction' | undefined;
@@ -71,7 +74,7 @@ export class PhoneCommands {
         context.guard();
         say(word === '/compact' ? 'compactFailed' : 'failed');
       } catch {
-        // Nobody waits for the answer.
+        // The phone or its account is gone: nobody waits for the answer.
       }
     } finally {
       this.#running = undefined;

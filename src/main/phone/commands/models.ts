@@ -25,7 +25,7 @@ interface ModelInUse {
 }
 
 export interface PhoneModelSnapshot extends ModelInUse {
-  /** What can be chosen, sorted. */
+  /** The models to choose from, sorted. */
   candidates: string[];
 }
 

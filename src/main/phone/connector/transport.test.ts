@@ -80,7 +80,7 @@ describe('a connector', () => {
     const [names, folder = ''] = (events[0]?.type === 'message' ? events[0].text : '').split(' ');
     expect(names?.replace(/,?SystemRoot,?/, '')).toBe('WEXA_PHONE_MEDIA_ROOT');
     writeFileSync(join(folder, 'left.txt'), '');
-    // It takes no notice, and is ended after two seconds.
+    // This connector ignores the request to stop, and is killed after two seconds.
     transport.stop();
     await eventually(() => expect(existsSync(folder)).toBe(false));
   });

@@ -19,7 +19,7 @@ import { createLineReader } from './lines.ts';
 /** A connector that was told to end has this long. */
 const END_MS = 2000;
 
-/** What the phone link hears of its connector. Answers to files are not among it. */
+/** The events of the connector, save the answers to files. */
 export type PhoneEvent = Exclude<ConnectorEvent, { transfer: string }>;
 
 export interface ConnectorProgram {
@@ -49,7 +49,7 @@ export interface PhoneTransport {
   sendMedia(messageId: string, file: PhoneFile): Promise<void>;
 }
 
-/** It gets nothing of our environment: no key and no account is its business. */
+/** The connector's environment: none of ours, as no key and no account is its business. */
 function environment(folder: string): NodeJS.ProcessEnv {
   const { SystemRoot } = process.env;
   return { [MEDIA_ROOT_VARIABLE]: folder, ...(SystemRoot && { SystemRoot }) };

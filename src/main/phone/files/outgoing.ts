@@ -55,14 +55,14 @@ function namedIn(tool: MediaTool, details: JsonRecord): Pick<MadeMedia, 'kind' |
   }
 }
 
-/** What the result of a tool call names. Nothing where it is not as expected. */
+/** The files that the result of a tool call names; none when it has another form. */
 export function mediaOf(tool: MediaTool, callId: string, result: unknown): MadeMedia[] {
   const details = record(record(result)?.details);
   if (!details || !callId || callId.length > MAX_CALL_ID_LENGTH) return [];
   return namedIn(tool, details).map((named) => ({ tool, callId, ...named }));
 }
 
-/** Where a tool call puts what it makes. Nothing else may leave the computer. */
+/** The folder in which a tool call puts its files. Others may not leave the computer. */
 function folderOf(root: string, sessionId: string, { tool, callId }: MadeMedia): string {
   const scratch = join(root, 'scratch', sessionId);
   if (tool === 'GenerateImages') return scratch;

@@ -61,7 +61,7 @@ function typeOf(bytes: Buffer): PhoneFileType | undefined {
   return isVoice(bytes) ? 'audio/silk' : undefined;
 }
 
-/** What the bytes are, whatever the file is called. Fails unless it is one of `expected`. */
+/** Recognises a file by its bytes, whatever it is called. Fails unless it is one of `expected`. */
 export function identify(bytes: Buffer, expected: readonly PhoneFileType[]): PhoneFile {
   const mime = typeOf(bytes);
   if (!mime || !expected.includes(mime)) throw new Error(`The file is no ${expected.join(', ')}`);

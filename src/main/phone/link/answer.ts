@@ -1,12 +1,12 @@
-/** What a phone shows in one piece, in characters as people count them. */
+/** Longest text that a phone shows in one piece, in characters as people count them. */
 export const MAX_REPLY_LENGTH = 6000;
 
 export const shortened = (text: string, length = MAX_REPLY_LENGTH) =>
   [...text].slice(0, length).join('');
 
 /**
- * What the agent has said, for a phone: all of it where there is room, else its last message, which
- * is the one that answers. `lead` stands before it, and `cutNote` behind what is not whole.
+ * The agent's answer, for a phone: all messages where there is room, else the last, which is the
+ * one that answers. `lead` stands before it, and `cutNote` behind a text that was cut.
  */
 export function composeAnswer(
   texts: readonly string[],

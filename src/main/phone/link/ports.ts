@@ -17,7 +17,7 @@ export interface PhonePrompt {
   assertWanted: Guard;
 }
 
-/** What the phone link does in the application. */
+/** The parts of the application that the phone link uses. */
 export interface PhonePorts {
   /** Fails when the account may not chat. Answers a test that fails once it is another one. */
   authorize(): Promise<Guard>;

@@ -14,12 +14,12 @@ export const TASK_MS = 15 * MINUTE_MS;
 const MEDIA_TOOL_MS = 23 * MINUTE_MS;
 const SENDING_MS = 25 * MINUTE_MS;
 
-/** What happens before the turn has a name is kept for then, up to this. */
+/** Events that come before the turn has a name are kept for then, up to this number. */
 const MOST_EARLY_NEWS = 128;
 const MOST_TEXTS = 64;
 const MAX_TEXT_LENGTH = 12_000;
 
-/** What the phone is told of a turn. */
+/** The events of a turn that the phone is told. */
 const TOLD: ReadonlySet<AgentEvent['type']> = new Set<AgentEvent['type']>([
   'message_end',
   'tool_permission_request',
@@ -123,7 +123,7 @@ export class PhoneTask {
     const prompt = { sessionId, projectPath, content, files, assertWanted };
     this.#isPrompted = true;
     this.#turnId = await ports.prompt(prompt).catch((error) => {
-      // It may have been deleted at the desktop: the next message begins another.
+      // The session may have been deleted at the desktop: the next message begins another.
       if (pairing.state.sessionId === sessionId && stableCode(error) === 'NOT_FOUND') {
         delete pairing.state.sessionId;
       }
@@ -134,7 +134,7 @@ export class PhoneTask {
     for (const hear of this.#early.splice(0)) hear();
   }
 
-  /** Whatever was waited for: the phone, the account or the wish may be gone. */
+  /** Fails when the phone, the account or the wish is gone. Called after each wait. */
   #assertWanted(): void {
     const { isLive, state } = this.#pairing;
     const isSameSession = !this.#sessionId || state.sessionId === this.#sessionId;
@@ -223,7 +223,7 @@ export class PhoneTask {
       const failure = hasFailed ? 'task' : undefined;
       pairing.taskOver(this, areSent ? failure : 'reply');
     } catch {
-      // Nobody else may read the answer than who has asked.
+      // Only the account that has asked may read the answer.
       pairing.fail('account');
     }
   }

@@ -26,7 +26,7 @@ export async function decodeVoice(
     const isSound = samples instanceof Float32Array && samples.length > 0;
     if (isSound && samples.length <= MAX_SECONDS * SAMPLE_RATE) return samples;
   } catch {
-    // What went wrong in there is of no use to anybody.
+    // The thread's own error would help nobody.
   } finally {
     await thread.terminate();
   }

@@ -66,7 +66,7 @@ const noDevice =
     throw refusal('UNSUPPORTED', `host api not available: ${name}`);
   };
 
-/** What plugins learn of the application and its window, and what they open beside it. */
+/** Calls about the application and its window, and those that open something beside it. */
 export function createApplicationHandlers(options: ApplicationHandlerOptions): ApplicationHandlers {
   const { getLocale, panels } = options;
   const mayOpenPage = createRunRate(MOST_PAGES, PAGES_WINDOW_MS);

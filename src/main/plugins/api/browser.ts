@@ -14,14 +14,14 @@ export interface BrowserTab {
 
 const ACTIONS = ['back', 'forward', 'reload', 'stop'] as const;
 
-/** What plugins can do with the built-in browser. */
+/** The built-in browser, as plugins may use it. */
 export interface PluginBrowser {
   /** Null when nothing came of it; `getState` tells why. A session without a page gets one. */
   navigate(to: { url?: string; path?: string }, tab: BrowserTab): Promise<BrowserState | null>;
   action(action: (typeof ACTIONS)[number], tab: BrowserTab): void;
   openExternal(tab: BrowserTab): Promise<void>;
   getState(tab: BrowserTab): BrowserState | null;
-  /** Where the page shows within the plugin's docked view; answers where it really does. */
+  /** Places the page within the plugin's docked view, and answers its real place. */
   setGuestHole(pluginId: string, hole: unknown): unknown;
   setGuestVisible(pluginId: string, isVisible: boolean): void;
   snapshot(tab: BrowserTab): Promise<{ tree: string; url: string; title: string }>;

@@ -8,7 +8,7 @@ import type { Texts } from '#shared/texts';
 import { textsIn } from '#shared/translations';
 import type { HostCall } from './handler.ts';
 
-/** Whose call waits for the answer. */
+/** The call that waits for the answer. */
 type Asker = Pick<HostCall, 'run' | 'signal'>;
 
 export interface FileQuestion {
@@ -50,7 +50,9 @@ export const MAX_DELETIONS = 50;
 const MOST_REFUSALS = 3;
 const SILENCE_MS = 10 * 60_000;
 
-/** Nobody reads more, and what is not shown could be what matters. */
+/**
+ * Longest arguments in a question. Longer ones are refused: the hidden part could be what matters.
+ */
 const LONGEST_ARGUMENTS = 20_000;
 
 function argumentsText(args: readonly unknown[]): string {

@@ -6,7 +6,7 @@ import type { Handlers, HostCall, ToolInvocation } from './handler.ts';
 import type { ToolInvocations } from './invocations.ts';
 import { untilAborted } from './until-aborted.ts';
 
-/** What the log keeps of a plugin's doings. */
+/** A record of a plugin's call, for the log. */
 export interface PluginAuditEntry {
   pluginId: string;
   /** The name of the call, or of the permission that was missing. */

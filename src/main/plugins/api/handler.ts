@@ -14,7 +14,7 @@ export interface ToolInvocation {
   readonly signal: AbortSignal;
 }
 
-/** Who calls, and on whose behalf. Made by the gate, never by what the plugin sends. */
+/** The caller of a request. Made by the gate, never from what the plugin sends. */
 export interface HostCall {
   readonly run: PluginRun;
   /** Aborted when nobody waits for the answer any more: the tool was cancelled, or the run ended. */

@@ -14,7 +14,7 @@ export function createRunLimit(most: number): RunLimit {
   return async (run, work) => {
     const state = states.get(run) ?? { busy: 0, waiting: [] };
     states.set(run, state);
-    // Whoever ends hands its place on, so `busy` does not change then.
+    // A run that ends hands its place on, so `busy` does not change then.
     if (state.busy < most) state.busy += 1;
     else await new Promise<void>((resolve) => state.waiting.push(resolve));
     try {

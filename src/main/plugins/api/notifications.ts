@@ -11,7 +11,7 @@ const MAX_TITLE_LENGTH = 100;
 const MAX_BODY_LENGTH = 240;
 const PATIENCE_MS = 2000;
 
-/** Nobody reads more. What comes beyond it is refused, so that no plugin can bury the desktop. */
+/** Notifications beyond this are refused, so that no plugin can bury the desktop. */
 const MOST_A_MINUTE = 20;
 
 export interface NotificationHandlerOptions {
@@ -32,7 +32,7 @@ export type NotificationHandlers = Pick<
   | 'ui.showNativeNotification'
 >;
 
-/** What plugins tell the user, in the window and on the desktop. */
+/** Calls that tell the user something, in the window and on the desktop. */
 export function createNotificationHandlers(
   options: NotificationHandlerOptions,
 ): NotificationHandlers {

@@ -9,7 +9,7 @@ const text = (value: unknown, otherwise = '') =>
 
 const nothing: ReadArguments = () => [];
 const whole: ReadArguments = (payload) => [payload];
-/** So many texts, by their names. */
+/** Reads members of the payload as texts, by their names. */
 const texts =
   (...names: string[]): ReadArguments =>
   (payload) =>
@@ -26,7 +26,7 @@ const notification: ReadArguments = (payload) => [
 ];
 const grantOf = ({ grantId }: JsonRecord) => (typeof grantId === 'string' ? grantId : undefined);
 
-/** What each channel hands to the call of its name. */
+/** Turns the payload of each page channel into the arguments of its call. */
 export const PAGE_ARGUMENTS: Readonly<Record<HostApiWith<'pages'>, ReadArguments>> = {
   'ui.showToast': ({ message, level }) => [text(message), level],
   'ui.notify': notification,

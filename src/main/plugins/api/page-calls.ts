@@ -6,13 +6,13 @@ import type { PluginFiles } from './files/handlers.ts';
 import { createHostCalls, type Gate, type PluginAuditEntry } from './gate.ts';
 import { PAGE_ARGUMENTS } from './page-arguments.ts';
 
-/** What a plugin's page sends, and whose it is by the page's identity. */
+/** A message of a plugin's page. The page's identity tells the plugin. */
 export interface PageCall {
   run: PluginRun;
   page: Page;
   channel: string;
   payload: JsonRecord;
-  /** What was last dropped onto the page, as the browser tells it. */
+  /** The file last dropped onto the page, as the browser tells it. */
   droppedPath?: string;
 }
 

@@ -1,6 +1,6 @@
 import { CodedError } from '#shared/errors';
 
-/** What a plugin reads when it asks for something that it can't have. */
+/** The error for a plugin that asks for something that it can't have. */
 export const refusal = (code: string, message: string) => new CodedError(code, message);
 
 export const invalid = (message: string) => refusal('INVALID_ARGUMENT', message);

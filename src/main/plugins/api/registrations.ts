@@ -61,7 +61,8 @@ export function createRegistrationHandlers({
       const { id: givenId, title, category, keywords } = record(given) ?? {};
       const id = text(givenId);
       if (!id) throw invalid('command.id is required');
-      // It may take the place of another plugin's: else who comes first could keep others from loading.
+      // A command may replace another plugin's: otherwise the first to come could keep others from
+      // loading.
       contributions.add('commands', run, {
         pluginId: run.id,
         id,

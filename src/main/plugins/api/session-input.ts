@@ -98,7 +98,7 @@ function checkSession(entry: unknown): void {
   checkMessages(messages);
 }
 
-/** What a plugin says about sessions. Fails with the first thing that is wrong. */
+/** Checks a plugin's description of sessions. Fails with the first thing that is wrong. */
 export function readSessionInput(given: unknown): JsonRecord {
   const input = given === undefined ? {} : record(given);
   assertValid(input !== undefined, 'session input must be an object');

@@ -34,7 +34,7 @@ export interface PluginShortcuts {
 
 type Wish = Pick<PluginShortcut, 'id' | 'accelerator' | 'command'>;
 
-/** What the system has registered for one shortcut of a run. */
+/** A shortcut of a run that the system has registered. */
 interface Held extends PluginShortcut {
   /** As the system writes it. */
   keys: string;

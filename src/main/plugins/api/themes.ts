@@ -25,7 +25,7 @@ import { invalid, notFound, refusal } from './refusal.ts';
 import type { PluginSettings } from './settings/settings.ts';
 import { createSpacedWork } from './spaced-work.ts';
 
-/** Nobody chooses among more, and each can be as long as a whole sheet. */
+/** Most themes of a plugin: each can be as long as a whole sheet. */
 const MOST_THEMES = 64;
 
 const THEME_ID = /^[a-zA-Z][a-zA-Z0-9_-]{0,63}$/;

@@ -19,7 +19,7 @@ export interface McpServerEntryOptions {
   contributions: Contributions;
   audit: Audit;
   createClient(options: McpClientOptions): McpClient;
-  /** What the plugin itself reads as its settings. */
+  /** The settings as the plugin itself reads them. */
   readSettings(run: PluginRun): Promise<Readonly<Record<string, unknown>>>;
   patienceMs?: number;
 }

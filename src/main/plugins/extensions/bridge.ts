@@ -13,7 +13,9 @@ import type {
 import { type JsonRecord, record, valueAsText } from '#shared/values';
 import { createPrompts } from './prompts.ts';
 
-/** What the agent extensions of plugins publish in the sessions, and ask the user there. */
+/**
+ * The commands that plugins' agent extensions publish in sessions, and their questions to the user.
+ */
 export interface AgentExtensionBridge {
   /** Takes the place of the session's former commands. */
   publishCommands(sessionId: string, commands: ExtensionCommand[]): void;

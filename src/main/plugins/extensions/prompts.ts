@@ -4,7 +4,7 @@ import { CodedError } from '#shared/errors';
 import type { ExtensionPrompt } from '#shared/ipc';
 import type { ExtensionUiResponse } from '#shared/sidecar';
 
-/** What the user did not answer. Confirmed is only what they have confirmed. */
+/** The answer to a dismissed question. A confirmation then counts as refused. */
 const dismissed = (kind: string): ExtensionUiResponse => ({
   kind,
   cancelled: true,
@@ -75,7 +75,7 @@ export function createPrompts({ show, limitMs }: PromptOptions) {
       }
       const end = new AbortController();
       asked.set(key, { sessionId, end });
-      // Who withdraws a question does not wait for those before it.
+      // A withdrawn question does not wait for those before it.
       const withdrawn = new Promise<ExtensionUiResponse>((resolve) =>
         end.signal.addEventListener('abort', () => resolve(dismissed(request.kind))),
       );

@@ -9,7 +9,7 @@ const isExtensionFile = (name: string) =>
 export interface PackageFacts {
   /** Its "package.json"; without members when there is none that can be read. */
   manifest: JsonRecord;
-  /** What it says about agents. */
+  /** The manifest's part about agents. */
   wexa: JsonRecord;
 }
 
@@ -19,7 +19,7 @@ export async function readPackage(folder: string): Promise<PackageFacts> {
   try {
     parsed = JSON.parse(text);
   } catch {
-    // What it declares is not there, then.
+    // A manifest that can't be read declares nothing.
   }
   const manifest = record(parsed) ?? {};
   return { manifest, wexa: record(manifest.wexa) ?? {} };

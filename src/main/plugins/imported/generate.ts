@@ -32,7 +32,9 @@ async function makeFolder(root: string, slug: string): Promise<string> {
   }
 }
 
-/** What the package depends on, and keys in it, stay behind. Links could lead anywhere. */
+/**
+ * Copies a package without its dependencies and keys. Links are left out: they could lead anywhere.
+ */
 async function copyPackage(source: string, target: string): Promise<void> {
   let files = 0;
   let bytes = 0;
@@ -56,7 +58,9 @@ async function copyPackage(source: string, target: string): Promise<void> {
 
 const json = (value: object) => `${JSON.stringify(value, null, 2)}\n`;
 
-/** What npm needs beside the plugin: without the other packages of a workspace, which stay behind. */
+/**
+ * Copies the files that npm needs, without the other packages of a workspace, which stay behind.
+ */
 async function copyDependencyFiles(source: string, target: string): Promise<void> {
   const { workspaces: _, ...manifest } = (await readPackage(source)).manifest;
   if (Object.keys(manifest).length === 0) return;

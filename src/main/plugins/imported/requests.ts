@@ -27,8 +27,8 @@ export function registerExtensionImportIpc(options: ExtensionImportOptions): voi
   });
 
   /**
-   * What was imported earlier from the same place would answer to the same commands. It is switched off,
-   * not removed: the user may have worked on it.
+   * Switches off an earlier import from the same place, which would answer to the same commands. It
+   * is not removed: the user may have worked on it.
    */
   async function switchOffEarlier({ id, description }: ImportedPlugin): Promise<void> {
     for (const row of await installed.list()) {

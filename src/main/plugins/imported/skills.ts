@@ -11,7 +11,7 @@ const DOCUMENT = 'SKILL.md';
 export interface PackageSkills {
   /** Their documents below the package, with "/" between the names. */
   skills: string[];
-  /** It declares no extensions: its index is something else. */
+  /** True when the package declares no extensions: its index is something else then. */
   skillsOnly: boolean;
 }
 

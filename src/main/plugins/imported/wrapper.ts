@@ -29,6 +29,6 @@ export function renameOldWrapper(folder: string): void {
     writeFileSync(manifestFile, `${JSON.stringify({ ...manifest, main: 'main.cjs' }, null, 2)}\n`);
     rmSync(old);
   } catch {
-    // Whoever loads the plugin says what is wrong with it.
+    // Loading the plugin reports the fault.
   }
 }

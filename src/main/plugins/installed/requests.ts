@@ -93,7 +93,7 @@ export function registerInstalledPluginIpc(options: InstalledPluginIpcOptions): 
     const plugin = await requireFolder(id);
     const added = plugin.source === 'dev' ? addedAccess(plugin, plugins) : [];
     if (added.length > 0) return { plugin, review: reviewFolder(plugin.path, 'reload', added) };
-    // Whoever reloads a plugin that is off wants it to run.
+    // Reloading a plugin that is off switches it on.
     if (!plugin.enabled) await host().call('plugins.enable', { id });
     await settle('reload', id);
     return { plugin };
@@ -118,7 +118,7 @@ export function registerInstalledPluginIpc(options: InstalledPluginIpcOptions): 
   registrar.handle('pluginSetAutoUpdate', (change) => host().call('plugins.setAutoUpdate', change));
   registrar.handle('pluginSetScope', async (change) => {
     const answer = await host().call('plugins.setScope', change);
-    // Whoever uses what plugins add asks for the project each time: nothing has to start anew.
+    // Contributions are filtered by project at each use, so nothing has to start anew.
     await installed.list();
     events.plugins.emit({ reason: 'scope', pluginId: change.id });
     return answer;

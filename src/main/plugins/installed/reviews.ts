@@ -11,7 +11,7 @@ import { requestedBeyond } from '../process/approval.ts';
 import { readManifest, readRawManifest } from '../process/folders.ts';
 import type { PluginRuntime } from '../process/runtime.ts';
 
-/** What the plugin in a folder wants, for the user to judge before its code runs. */
+/** The access that the plugin in a folder wants, for the user to judge before its code runs. */
 export function reviewFolder(
   path: string,
   kind: PluginAccessReview['kind'] = 'load',
@@ -23,7 +23,7 @@ export function reviewFolder(
   return { kind, path, id, name, version, permissions, addedPermissions };
 }
 
-/** What a plugin under development wants by now beyond what the user has accepted. */
+/** The access that a plugin under development wants beyond what the user has accepted. */
 export function addedAccess(
   { id, path = '' }: PluginRow,
   plugins: Pick<PluginRuntime, 'devApproval'>,

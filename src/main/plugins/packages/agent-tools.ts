@@ -11,7 +11,7 @@ import { pack } from './pack.ts';
 import { scaffold } from './scaffold.ts';
 import { isTemplateName, TEMPLATE_NAMES } from './templates/features.ts';
 
-/** What the agent's tools for writing plugins need of the desktop. */
+/** The parts of the desktop that the agent's tools for writing plugins use. */
 export interface PluginDevServices {
   /** The project of a session; null when it has none. */
   resolveWorkspace(sessionId: string): Promise<string | null>;
@@ -19,7 +19,7 @@ export interface PluginDevServices {
   loadPlugin(path: string): Promise<void>;
 }
 
-/** Where a path really leads, also when it is still to be made. */
+/** The real place of a path, also when it is still to be made. */
 const placeOf = (path: string): Promise<string> =>
   realpath(path).catch((error: NodeJS.ErrnoException) => {
     if (error.code !== 'ENOENT' || dirname(path) === path) throw error;

@@ -29,7 +29,7 @@ export interface PackageSelection {
   skippedSecrets: string[];
 }
 
-/** What belongs to the author's tools, not to the plugin. */
+/** Folders of the author's tools, which do not belong to the plugin. */
 const IGNORED_NAMES = ['.git', 'node_modules'];
 
 const byCodeUnit = (a: Dirent, b: Dirent) => (a.name < b.name ? -1 : 1);

@@ -24,6 +24,6 @@ const listed = (kind: Finding['kind'], diagnostics: readonly PluginDiagnostic[])
       ]
     : [];
 
-/** What a check has found, as a text for agents and terminals; empty when there is nothing. */
+/** The findings of a check as a text for agents and terminals; empty when there are none. */
 export const formatCheck = (found: { errors: PluginDiagnostic[]; warnings: PluginDiagnostic[] }) =>
   [...listed('error', found.errors), ...listed('warning', found.warnings)].join('\n');

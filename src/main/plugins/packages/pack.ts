@@ -16,7 +16,7 @@ export interface PluginPackResult {
   check: PluginCheckResult;
 }
 
-/** What may stand in the package's name. */
+/** Versions that may stand in the package's name. */
 const PACKAGE_VERSION = /^[A-Za-z0-9][A-Za-z0-9._+-]*$/;
 
 /** Checks a plugin and writes its package, by default into its folder "dist". */

@@ -8,7 +8,7 @@ export interface ZipEntry {
 
 const VERSION = 20;
 
-/** What the header before a file and its line in the directory say in the same words. */
+/** The fields that a file's header shares with its line in the directory. */
 function describe(name: Buffer, data: Uint8Array): Buffer {
   const fields = Buffer.alloc(26);
   fields.writeUInt16LE(VERSION, 0);

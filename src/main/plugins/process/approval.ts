@@ -1,7 +1,7 @@
 import { resolveFsAccess, widenedFsScope, widerPermissions } from '#shared/plugins';
 import { record } from '#shared/values';
 
-/** What a manifest asks for beyond the reviewed one: permissions, hosts, and files by their scopes. */
+/** Lists the permissions, hosts and file scopes that a manifest wants beyond the reviewed one. */
 export function requestedBeyond(reviewed: object, raw: unknown): string[] {
   const next = record(raw) ?? {};
   const before = resolveFsAccess(reviewed);

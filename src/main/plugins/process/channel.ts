@@ -45,7 +45,7 @@ export interface AskOptions {
   limitMs?: number;
 }
 
-/** What is said between the main process and the process of one run. */
+/** The conversation between the main process and the process of one run. */
 export interface Channel {
   ask(question: Question, options?: AskOptions): Promise<unknown>;
   /** Lost while the process does not keep up. */

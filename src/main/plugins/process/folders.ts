@@ -45,7 +45,7 @@ export const shareFolder = (one: string, other: string) =>
 export const pluginDataDir = (dataDir: string, pluginId: string) =>
   join(dataDir, 'plugins', 'data', safeId(pluginId));
 
-/** Where the plugin keeps its own files, free of links. */
+/** Makes the folder for the plugin's own files, and answers its path without links. */
 export async function preparePluginDataDir(dataDir: string, pluginId: string): Promise<string> {
   const folder = pluginDataDir(dataDir, pluginId);
   await mkdir(folder, { recursive: true, mode: 0o700 });

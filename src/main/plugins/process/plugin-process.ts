@@ -14,7 +14,7 @@ import { describeExit } from './exit-code.ts';
 import type { LogLine } from './log-lines.ts';
 import type { PluginRun, ToolSession } from './run.ts';
 
-/** Who runs, where, and with which rights. */
+/** The plugin that runs, its folder and its rights. */
 export interface PluginIdentity {
   manifest: PluginManifest;
   path: string;

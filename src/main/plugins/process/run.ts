@@ -6,7 +6,7 @@ import type {
   PluginManifest,
 } from '#shared/plugins';
 
-/** What a plugin's tool learns of the call, beside the arguments. */
+/** The context of a tool's call, beside the arguments. */
 export type ToolSession = Omit<PluginHostCalls['tool.execute']['payload'], 'name' | 'args'>;
 
 /** How a plugin's process ended that nobody had asked to. */
@@ -27,9 +27,9 @@ export interface PluginRun {
   /** The plugin's own files; removed with the plugin. */
   readonly dataDir: string;
   readonly isDevelopment: boolean;
-  /** What the manifest asks for and the user has allowed, by the names of today. */
+  /** The permissions that the manifest asks for and the user has allowed, by the names of today. */
   readonly granted: ReadonlySet<string>;
-  /** What the manifest says about files. */
+  /** The manifest's rules for files. */
   readonly files: PluginFsAccess;
   readonly state: 'starting' | 'running' | 'ending' | 'gone';
   /** The plugin does not read what it is sent, and all of that waits in memory. */

@@ -33,7 +33,7 @@ import { createServices } from './services.ts';
 
 /** The last review of a plugin under development. */
 export interface DevelopmentApproval {
-  /** What the user has allowed. */
+  /** The permissions that the user has allowed. */
   permissions: readonly string[];
   /** All that it asked for, also what was declined. */
   manifest: PluginManifest;
@@ -57,7 +57,7 @@ export interface PluginRuntime {
   find(pluginId: string): PluginRun | undefined;
   runs(): readonly PluginRun[];
 
-  /** What was allowed at the last review; null for all plugins but those. */
+  /** The access allowed at the last review; null for plugins that are not under development. */
   devApproval(pluginId: string): DevelopmentApproval | null;
 
   /** Answers a call of a plugin's page: by the application, or by the plugin's own code. */
@@ -82,7 +82,7 @@ export interface PluginRuntimeOptions {
   hostEntry: string;
   dataDir: string;
   contributions: Contributions;
-  /** What plugins can ask for, by name. */
+  /** The calls that plugins can make, by name. */
   api: Handlers;
   /**
    * Each enters one kind of what manifests declare, in this order, once the plugin's load hook is
@@ -107,7 +107,9 @@ const START_PATIENCE_MS = 500;
 const SHUTDOWN_MS = 3000;
 const SHUTDOWN_HOOK_MS = 1500;
 
-/** What a manifest asks for and the user has allowed; all of it without a list. */
+/**
+ * The permissions that the manifest asks for and the user has allowed; all of them without a list.
+ */
 function allowedOf({ permissions }: PluginFsAccess, granted: readonly string[] | undefined) {
   const allowed = granted && new Set(resolveFsAccess({ permissions: granted }).permissions);
   return permissions.filter((name) => !allowed || allowed.has(name));
@@ -247,7 +249,7 @@ export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntim
     audit({ pluginId, api: 'plugin.unload', ok: true });
   }
 
-  /** What comes next has not to wait for a plugin that does not come up. */
+  /** Stops waiting for a plugin that does not come up, so that the next one can start. */
   function giveUpStart(pluginId: string): void {
     const run = runs.get(pluginId);
     if (run?.state === 'starting') run.finish('Plugin unloaded');

@@ -15,7 +15,7 @@ export interface DockedView {
   readonly zoom: number;
 }
 
-/** Where in the main window a plugin's view shows; null while there is none. */
+/** The place of a plugin's view in the main window; null while there is none. */
 export interface DockedPlace {
   readonly current: DockedView | null;
   /** Told in the step in which the view itself is moved, shown or taken off. */

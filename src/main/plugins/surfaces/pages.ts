@@ -31,7 +31,7 @@ export interface PluginSurface {
  * it stays known until the page is gone, for what a page says as it closes.
  */
 export interface PluginPages {
-  /** What a page of the plugin is made with. */
+  /** The options for a page of the plugin. */
   optionsFor(run: PluginRun, kind: PluginPageKind): PageOptions;
   add(surface: PluginSurface): void;
   /** The page belongs to the plugin's next run from now on. */

@@ -46,11 +46,14 @@ interface OpenPanel {
   holding?: NodeJS.Timeout;
 }
 
-/** What a window is made of. When that has changed, it takes a new one. */
+/**
+ * The parts of a manifest that a window is made from. When they change, the panel needs a new
+ * window.
+ */
 const plan = ({ manifest, path, granted }: PluginRun) =>
   JSON.stringify([path, manifest.ui, manifest.net, granted.has('ui.microphone')]);
 
-/** What the manifest says about the window, as far as it makes sense. */
+/** Reads the manifest's wishes for the window, as far as they make sense. */
 function windowOptions({ manifest }: PluginRun): Omit<WindowOptions, 'page' | 'title'> {
   const { ui = {} } = manifest;
   const isWidget = ui.shape === 'widget';
@@ -154,7 +157,7 @@ export function createPluginPanels(options: PluginPanelsOptions): PluginPanels {
     const closed = new Promise<void>((resolve) => window.onClosed(resolve));
     window.close();
     await inTime(closed, CLOSE_MS);
-    // Nobody is to see a page whose plugin has ended.
+    // A page must not outlive its plugin on screen.
     window.destroy();
   }
 

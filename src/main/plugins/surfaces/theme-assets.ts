@@ -24,7 +24,7 @@ const TYPES: Readonly<Record<string, string>> = {
   '.woff2': 'font/woff2',
 };
 
-/** What the themes of one plugin may show. */
+/** The files that the themes of one plugin may show. */
 export interface AssetList {
   folder: string;
   /** The real path of each file, by the reference that leads to it. */
@@ -46,7 +46,7 @@ export interface ThemeAssets {
   ): Promise<{ resolve: ThemeAssetResolver; dropped: number; accept(): void }>;
   /** Serves files from anywhere on the disk to a theme that the plugin's code has made. */
   allow(run: PluginRun, references: ReadonlySet<string>): Promise<ThemeAssetResolver>;
-  /** What a plugin's themes may show now, for `restore` when the plugin is away. */
+  /** The plugin's present list, for `restore` when the plugin is away. */
   listOf(pluginId: string): AssetList | undefined;
   restore(pluginId: string, list: AssetList): void;
   respond(request: SchemeRequest): Promise<SchemeResponse>;

@@ -9,7 +9,7 @@ import { type PageLoss, watchPage } from './lost-pages.ts';
 import type { PluginPages } from './pages.ts';
 import { windowKeys } from './window-keys.ts';
 
-/** What names a view. */
+/** The name of a view. */
 export interface ViewName {
   pluginId: string;
   viewId: string;
@@ -20,7 +20,7 @@ export interface ViewRequest {
   title: string;
   /** The view's page, below the plugin's folder. */
   htmlPath: string;
-  /** What the view is to show: a file, say. */
+  /** The thing to show in the view: a file, say. */
   location?: string | undefined;
 }
 
@@ -31,7 +31,10 @@ export interface ViewRequest {
 export interface PluginViews {
   /** Makes the page, or tells the one that is there what to show. Nobody sees it yet. */
   open(run: PluginRun, request: ViewRequest): void;
-  /** Where the page has room for a view, and what lies over that: in pixels of the window's page. */
+  /**
+   * Sets the room that the page has for a view, and the holes in it, in pixels of the window's
+   * page.
+   */
   setPlace(bounds: Rectangle, holes: readonly Rectangle[]): void;
   /** Shows this view and no other, or takes it off. */
   setVisible(name: ViewName, isVisible: boolean): void;
@@ -160,7 +163,7 @@ export function createPluginViews(options: PluginViewsOptions): PluginViews {
 
   function load({ view, location }: LiveView, htmlPath: string): void {
     const query: Record<string, string> = location ? { [VIEW_LOCATION_PARAMETER]: location } : {};
-    // What the page shows then says more than a refusal here, which nobody waits for.
+    // A failure shows in the page itself, and nobody waits for this promise.
     view.page.loadFile(htmlPath, query).catch(() => {});
   }
 

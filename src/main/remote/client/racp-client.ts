@@ -36,7 +36,7 @@ export type RacpClientState =
 export interface RacpClientOptions {
   /** Opens a new connection at every call. */
   transport(): Promise<RacpTransport>;
-  /** What the desktop calls itself. */
+  /** The desktop's name and version, for the host. */
   client: { name: string; version: string };
   requestTimeoutMs?: number;
   /** Without it, a connection that is lost stays lost until the next `connect`. */
@@ -98,7 +98,7 @@ export class RacpClient {
     return this.#state;
   }
 
-  /** What the host has said of itself. */
+  /** The host's description of itself. */
   get initialized(): Answer<'connection/initialize'> | undefined {
     return this.#initialized;
   }
@@ -325,7 +325,7 @@ export class RacpClient {
     try {
       this.#options.onStateChange?.(state, error);
     } catch {
-      // Who listens can't keep the connection from its state.
+      // A listener's failure must not disturb the connection.
     }
   }
 }

@@ -1,6 +1,6 @@
 import { record } from '#shared/values';
 
-/** What the script has said, as far as it makes sense. */
+/** The script's messages, as far as they make sense. */
 export interface BootstrapOutput {
   ready: { hostId: string; host: string; port: number; version: string } | null;
   pairing: { token: string; expiresAt: number } | null;
@@ -9,7 +9,7 @@ export interface BootstrapOutput {
   failure: string | null;
 }
 
-/** What stands behind the prefix; null for another line, and for what is no JSON object. */
+/** The object behind the prefix; null for another line, and for one without a JSON object. */
 function parseJsonObject(line: string, prefix: string): Record<string, unknown> | null {
   if (!line.startsWith(prefix)) return null;
   try {

@@ -1,6 +1,6 @@
 import { CodedError } from '#shared/errors';
 
-/** What the other machine is. */
+/** The system and processor of the other machine. */
 export interface RemoteTarget {
   platform: 'linux' | 'darwin';
   arch: 'x64' | 'arm64';

@@ -2,7 +2,7 @@ import { trimmed } from '#shared/values';
 import { slug } from '../host-key.ts';
 import { assertSshArgument, assertSshPassword, invalid, type SshTarget } from './target.ts';
 
-/** What the user has entered. */
+/** The form as the user has filled it in. */
 export interface SshBootstrapRequest {
   host: string;
   port?: number | string;
@@ -11,7 +11,7 @@ export interface SshBootstrapRequest {
   password?: string;
   label?: string;
   hostKey?: string;
-  /** Where the program there is to listen; it chooses when this is absent. */
+  /** The port for the program there; it chooses one when this is absent. */
   remotePort?: number | string;
 }
 

@@ -37,7 +37,7 @@ export function assertSshArgument(value: string, field: string): string {
 
 const options = (...settings: string[]) => settings.flatMap((setting) => ['-o', setting]);
 
-/** What every run of ssh for this target begins with, up to its destination. */
+/** The arguments with which every run of ssh for this target begins, up to its destination. */
 export function sshCommonArgs({ host, port, user, identityFile, password }: SshTarget): string[] {
   const hasPassword = password !== undefined;
   const name = user?.trim();

@@ -22,7 +22,7 @@ export interface SshForwardRequest {
   timeoutMs?: number;
 }
 
-/** What can be done on one machine. A run that ends with another status than 0 fails. */
+/** Commands on one other machine. A run that ends with another status than 0 fails. */
 export interface SshTransport {
   exec(command: string, options?: { timeoutMs?: number }): Promise<SshCommandResult>;
   /** Has the shell there read a script; `command` names it in a failure. */

@@ -33,7 +33,7 @@ export function desktopSession(sessionId: unknown, action: string): string {
   return id;
 }
 
-/** What the commands of sessions have in common. */
+/** The collaborators that all commands of sessions share. */
 export interface SessionAccess extends Pick<Backends, 'host' | 'sidecar'> {
   /** Read it before a change: without it the page could not be told of what was changed. */
   capabilities(): Promise<Capabilities>;

@@ -28,7 +28,9 @@ export function createShellShortcuts(options: ShellShortcutOptions) {
   const { state, shortcuts, application, platform, logger } = options;
   /** Also bindings that the system refused: the user means them for us all the same. */
   const hostGlobalBindings = new Map<string, string>();
-  /** What the system refused last. It is tried again with every change, and told once. */
+  /**
+   * Shortcuts that the system refused last. They are tried again with every change, and told once.
+   */
   const refused = new Map<string, string>();
 
   /** The binding in force, which no plugin may take from now on; null when switched off. */
@@ -91,7 +93,7 @@ export function createShellShortcuts(options: ShellShortcutOptions) {
   return {
     tellHostLauncherBinding,
 
-    /** What plugins can't have. */
+    /** The application's own global shortcuts, which plugins can't have. */
     hostGlobalShortcutBindings: () => [...hostGlobalBindings.values()],
 
     applyPluginLauncherShortcut(keybindings?: KeybindingOverrides): void {

@@ -51,7 +51,7 @@ export interface TraySessions {
   refresh(): Promise<void>;
   /** In the order of the menu. */
   getGroups(): readonly TraySessionGroup[];
-  /** What the page knows of its sidebar. Settles when the menu follows. */
+  /** Takes the state of the page's sidebar. Settles when the menu follows. */
   setPreferences(next: TraySessionPreferences): Promise<void>;
   /** Whether the session is still there to be opened. */
   canActivate(sessionId: string): boolean;

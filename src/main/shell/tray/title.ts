@@ -9,7 +9,7 @@ const WIDE_CODE_POINT =
 /** Joiners that have lost what they join. */
 const DANGLING_TAIL = /[\u200B-\u200D\u2060]+$/u;
 
-/** What would break the line of a menu. The other kinds of white space are in "\s". */
+/** Control characters would break the line of a menu. Other kinds of white space are in "\s". */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what has to go.
 const BREAKS_AND_SPACES = /[\u0000-\u001F\u007F-\u009F\s]+/gu;
 

@@ -74,7 +74,7 @@ export interface MainWindowOptions {
 
 interface OpenedWindow {
   window: ShellWindow;
-  /** Where it was meant to open; nothing when the system chose. */
+  /** The place in which the window was meant to open; nothing when the system chose. */
   restoredBounds: Rectangle | undefined;
   /** Its end is decided. */
   closeAccepted: boolean;
@@ -97,7 +97,7 @@ export function createMainWindowFactory(options: MainWindowOptions) {
     return platform === 'win32' && existsSync(path) ? path : undefined;
   }
 
-  /** What shows until the page has painted, and on macOS always behind it. */
+  /** The background until the page has painted, and on macOS always behind it. */
   const paper = (): Partial<WindowOptions> =>
     isMac
       ? { vibrancy: 'sidebar', transparent: true, backgroundColor: '#00000000' }
@@ -276,7 +276,7 @@ export function createMainWindowFactory(options: MainWindowOptions) {
     try {
       await loadRendererPage(window.page, renderer);
     } catch (error) {
-      // What the browser shows in the page's place is nothing for the user.
+      // The browser's own error page is hidden from the user.
       opened.hasFailed = true;
       window.hide();
       if (!window.isDestroyed) await reportFailure(error);

@@ -48,7 +48,7 @@ export interface NativeActionOptions {
   toggleMainWindow(): void;
 }
 
-/** What menus and keys do to a window without asking its page. */
+/** Actions of menus and keys on a window that do not ask its page. */
 export interface NativeActions {
   /** Answers how the window is afterwards; without a window nothing happens. */
   executeNativeMenuAction(action: NativeMenuAction, target?: ShellWindow | null): WindowFlags;

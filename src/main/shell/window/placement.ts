@@ -30,7 +30,7 @@ const within = (size: Size, area: Size): Size => ({
 const minimumSizeIn = (workArea: Rectangle) =>
   within({ width: WINDOW_MIN_WIDTH, height: WINDOW_MIN_HEIGHT }, workArea);
 
-/** Where a new main window goes: back to where the last one stood, as far as it still fits. */
+/** The place for a new main window: that of the last one, as far as it still fits. */
 export function initialPlacement({ dataDir, displays }: { dataDir: string; displays: Displays }) {
   const saved = readWindowState(dataDir);
   const { workArea } = displays.matching(saved ?? { x: 0, y: 0, ...DEFAULT_SIZE });
@@ -45,7 +45,7 @@ export function initialPlacement({ dataDir, displays }: { dataDir: string; displ
 
 export interface PlacementOptions {
   window: ShellWindow;
-  /** Where it was meant to open; nothing when the system chose. */
+  /** The place in which the window was meant to open; nothing when the system chose. */
   restoredBounds: Rectangle | undefined;
   state: WorkPanelState;
   workPanel: WorkPanelRuntime;

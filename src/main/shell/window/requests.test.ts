@@ -43,7 +43,7 @@ it.each<[RequestKey, unknown, object | string, string?]>([
 it('says that a close behavior could not be stored, and leaves the one before', async () => {
   application = openApplication();
   const window = await application.window();
-  // Where the file is written first.
+  // The folder blocks the name under which the file is written first.
   mkdirSync(join(application.dataDir, 'close-behavior.json.new'));
   expect(await application.ask(window, 'closeBehaviorSet', { behavior: 'quit' })).toMatchObject({
     ok: false,

@@ -31,7 +31,7 @@ export interface WindowCommandOptions {
   paper: Pick<WindowPaper, 'keep'>;
 }
 
-/** What the page asks of its window: its own title bar, its menus, the paper behind it. */
+/** Answers the page's requests about its window: title bar, menus, background. */
 export function registerWindowIpc(registrar: IpcRegistrar, options: WindowCommandOptions): void {
   const { state, platform } = options;
 

@@ -15,7 +15,7 @@ export function bringForward(window: ShellWindow): void {
   window.focus();
 }
 
-/** What the shortcut for the window does: away with it when the user looks at it, else here. */
+/** The effect of the window's shortcut: hides a window that has the focus, shows any other. */
 function windowToggleAction(window: ShellWindow): 'hide' | 'show' {
   return window.isVisible && !window.isMinimized && window.isFocused ? 'hide' : 'show';
 }

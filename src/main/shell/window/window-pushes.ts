@@ -23,7 +23,7 @@ export function followWindowState(options: WindowStateOptions): void {
 
   window.onStateChange(() => {
     if (window.isMinimized) {
-      // It comes back from the tray or the dock.
+      // A hidden window comes back from the tray or the dock.
       if (isMac && canHide && !state.quitting && state.tray) window.hide();
       return;
     }

@@ -13,7 +13,7 @@ const maximizedPath = (dataDir: string) => join(dataDir, 'window-maximized.json'
 const isLargeEnough = ({ width, height }: Rectangle) =>
   width >= WINDOW_MIN_WIDTH && height >= WINDOW_MIN_HEIGHT;
 
-/** Where the main window last stood; nothing when that is not known, or too small to use. */
+/** The main window's last place; nothing when it is not known, or too small to use. */
 export function readWindowState(dataDir: string): Rectangle | undefined {
   const saved = record(readSmallFile(windowStatePath(dataDir)));
   const side = (name: keyof Rectangle) => Number(saved?.[name] ?? Number.NaN);

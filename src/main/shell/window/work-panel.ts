@@ -30,8 +30,8 @@ export function parseWorkPanelChatWidth(input: unknown): number | undefined {
 }
 
 /**
- * What the work panel means for the place of the main window. The panel takes its room from the
- * page, so the reservation is always empty; all that knows of it is here and in the geometry.
+ * The work panel's effect on the place of the main window. The panel takes its room from the page,
+ * so the reservation is always empty; all that knows of it is here and in the geometry.
  */
 export interface WorkPanelRuntime {
   /** The window cannot be made narrower. */
@@ -41,7 +41,7 @@ export interface WorkPanelRuntime {
     currentBounds: Rectangle,
     displayTransition: DisplayTransition,
   ): Rectangle;
-  /** What became of the display since the last call. */
+  /** Tells how the display has changed since the last call. */
   classifyDisplayTransition(nextDisplayKey: string): DisplayTransition;
   /** Makes room for the panel, and answers how much there is. */
   applyWorkPanelReservation(): WorkPanelReservation;

@@ -116,7 +116,7 @@ it.each([
   expect(calls).toEqual(test.runs ? [['prompt', later]] : []);
   const problems = test.runs ? [] : ['queued prompt could not start'];
   expect(log.mock.calls.map(([, message]) => message)).toEqual(problems);
-  // What may not run is not lost.
+  // Prompts that may not run are not lost.
   expect(bridge.queue.list('s')).toHaveLength(problems.length);
 });
 

@@ -23,7 +23,7 @@ import { createHostQueueStore, createHostSessionPort, requireHost } from './host
 import { createRuntimePort } from './runtime-port.ts';
 
 export interface AgentHostBridgeOptions {
-  /** What runs the turns. */
+  /** Runs the turns. */
   chat: ChatCommands;
   backends: Backends;
   /**

@@ -1,4 +1,4 @@
-/** What a plugin can do with other sessions through the desktop control, which lists it. */
+/** Operations with which a plugin works with other sessions. The desktop control lists them. */
 export const SESSION_COLLABORATION_OPERATIONS = [
   {
     id: 'session/collaboration/spawn',

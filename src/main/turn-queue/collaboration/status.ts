@@ -1,7 +1,7 @@
 import type { AgentSidecar } from '#main/children';
 import type { HostClient, SessionCollaboration } from '#shared/host';
 
-/** What a session does for others and others for it, with its status as the agent tells it. */
+/** A session's tasks for others and theirs for it, with its status as the agent tells it. */
 export async function readSessionCollaboration(
   host: HostClient,
   sidecar: Pick<AgentSidecar, 'call'> | null,

@@ -29,7 +29,7 @@ export interface AgentHostOptions extends TurnPorts {
 
 export interface TurnRequest {
   sessionId: string;
-  /** What to do while the session is busy. */
+  /** Whether a prompt for a busy session waits or is refused. */
   admission: 'queue' | 'reject_if_busy';
   /** A request that comes again under the same key is answered with the same turn. */
   idempotencyKey?: string;
@@ -147,7 +147,7 @@ export class AgentHost {
     return this.#sessions.get(sessionId)?.entries() ?? [];
   }
 
-  /** What happens in a session, for whoever has to add to it or follows it for long. */
+  /** The events of a session, for those who add to them or follow them for long. */
   eventsOf(sessionId: string): EventStream {
     return this.#session(sessionId).events;
   }
@@ -166,7 +166,7 @@ export class AgentHost {
     return this.#requests.pending(sessionId).some(({ approval }) => approval?.kind === 'tool');
   }
 
-  /** What the session's agent has asked and nobody has answered. */
+  /** The open questions of the session's agent. */
   openQuestions(sessionId: string): AskToolRequest[] {
     return this.#requests.pending(sessionId).flatMap(({ input, toolCallId = '' }) => {
       if (!input) return [];

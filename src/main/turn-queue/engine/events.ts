@@ -8,14 +8,14 @@ import {
   type RacpPayload,
 } from '#shared/racp';
 
-/** So many of the last durable events can be read again. */
+/** Number of the last durable events that can be read again. */
 const KEPT_EVENTS = 200;
 
 type Listener = (event: RacpEvent) => void;
 
 /**
- * What happens in one session, or to all of them when no id is given: for all who watch it, and
- * once more for those who were away.
+ * The events of one session, or those for all when no id is given. Durable ones can be read again
+ * by clients that were away.
  */
 export class EventStream {
   readonly #epoch: string;

@@ -9,7 +9,7 @@ import type {
 } from '#shared/chat';
 import type { QueueRecord } from '#shared/host';
 
-/** What a turn is to work on. */
+/** The content of a turn's prompt. */
 export interface TurnInput {
   text: string;
   /** The message of another session that the turn delivers. */
@@ -26,7 +26,7 @@ export interface PromptRequest extends Omit<TurnInput, 'text'> {
   content: string;
   /** The turn's record in the queue store: it goes in the same step in which the text is stored. */
   queuedId?: string;
-  /** What the turn was admitted with; it must not do more. */
+  /** The permission mode with which the turn was admitted; it must not do more. */
   effectivePermissionMode: PermissionMode;
 }
 
@@ -61,7 +61,7 @@ export interface ContractDecision {
   version?: number;
 }
 
-/** Where the answers to approvals take effect. */
+/** Brings the answers to approvals to the agent. */
 export interface ApprovalsPort {
   resolveTool(requestId: string, decision: PermissionDecision): Promise<void>;
   /** Of a plan or a goal. */

@@ -32,7 +32,7 @@ interface AdmittedTurn extends HostedTurn {
   /** Set on turns that were moved to the front. */
   priority?: number;
   isStored?: boolean;
-  /** It could not start, and nobody knows whether its text has reached the transcript. */
+  /** The turn could not start, and its text may or may not have reached the transcript. */
   isInDoubt?: boolean;
 }
 
@@ -236,7 +236,7 @@ export class HostedSession {
     }
   }
 
-  /** What waits now starts no more before somebody has looked at it. */
+  /** Holds the waiting turns back until the user has looked at them. */
   rest(): void {
     if (this.#queue.length > 0) this.#hold = 'resting';
   }
@@ -247,7 +247,7 @@ export class HostedSession {
     void this.deliverNext();
   }
 
-  /** What kept the first turn from starting may have passed. */
+  /** Tries the first turn again: the obstacle may be gone. */
   retry(): void {
     if (this.#hold === 'failed') this.#hold = undefined;
     for (const id of this.#refused) {
@@ -385,7 +385,8 @@ export class HostedSession {
       ...input,
       permissionMode,
     };
-    // Whoever reads the store before it has answered must not take the turn for one that was left.
+    // The turn is added before it is stored, so that a reader of the store can't take the turn for
+    // an abandoned one.
     this.turns.add(id, turn);
     await this.ports.queueStore.push(record).catch((error) => {
       this.#refused.add(id);
@@ -459,8 +460,8 @@ export class HostedSession {
   }
 
   /**
-   * What the user has queued is not lost when it cannot start: it stays, and what is behind it
-   * waits too. The message of another session has failed then, and makes room for the next.
+   * Deals with a turn that could not start. A prompt of the user stays, and those behind it wait
+   * too. The message of another session fails, and makes room for the next.
    */
   async #notStarted(turn: AdmittedTurn, error: unknown): Promise<void> {
     if (this.#cameSecond(error)) {
@@ -481,7 +482,7 @@ export class HostedSession {
     }
     this.ports.onStartFailed?.(this.id, error);
     if (isOver) void this.deliverNext();
-    // Whoever signs in next may be somebody else.
+    // The next user to sign in may be somebody else.
     else this.#hold = codeOf(error) === 'auth_required' ? 'resting' : 'failed';
   }
 

@@ -18,7 +18,7 @@ export interface HostedTurn extends Omit<RacpTurn, 'queuePosition'> {
 /** Turns that are over are remembered for those who still ask for them, but not for ever. */
 const KEPT_TURNS = 500;
 
-/** Who asked for a turn, under which key, and a digest of what for. */
+/** The key of a request for a turn: its author, their key, and a digest of the content. */
 export interface TurnRequestKey {
   subject: string;
   idempotencyKey: string | undefined;

@@ -15,7 +15,7 @@ export function decodeText(bytes: Buffer): string | undefined {
   if (mark === '\xfe\xff') return as('utf-16be');
   if (bytes.subarray(0, PROBE_BYTES).includes(0)) return undefined;
   if (isUtf8(bytes)) return as('utf-8');
-  // What shows the encoding is the text around the first letter that is not plain.
+  // The text around the first letter beyond ASCII shows the encoding best.
   const first = bytes.findIndex((byte) => byte > 127);
   const start = Math.max(0, first - TELLING_BYTES / 2);
   const guess = detect(bytes.subarray(start, start + TELLING_BYTES)) ?? '';

@@ -15,7 +15,7 @@ const FRESH_PER_READING = 20;
 const GIT_TIMEOUT_MS = 4000;
 const MAX_GIT_OUTPUT = 32 * 1024 * 1024;
 
-/** What lies directly in one folder. */
+/** The direct contents of one folder. */
 interface Folder {
   /** With the slash behind it; empty for the project itself. */
   prefix: string;
@@ -75,7 +75,7 @@ class Collector {
     this.count += 1;
   }
 
-  /** What lies on top comes first, and whatever is left out lies deepest. */
+  /** Builds the index with the topmost entries first; those that no longer fit lie deepest. */
   index(): WorkspaceFileIndex {
     const { compare } = new Intl.Collator();
     const entries: Entry[] = [];
@@ -172,8 +172,8 @@ const known = new Map<string, { until: number; index: WorkspaceFileIndex }>();
 const underWay = new Map<string, Promise<WorkspaceFileIndex>>();
 
 /**
- * What of a folder can be mentioned in a prompt. That of a large one may be a quarter of a minute old;
- * in a small one, what the agent has just written is found at once.
+ * The files and folders that a prompt can mention. The list of a large project may be a quarter of
+ * a minute old; in a small one, files that the agent has just written are found at once.
  */
 export function getWorkspaceFileIndex(root: string): Promise<WorkspaceFileIndex> {
   const latest = known.get(root);

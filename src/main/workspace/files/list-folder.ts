@@ -10,7 +10,7 @@ async function entryOf(name: string, target: string): Promise<DirEntry[]> {
   return found?.isFile() ? [{ name, kind: 'file', size: found.size }] : [];
 }
 
-/** What a folder of a project holds, folders first. Links that lead out of the project are left out. */
+/** Lists a folder of a project, folders first. Links that lead out of the project are left out. */
 export async function listFolder(root: string, path: string): Promise<DirEntry[]> {
   const folder = await resolveRealPathWithinRoot(root, path);
   if (!folder) throw new Error('path escapes workspace root');

@@ -9,7 +9,7 @@ import { legibleName } from '#shared/legible';
 import { resolveLocale } from '#shared/locales';
 import { textsIn } from '#shared/translations';
 
-/** What systems run, or have run by another program, when somebody opens it. */
+/** Endings of files that systems run, or have another program run, when somebody opens them. */
 const PROGRAMS = new Set(
   (
     'action app appimage appinstaller application appref-ms bash bat chm cmd com command cpl ' +

@@ -21,7 +21,7 @@ export function needsWorkspace(given: string): boolean {
   return !isAbsolute(path) && !ATTACHMENT.test(path);
 }
 
-/** Where attachments are stored, by the hash of their content. */
+/** The folder of attachments, which are stored by the hash of their content. */
 const attachmentsIn = (dataDir: string) => join(dataDir, 'attachments');
 
 function placeOf(path: string, { workspace, dataDir }: OpenableRoots): string | undefined {
@@ -89,7 +89,7 @@ function imageTypeOf(path: string, mimeType = ''): string | undefined {
   return Object.values(IMAGE_TYPES).includes(declared) ? declared : undefined;
 }
 
-/** What a page shows of a file. `path` is how it was named: its ending tells pictures. */
+/** The preview of a file for a page. `path` is its name there: the ending tells pictures. */
 export async function previewFile(
   file: string,
   path: string,

@@ -11,8 +11,8 @@ interface Selection {
 }
 
 /**
- * What the user has chosen in dialogs. A page gets a token for it, never the paths, and can use it
- * once: it can't have files copied that nobody chose.
+ * Files that the user has chosen in dialogs. A page gets a token for them, never the paths, and can
+ * use it once: it can't have files copied that nobody chose.
  */
 export class PickedFiles {
   /** The oldest first. */

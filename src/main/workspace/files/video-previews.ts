@@ -15,7 +15,7 @@ const HEAD_BYTES = 12;
 interface Container {
   extensions: readonly string[];
   mimeType: string;
-  /** What a file of this kind holds at a place near its beginning. */
+  /** The place of the mark that files of this kind have near their beginning. */
   at: number;
   mark: Buffer;
 }
@@ -44,7 +44,7 @@ interface OpenVideo {
   file: FileHandle;
   path: string;
   size: number;
-  /** What the file is called when it is saved. */
+  /** The file's name when it is saved. */
   name: string;
   mimeType: string;
 }

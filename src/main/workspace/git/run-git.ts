@@ -5,7 +5,7 @@ import { type ProgramOptions, type ProgramResult, runProgram } from '#main/core'
 export interface Repository {
   /** The folder of its files. */
   top: string;
-  /** Where git keeps what it knows, such as ".git". */
+  /** The folder of git's own files, such as ".git". */
   store: string;
 }
 
@@ -18,7 +18,10 @@ export interface GitRunOptions
 const TIMEOUT_MS = 30_000;
 const MAX_BYTES = 64 * 1024;
 
-/** What a repository's own settings could have git start, and how names are written. */
+/**
+ * Overrides of settings by which a repository could have git start programs, and for how names are
+ * written.
+ */
 const SAFE_CONFIG = [
   ['core.hooksPath', '/dev/null'],
   ['core.fsmonitor', 'false'],

@@ -93,7 +93,7 @@ async function baseOf(repository: Repository): Promise<string> {
   return stdout.trim();
 }
 
-/** What differs between the repository of a folder and its last commit. Never fails. */
+/** The changes in a folder's repository since its last commit. Never fails. */
 export async function collectWorkspaceDiff(
   folder: string,
   { paths = [], withoutLines = false }: WorkspaceDiffRequest = {},

@@ -11,7 +11,7 @@ export interface BrowserHostOptions {
   /** Whether no other instance of the application may use that folder. */
   isOnlyInstance(): boolean;
   firstProfile: Profile;
-  /** What the browser is started with. Settles when the desktop is known. */
+  /** The browser's switches and environment. Settles when the desktop is known. */
   start(): Promise<{ switches: string[]; env: NodeJS.ProcessEnv }>;
   traffic(): TrafficOptions;
   /** A page opened a window that nobody has asked for. */

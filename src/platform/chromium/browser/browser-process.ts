@@ -11,10 +11,10 @@ import { prepareProfile } from './profile.ts';
 import { rootSwitches } from './switches.ts';
 
 const CLOSE_TIME = 3_000;
-/** So long the browser may still write to a profile whose last window has closed. */
+/** The browser may still write to a profile this long after its last window has closed. */
 const LAST_WORDS_MS = 3_000;
 
-/** What a window's page shares with others: cookies, storage, proxy. */
+/** The cookies, storage and proxy that a window's page shares with others. */
 export interface Profile {
   /** The folder among the browser's files. */
   profile: string;
@@ -132,7 +132,7 @@ export class BrowserProcess {
       try {
         if (!this.#profiles.has(profile)) rmSync(path, { recursive: true, force: true });
       } catch {
-        // It goes at the next start.
+        // A folder that can't be removed now goes at the next start.
       }
     });
   }

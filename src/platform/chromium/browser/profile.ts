@@ -17,7 +17,9 @@ export const PASSING = 'passing-';
 /** How long a browser may take to end after its application. */
 const ENDING_TIME = 4_000;
 
-/** Where the browser notes the address of every page, whatever becomes of its profile. */
+/**
+ * The folder in which the browser notes the address of every page, whatever becomes of its profile.
+ */
 const VISITS = 'segmentation_platform';
 
 const BLOCKED = 2;
@@ -44,7 +46,7 @@ const PREFERENCES = {
   // A page that may reach no other host would reach them by hints to connect early.
   net: { network_prediction_options: 2 },
   profile: {
-    // Nobody is asked: what the application does not allow is refused.
+    // Requests for devices that the application does not allow are refused, without a question.
     default_content_setting_values: Object.fromEntries(
       DEVICES_AND_SERVICES.map((name) => [name, BLOCKED]),
     ),
@@ -95,7 +97,7 @@ function kill(pid: number): void {
   try {
     process.kill(pid, 'SIGKILL');
   } catch {
-    // It has just ended by itself.
+    // The browser has just ended by itself.
   }
 }
 

@@ -7,7 +7,7 @@ export interface BrowserLook {
   screen: { width: number; height: number };
 }
 
-/** What a browser brings that an application's windows have no use for. */
+/** Features of a browser that an application's windows have no use for. */
 const FEATURES_OFF = [
   // A document that came back from there would not say hello again.
   'BackForwardCache',

@@ -15,13 +15,13 @@ export interface UnexpectedPage {
   isOpenedByPage: boolean;
 }
 
-/** What happens to a page, told by the browser. */
+/** Hears from the browser what happens to a page. */
 export interface TargetWatcher {
   crashed?(reason: string, exitCode: number): void;
   destroyed(): void;
 }
 
-/** What the browser leaves of an address as it was written. */
+/** Reduces an address to the part that the browser leaves as it was written. */
 function placeOf(address: string): string {
   if (!URL.canParse(address)) return address;
   const { protocol, host } = new URL(address);

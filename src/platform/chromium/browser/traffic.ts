@@ -22,7 +22,7 @@ export interface TrafficSource {
   allowsPicture(url: URL, mark: string): boolean;
   /** Whether the server may send a document's request elsewhere. */
   allowsRedirect(url: string, frameId: string): boolean;
-  /** Where the page's files come from when they are none of the application's. */
+  /** The source of the page's files when they are none of the application's. */
   readonly site: PageSite | undefined;
   /** Aborted when the document that asks is going away. */
   readonly signal: AbortSignal;
@@ -31,9 +31,9 @@ export interface TrafficSource {
 export interface TrafficOptions {
   /** Patterns of the addresses that `answererOf` knows. */
   ownAddresses: readonly string[];
-  /** Who answers for an address; nobody for what the network answers. */
+  /** The part that answers for an address; nothing for addresses of the network. */
   answererOf(url: URL, source: TrafficSource | undefined): Answerer | undefined;
-  /** What the proxy in force asks for. */
+  /** The credentials for the proxy in force. */
   proxyCredentials(): { username: string; password: string } | undefined;
   /** Nothing for requests of the browser's own. */
   sourceOf(frameId: string): TrafficSource | undefined;
@@ -67,7 +67,7 @@ function shorten(headers: Record<string, string>, length: number): void {
   headers['content-range'] = `bytes ${range[1]}-${Number(range[1]) + length - 1}/${range[2]}`;
 }
 
-/** What a request is for; nothing when its address was made up. */
+/** The real address of a request; nothing when it was made up. */
 function wantedAddress(address: string): URL | undefined {
   if (!address.startsWith(MEDIA_ADDRESS)) return new URL(address);
   try {

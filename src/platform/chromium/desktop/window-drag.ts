@@ -30,7 +30,8 @@ export function dragByPage(window: WindowModel, onMessage: Event<WindowMessage>)
       const way = { x: message[1] - held.at.x, y: message[2] - held.at.y };
       if (window.isFullScreen || (way.x === 0 && way.y === 0)) return;
       if (window.isMaximized) {
-        // It comes off the edge of the screen under the pointer, at the same part of its width.
+        // A dragged window comes off the edge of the screen with the pointer at the same part of
+        // its width.
         const { x, width } = held.from;
         const size = window.normalBounds;
         const part = (held.at.x - x) / width;

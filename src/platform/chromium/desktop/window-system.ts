@@ -15,7 +15,7 @@ export interface RunningBrowser {
 
 export interface OpenOptions {
   browser: RunningBrowser;
-  /** What the page opens with: an address of the application's own, or one that is the document. */
+  /** The page's first address: one of the application's own, or one that is the document. */
   address: string;
   session: ChromiumSession;
   /** Called as soon as there is a page, and before the browser goes on with it. */

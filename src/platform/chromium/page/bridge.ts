@@ -22,7 +22,7 @@ const copies = createCopies();
 
 /** A document that said hello. Told apart by identity: the numbers of worlds come again. */
 interface PageDocument {
-  /** Where its page script lives. */
+  /** The isolated world in which the page script runs. */
   readonly world: number;
 }
 
@@ -36,7 +36,7 @@ export interface PageBridgeOptions {
   script: string | undefined;
   options: PageOptions;
   appearance(): PageAppearance;
-  /** What only the page script knows, and no script of the page. */
+  /** A secret of the page script, out of reach of the page's own scripts. */
   secret: string;
   onMessage(message: PageNews): void;
 }

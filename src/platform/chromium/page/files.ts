@@ -22,7 +22,7 @@ const siteHost = ({ name }: PageSite) =>
 export const isFileAddress = (address: string): boolean =>
   URL.canParse(address) && new URL(address).host.endsWith(`.${DOMAIN}`);
 
-/** What a window shows that was not told what to load. */
+/** The address of a window that has nothing to load yet. */
 export const BLANK_PAGE = `https://window.${DOMAIN}/`;
 
 /** An empty document for scripts that draw all of their page. */
@@ -58,8 +58,8 @@ const TYPES: Record<string, string> = {
 };
 
 /**
- * What the application's own pages may load. Their data comes over the bridge. The web is open to
- * pictures here, and closed in `traffic.ts` until the user asks for one.
+ * The content policy of the application's own pages. Their data comes over the bridge. The web is
+ * open to pictures here, and closed in `traffic.ts` until the user asks for one.
  */
 function contentPolicy(schemes: readonly string[]): string {
   const own = schemes.map((scheme) => `${scheme}:`).join(' ');
@@ -77,8 +77,8 @@ function contentPolicy(schemes: readonly string[]): string {
 }
 
 /**
- * What pages from elsewhere may load. It covers web sockets and workers as well, and what a script
- * makes itself goes by the policy of the script's own document.
+ * The content policy of pages from elsewhere. It covers web sockets and workers as well; documents
+ * that a script makes itself go by the policy of the script's own.
  */
 function sitePolicy({ hosts, schemes }: PageSite): Record<string, string> {
   const machines = hosts.flatMap((host) => (host.startsWith('*.') ? [host, host.slice(2)] : host));
@@ -96,7 +96,7 @@ function sitePolicy({ hosts, schemes }: PageSite): Record<string, string> {
   };
 }
 
-/** What the page that asks may have of the machine; the rest of its origin may have more. */
+/** The devices that this page may use; others of its origin may use more. */
 function sitePermissions({ mayListen }: PageSite): Record<string, string> {
   const none = 'camera display-capture geolocation usb serial hid bluetooth midi'.split(' ');
   const refused = [...none, ...(mayListen ? [] : ['microphone'])];

@@ -102,7 +102,7 @@ export class PageNavigation {
       // Set when the document only tells that the wanted one cannot be had.
       const { unreachableUrl } = frame;
       const url = unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
-      // What `load` asked for is answered there.
+      // Failures of `load` are told by its own promise.
       if (unreachableUrl && isMainFrame && !this.#loading) this.#tellFailure(protocol, url);
       if (isMainFrame) this.#arrive(url, frame.loaderId);
       const isErrorPage = unreachableUrl !== undefined;
@@ -121,7 +121,7 @@ export class PageNavigation {
       this.navigated.emit({ url, isMainFrame: isMain(frame), isInPage: true });
     });
     protocol.on('Page.lifecycleEvent', ({ frameId: frame, name, loaderId }) => {
-      // What a window shows before it is told what to load is nobody's page.
+      // The blank page of a new window counts as no page.
       if (!isMain(frame) || this.url === BLANK_PAGE) return;
       if (name === 'firstPaint') this.firstPaint.emit();
       if (name !== 'load') return;

@@ -42,7 +42,7 @@ export class PageNotifier {
     }
   }
 
-  /** Nobody hears any more of those that are still on the screen. */
+  /** Closes all notifications for their listeners; some may still be on the screen. */
   end(): void {
     for (const id of [...this.#shown.keys()]) this.hear(id, 'close');
   }

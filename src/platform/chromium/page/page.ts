@@ -114,7 +114,7 @@ export class ChromiumPage implements Page, TrafficSource {
   readonly onDestroyed = this.#destroyed.event;
   /** A document has painted for the first time. */
   readonly onFirstPaint: Event = this.#navigation.firstPaint.event;
-  /** What the page tells about its window. */
+  /** Messages of the page about its window. */
   readonly onWindowMessage: Event<WindowMessage> = this.#windowMessage.event;
 
   constructor(collaborators: PageCollaborators) {
@@ -336,7 +336,7 @@ export class ChromiumPage implements Page, TrafficSource {
     return result.value;
   }
 
-  /** What the page looks like, as a PNG. */
+  /** Takes a picture of the page, as a PNG. */
   async picture(): Promise<Buffer> {
     const protocol = await this.#attached.promise;
     const { data } = await protocol.send('Page.captureScreenshot', { optimizeForSpeed: true });

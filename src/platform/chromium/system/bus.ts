@@ -1,7 +1,7 @@
 import { Message, type MessageBus, MessageType, sessionBus, Variant } from '@jellybrick/dbus-next';
 import type { Unsubscribe } from '#platform';
 
-/** What an object of ours offers to others. */
+/** An interface that one of our objects offers on the bus. */
 export interface ServedInterface {
   name: string;
   properties: Record<string, () => Variant>;
@@ -87,7 +87,7 @@ export async function connectDesktopBus(): Promise<DesktopBus | undefined> {
     try {
       bus.disconnect();
     } catch {
-      // It never was connected.
+      // The bus was never connected.
     }
     return undefined;
   }

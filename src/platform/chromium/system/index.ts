@@ -56,7 +56,7 @@ export interface System
   readonly lock: InstanceLock;
   readonly menus: SystemMenus;
   readonly crashReporter: SystemCrashReporter;
-  /** Where the pointer is; nothing where the system does not tell. */
+  /** The pointer's place; nothing where the system does not tell. */
   cursor(): Point | undefined;
   /**
    * Connects to the desktop, so that the facilities can answer at once what they have. The

@@ -4,7 +4,7 @@ export interface MenuNode {
   kind: 'item' | 'checkbox' | 'separator';
   /** Without marks for keys. */
   label: string;
-  /** Where in the label the key that chooses the item stands; -1 for none. */
+  /** The position in the label of the key that chooses the item; -1 for none. */
   mnemonic: number;
   isEnabled: boolean;
   isChecked: boolean;

@@ -12,7 +12,9 @@ const REASON = 'Sessions are running';
 interface Inhibitor {
   target: BusTarget;
   signature: string;
-  /** What it is told; nothing when it cannot help against this kind of sleep. */
+  /**
+   * The arguments of the request; nothing when the service can't help against this kind of sleep.
+   */
   request(kind: Kind, name: string): unknown[] | undefined;
   release: string;
 }

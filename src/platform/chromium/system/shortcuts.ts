@@ -7,7 +7,7 @@ import type { XDisplayLink } from './x11/display.ts';
 export interface SystemShortcuts extends GlobalShortcuts {
   /** macOS: learns whether the user lets the application hear keys. */
   prepare(): Promise<void>;
-  /** Where the pointer was last seen, if anybody watches it. */
+  /** The pointer's last known place, if anybody watches it. */
   cursor(): Point | undefined;
   dispose(): void;
 }

@@ -72,7 +72,7 @@ export function createSystemShell(getBus: () => DesktopBus | undefined): SystemS
       }
     },
     showItemInFolder(path) {
-      // Nobody waits for it, and a folder that stays closed speaks for itself.
+      // A failure needs no message: the folder stays closed.
       reveal(resolve(path)).catch(() => {});
     },
     async trashItem(path) {

@@ -22,7 +22,8 @@ export function createUtilityGuard(): UtilityGuard {
       env: {},
       stdio: ['pipe', 'ignore', 'ignore'],
       windowsHide: true,
-      // What ends the application by its group, such as a closed terminal, spares the guard.
+      // A group of its own spares the guard when the application's group is killed, as by a closed
+      // terminal.
       detached: process.platform !== 'win32',
     });
     const forget = () => {

@@ -15,7 +15,7 @@ function endGroup(pid: number): void {
   try {
     process.kill(process.platform === 'win32' ? pid : -pid, 'SIGKILL');
   } catch {
-    // It has ended by itself.
+    // The process has ended by itself.
   }
 }
 
@@ -125,7 +125,7 @@ export function createUtilityProcesses(): UtilityProcesses & { dispose(): void }
       try {
         setPriority(pid, constants.priority.PRIORITY_BELOW_NORMAL);
       } catch {
-        // It has ended already, or the system does not allow it.
+        // The process has ended already, or the system does not allow it.
       }
       running.add(script);
       child.on('exit', () => guard.release(pid));

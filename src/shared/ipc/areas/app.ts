@@ -61,7 +61,7 @@ export interface AppPushes {
   toast: { message: string };
 }
 
-/** What the user tells the agent before every task: for all projects, or for one. */
+/** The user's standing instructions to the agent: for all projects, or for one. */
 export interface InstructionFile {
   scope: 'global' | 'project';
   path: string;

@@ -26,7 +26,7 @@ export interface ChatRequests {
   agentStop(request: { sessionId: string }): { requested?: boolean };
   agentGetStatus(sessionId: string): {
     status: AgentStatus & { sessionId: string };
-    /** What the agent waits for the user with. */
+    /** The requests and questions on which the agent waits for the user. */
     waiting: { permissions: ToolPermissionRequest[]; questions: AskToolRequest[] };
   };
 

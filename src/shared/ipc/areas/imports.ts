@@ -1,8 +1,8 @@
 import type { ApiStyle } from '#shared/models';
 
 /**
- * What other coding tools on this machine have left. Their files are only read. Only what the latest
- * scan has answered can be imported, and what the desktop has already stays as it is.
+ * Imports from other coding tools on this machine. Their files are only read. Only results of the
+ * latest scan can be imported, and things that the desktop has already stay as they are.
  */
 export interface ImportRequests {
   /** Their chats, newest change first. */
@@ -83,7 +83,7 @@ export interface McpImportCandidate
   label: string;
   description?: string;
   transport: 'stdio' | 'http';
-  /** What runs or is asked; empty for a server that names neither, and can't be imported. */
+  /** The program or address; empty for a server that names neither, and can't be imported. */
   target: string;
   /** The file that it stands in. */
   path: string;

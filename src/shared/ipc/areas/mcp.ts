@@ -18,7 +18,7 @@ export interface McpRequests {
   mcpTransfer(move: AskedOf<'mcp.transfer'>): AnswerOf<'mcp.transfer'>;
   /** Also connects a server that is switched off, for the moment. */
   mcpTest(request: { id: string } & Place): { status: McpServerStatus };
-  /** What follows is told by `mcpOauth`. */
+  /** Begins a sign-in, whose steps are told by `mcpOauth`. */
   mcpOauthStart(request: { id: string } & Place): { ok: boolean; loginId: string };
   /** False when there is nothing to cancel any more. */
   mcpOauthCancel(request: { loginId?: string; id?: string }): { ok: boolean };

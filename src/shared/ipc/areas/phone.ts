@@ -32,7 +32,7 @@ export interface PhoneConnectionStatus {
   sessionId?: string;
   /** A task of the phone runs. */
   busy: boolean;
-  /** It waits for an answer at the desktop. */
+  /** The task waits for an answer at the desktop. */
   approvalRequired: boolean;
   /** Why there is no connection, or what the last task came to. */
   error?: PhoneFailure;

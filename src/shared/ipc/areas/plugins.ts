@@ -10,7 +10,7 @@ import type { ActivationScope } from '#shared/projects';
 import type { ExtensionDiagnostic, ExtensionLoadReport, ExtensionUiRequest } from '#shared/sidecar';
 import type { JsonRecord } from '#shared/values';
 
-/** What the desktop shows of its plugins, and what the user does with them. */
+/** The requests of the plugins' pages and lists. */
 export interface PluginRequests {
   pluginList(): { plugins: PluginRecord[] };
   /** Of a plugin that runs, as is the next. */
@@ -36,7 +36,7 @@ export interface PluginRequests {
     files: string[];
     review: PluginAccessReview;
   }>;
-  /** What follows on reviews of the kinds "load", "install" and "reload". */
+  /** Confirm the reviews of the kinds "load", "install" and "reload". */
   pluginLoadDevConfirm(accepted: AcceptedAccess): { plugin: PluginRow };
   pluginInstallConfirm(accepted: AcceptedAccess): { result: PluginInstallation };
   pluginReloadConfirm(accepted: { id: string; grantedPermissions: string[] }): {
@@ -118,7 +118,7 @@ export interface PluginRequests {
 
 type AnswerOf<Method extends keyof MarketMethods> = ReturnType<MarketMethods[Method]>;
 
-/** What comes of a choice that the user may leave. */
+/** The answer to a choice that the user may leave. */
 type Picked<Answer> = { canceled: true } | ({ canceled: false } & Answer);
 
 /** The packages that an imported extension needs. It is there without them, too. */
@@ -180,7 +180,10 @@ export interface ExtensionPluginStatus
 
 export type PluginTemplateName = 'panel-basic' | 'agent-tool-basic' | 'skill-pack' | 'full-demo';
 
-/** What the user judges before a plugin runs, or runs with more than before. */
+/**
+ * The access that a plugin wants, for the user to judge before it runs, or runs with more than
+ * before.
+ */
 export interface PluginAccessReview extends PluginReview {
   kind: 'load' | 'install' | 'reload';
   /** The folder or the package. */

@@ -3,8 +3,8 @@ import type { ModelInfo, ProviderRow } from '#shared/models';
 import type { NetworkProxySettings } from '#shared/network';
 
 /**
- * Where models are asked for. Providers other than the service can be deleted; whatever would use
- * or change them is refused.
+ * The providers of models. Those other than the service can be deleted, but neither used nor
+ * changed.
  */
 export interface ProviderRequests {
   providersList(): { providers: ProviderRow[] };
@@ -21,7 +21,7 @@ export interface ProviderRequests {
   providersTest(id: string): ProviderTestResult;
 
   providersListModels(request: ModelListRequest): ModelListResult;
-  /** What the public catalogue knows of a model. */
+  /** The public catalogue's facts about a model. */
   providersLookupModel(request: {
     modelId: string;
     providerId?: string;
@@ -33,7 +33,10 @@ export interface ProviderRequests {
   providersRefreshModelCatalog(): { refreshed: boolean; status: ModelCatalogStatus };
   platformTokenUsage(providerId: string): PlatformTokenUsage;
 
-  /** This edition knows no vendor accounts: the list is empty, and all else is refused. */
+  /**
+   * Vendor accounts are unknown to this edition: the list is empty, and the other requests are
+   * refused.
+   */
   providersOauthVendors(): { vendors: never[] };
   providersOauthStart(request: unknown): never;
   providersOauthRespond(request: unknown): never;

@@ -15,7 +15,7 @@ export interface RemoteHostRequests {
   remoteHostBootstrap(request: RemoteHostBootstrapRequest): {
     host: RemoteHostSummary;
     ssh: RemoteHostSsh;
-    /** What was done, in its order. */
+    /** The steps that were carried out, in their order. */
     steps: string[];
   };
   remoteHostRemove(request: { hostKey: string }): { ok: boolean };
@@ -41,7 +41,7 @@ export interface RemoteHostBootstrapRequest {
   /** The host's name when absent. */
   label?: string;
   hostKey?: string;
-  /** Where the program is to listen there; it chooses when this is absent. */
+  /** The port for the program there; it chooses one when this is absent. */
   remotePort?: number | string;
 }
 

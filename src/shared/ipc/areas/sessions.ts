@@ -51,7 +51,7 @@ export interface SessionRequests {
   ): {
     session: SessionRecord;
   };
-  /** What the session does for others, and others for it. */
+  /** The session's tasks for others, and theirs for it. */
   sessionCollaboration(request: { sessionId: string }): SessionCollaboration;
 
   /** One page of the sessions that hold the words, newest change first. */
@@ -115,6 +115,6 @@ export interface SessionConfiguration {
 
 export interface SessionSearchPage {
   hits: SessionSearchHit[];
-  /** Where the next page begins; null on the last one. */
+  /** The offset of the next page; null on the last one. */
   nextOffset: number | null;
 }

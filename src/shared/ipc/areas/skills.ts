@@ -63,7 +63,7 @@ export interface SkillMarketFailure extends Partial<NetworkRefusal> {
 export interface SubagentRequests {
   /** The user's own. */
   subagentList(): AnswerOf<'agents.list'>;
-  /** What the agent can delegate to in the current project, with the built-in ones. */
+  /** The subagents that the current project offers, with the built-in ones. */
   subagentCatalog(): SubagentCatalogAnswer;
   subagentRead(id: string): AnswerOf<'agents.read'>;
   subagentCreate(subagent: AskedOf<'agents.create'>['subagent']): AnswerOf<'agents.create'>;
@@ -84,7 +84,7 @@ export interface SubagentCatalogAnswer {
   subagents: SubagentDefinition[];
   /** All built-in ones whose names the user has not given to an own one. */
   builtins: (SubagentDefinition & { enabled: boolean })[];
-  /** What is wrong with documents of the user. */
+  /** Problems in the user's documents. */
   diagnostics: string[];
   projectPath: string | null;
 }

@@ -8,7 +8,7 @@ export interface SpeechRequests {
     sessionId: string;
     path: string;
     mimeType?: string;
-    /** What is spoken, as a hint for the provider. */
+    /** The spoken language, as a hint for the provider. */
     language?: string;
   }): { text: string };
   /** Says a text, into a new file of the session. */

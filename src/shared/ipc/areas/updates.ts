@@ -20,7 +20,7 @@ export type UpdatePreference = 'automatic' | 'manual';
 
 export interface UpdateState {
   mode: UpdateMode;
-  /** It runs from its sources: that is why there are no updates. */
+  /** True for a start from the sources, for which there are no updates. */
   isDevelopmentBuild: boolean;
   preference: UpdatePreference;
   /** In force until the user chooses. */

@@ -39,7 +39,7 @@ export interface WindowPushes {
   pluginLauncherShown: undefined;
 }
 
-/** What the first close of the main window does: ask, hide to the tray, or quit. */
+/** The effect of the first close of the main window: ask, hide to the tray, or quit. */
 export type CloseBehavior = 'ask' | 'tray' | 'quit';
 
 export interface WindowFlags {
@@ -47,7 +47,7 @@ export interface WindowFlags {
   fullScreen: boolean;
 }
 
-/** What the tray needs of the page's sidebar to list the same sessions in the same order. */
+/** The state of the page's sidebar, by which the tray lists the same sessions in the same order. */
 export interface TraySessionPreferences {
   sessionMeta: SessionMeta;
   archivedProjectPaths: string[];

@@ -44,7 +44,7 @@ export interface WorkspaceRequests {
   };
   projectGroupRename(request: { groupId: string; name: string }): { group: ProjectGroup };
 
-  /** What the agent remembers of a project. */
+  /** The agent's memory of a project. */
   projectMemoryGet(request: { projectPath: string }): ReturnType<HostMethods['project.memory.get']>;
   projectMemorySave(request: {
     projectPath: string;
@@ -58,13 +58,16 @@ export interface WorkspaceRequests {
     groupId: string;
     entries: ProjectMemoryEntry[];
   }): ReturnType<HostMethods['project.group.memory.set']>;
-  /** What the user wants the agent to keep to in all folders of a project. */
+  /** The user's instructions for all folders of a project. */
   projectGroupInstructionsGet(request: { groupId: string }): { content: string };
   projectGroupInstructionsSave(request: { groupId: string; content: string }): { content: string };
 
   /** How the open project differs from the last commit of its repository. */
   workspaceDiff(request?: WorkspaceDiffRequest): WorkspaceDiff;
-  /** What waits to be merged into the open project. Never fails on account of that: `error` says why. */
+  /**
+   * The open pull requests of the current project. Never fails on account of that: `error` says
+   * why.
+   */
   pullsList(): PullRequestList;
   /** Takes back what the agent did to a file, unless it has changed since. */
   workspaceReviewRollback(
@@ -94,9 +97,9 @@ export interface WorkspaceRequests {
     request?: Parameters<HostMethods['stats.getTokenUsageHistory']>[0],
   ): ReturnType<HostMethods['stats.getTokenUsageHistory']>;
 
-  /** What of the project can be mentioned in a prompt. */
+  /** The files and folders of the project that a prompt can mention. */
   fsIndex(): WorkspaceFileIndex;
-  /** What a folder of the project holds, folders first. The path of the project itself is empty. */
+  /** Lists a folder of the project, folders first. The path of the project itself is empty. */
   fsList(request: { path: string }): { entries: DirEntry[] };
   /** Opens a file with the system's program for it. `ok` is false when the user would not run it. */
   fsOpen(request: { path: string; mimeType?: string | undefined }): { ok: boolean };
@@ -149,7 +152,7 @@ export interface FileDiff {
   /** There is too much to show. */
   tooLarge?: boolean;
   hunks: DiffHunk[];
-  /** It has lines to show, which have to be asked for by its paths. */
+  /** The file's lines are left out, and can be asked for by its paths. */
   lacksLines?: boolean;
 }
 

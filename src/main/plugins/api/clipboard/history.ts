@@ -55,7 +55,10 @@ function signatureOf(capture: Capture): string {
   return hash.digest('hex');
 }
 
-/** What was pasted into prompts and copied by plugins lately. It lasts as long as the application runs. */
+/**
+ * The texts lately pasted into prompts or copied by plugins. They are gone when the application
+ * ends.
+ */
 export interface PluginClipboardHistory extends ClipboardHistory {
   entries(): ClipboardHistoryEntry[];
 }

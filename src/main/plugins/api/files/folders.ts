@@ -18,7 +18,7 @@ export interface FsListEntry {
   mtimeMs?: number;
 }
 
-/** What a plugin looks through, and how far it may see. */
+/** A folder that a plugin looks through, with the rule for what it may see. */
 export interface View {
   root: string;
   rule: PluginFsRule;
@@ -93,7 +93,7 @@ async function firstNames(
   return names.sort();
 }
 
-/** What a folder holds, as far as the plugin may know. Never asks the user. */
+/** Lists a folder, as far as the plugin may know it. Never asks the user. */
 export async function listFolder(view: View, given: string): Promise<FsListEntry[]> {
   const { isProtected, signal } = view;
   const path = normalizeFsPath(given).replace(/\/+$/, '');
@@ -161,7 +161,7 @@ export async function findFiles(view: View, pattern: string): Promise<string[]> 
   const reachedByLink = new Set<string>();
   const ahead: Folder[] = [{ path: '', full: root, isBehindLink: false }];
 
-  /** What a link leads to, unless that lies outside. */
+  /** The target of a link, unless that lies outside. */
   async function follow(full: string) {
     const target = await realpath(full).catch(() => undefined);
     if (!target || !isWithin(root as string, target)) return undefined;

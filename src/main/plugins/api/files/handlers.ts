@@ -21,7 +21,7 @@ import { createWrittenFiles } from './written-files.ts';
 export interface PluginFileOptions extends RootOptions {
   /** The folders of the project on screen, for a plugin that is active there. */
   projectFolders(pluginId: string): readonly string[];
-  /** Where the lists of what plugins have written are kept. Plugins can't get there. */
+  /** The folder for the lists of written files, which plugins can't reach. */
   writtenFilesFolder: string;
   consent: PluginConsent;
   /** Opens a file with the system's program for it; false when the user would rather not. */

@@ -5,7 +5,7 @@ import { normalizeFsPath, type PluginFsMode, type PluginFsRule } from '#shared/p
 import type { PluginRun } from '../../process/run.ts';
 import type { HostCall } from '../handler.ts';
 
-/** Where a file of a plugin's call lies. */
+/** The place of a file in a plugin's call. */
 export interface FilePlace {
   /** Absolute, and free of links. */
   full: string;
@@ -20,7 +20,7 @@ export interface RootOptions {
   projectOfSession(sessionId: string): Promise<string | undefined>;
   /** The project on screen, for a plugin that is active there. */
   currentProject(pluginId: string): string | null;
-  /** What no plugin may touch, whatever it was granted: the application's own data. */
+  /** The application's own data, which no plugin may touch, whatever it was granted. */
   protectedFolders: readonly string[];
 }
 

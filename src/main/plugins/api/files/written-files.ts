@@ -15,7 +15,7 @@ export interface WrittenFiles {
   add(run: PluginRun, path: string): Promise<void>;
   /** False as well for a file that somebody has changed or replaced since. */
   isOwn(run: PluginRun, path: string): Promise<boolean>;
-  /** What comes to stand there next is somebody else's. */
+  /** Forgets a file that is gone: another one in its place is somebody else's. */
   forget(run: PluginRun, path: string): Promise<void>;
 }
 

@@ -19,7 +19,7 @@ export function assertDeclared(call: HostCall, url: string, kind: 'request' | 's
   );
 }
 
-/** What goes with a request. The address alone names the host: another name could mean another site. */
+/** The headers of a request. "Host" is left out: it could name another site than the address. */
 export function headersOf(given: unknown): Headers {
   const headers = new Headers();
   for (const [name, value] of Object.entries(record(given) ?? {})) {

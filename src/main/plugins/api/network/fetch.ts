@@ -8,7 +8,7 @@ import { createRunLimit } from '../limit.ts';
 import { denied, invalid, refusal } from '../refusal.ts';
 import { assertDeclared, headersOf } from './domains.ts';
 
-/** What a plugin's request is answered with, also when the server refuses. */
+/** The answer to a plugin's request, also when the server refuses. */
 export interface PluginFetchAnswer {
   status: number;
   /** By names in lower case. */
@@ -22,7 +22,7 @@ const LONGEST_LIMIT_MS = 10 * 60_000;
 const LONGEST_BODY = 32 * 1024 * 1024;
 const MOST_AT_ONCE = 16;
 
-/** What an author does about it. */
+/** Advice for the plugin's author. */
 const LOCAL =
   'in the own network, name the address itself, or a host that ends in .local, .lan or .internal';
 

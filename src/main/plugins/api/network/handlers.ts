@@ -3,7 +3,7 @@ import type { Handlers } from '../handler.ts';
 import { createPluginFetch } from './fetch.ts';
 import { createPluginSockets } from './sockets.ts';
 
-/** What plugins send over the network. The dispatcher knows the way, and where none may lead. */
+/** Calls that use the network. The dispatcher knows the way, and where none may lead. */
 export const createNetworkHandlers = (dispatcher: Dispatcher): Handlers<'net'> => ({
   'net.fetch': createPluginFetch(dispatcher),
   ...createPluginSockets({ dispatcher }),

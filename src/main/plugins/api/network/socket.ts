@@ -7,7 +7,7 @@ export interface SocketRequest {
   protocols: string[];
 }
 
-/** What happens to a connection. Nothing comes after `onClose`. */
+/** The events of a connection. None comes after `onClose`. */
 export interface SocketEvents {
   onOpen(protocol: string): void;
   onMessage(data: string | Uint8Array): void;

@@ -6,7 +6,7 @@ import type { PluginRun } from '../../process/run.ts';
 import { invalid } from '../refusal.ts';
 import { createSpacedWork } from '../spaced-work.ts';
 
-/** Whoever needs more than this keeps files of its own. */
+/** Largest file of settings. Plugins with more data keep files of their own. */
 const MAX_BYTES = 4 * 1024 * 1024;
 
 const FILE = 'settings.json';
@@ -14,7 +14,7 @@ const DAMAGED = 'settings.damaged.json';
 
 /** The settings of each plugin, as they lie in the plugin's own folder. */
 export interface SettingsFiles {
-  /** What is stored; nothing where there is no file, or one that can't be read. */
+  /** The stored settings; nothing where there is no file, or one that can't be read. */
   read(run: PluginRun): Promise<JsonRecord>;
   /** Stores what `edit` makes of it, before anybody else can change it. */
   edit(run: PluginRun, edit: (stored: JsonRecord) => JsonRecord): Promise<void>;
@@ -34,7 +34,7 @@ function textOf(settings: JsonRecord): string {
 /** Reading and writing long settings takes a tenth of this. */
 const REST_MS_PER_BYTE = 400 / MAX_BYTES;
 
-/** What was found, and how long it was. */
+/** The file's contents and length. */
 interface Loaded {
   /** Absent where there is no file, or none that makes sense. */
   settings?: JsonRecord;

@@ -10,12 +10,12 @@ import { createSettingsFiles } from './settings-file.ts';
 /** Beside the settings, the file has the values of the themes' variables, by the themes' ids. */
 const THEME_VALUES = '__wexa_themeVariables';
 
-/** What plugins and their users set, kept in the plugins' own folders. */
+/** The settings of plugins, kept in the plugins' own folders. */
 export interface PluginSettings {
   handlers: Handlers<'plugin'>;
   /** The values as the plugin reads them. */
   read(run: PluginRun): Promise<JsonRecord>;
-  /** What the manifest declares, with the current values, as the user edits it. */
+  /** The declared settings with their current values, as the user edits them. */
   view(run: PluginRun): Promise<PluginSettingView[]>;
   /** Takes all of the user's changes or none, and tells the plugin. */
   change(run: PluginRun, changes: unknown): Promise<PluginSettingView[]>;

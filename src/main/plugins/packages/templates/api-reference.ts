@@ -3,7 +3,7 @@ import { type HostApiName, hostApiFacts, hostApiNames } from '#shared/plugins';
 /** Nothing answers these yet, or `wexa` does them by itself. */
 type Untold = `audio.${string}` | 'bus.unsubscribe';
 
-/** What authors pass, by the names that pages use for it, too. */
+/** The arguments of each call, under the names that pages use, too. */
 const ARGUMENTS: Readonly<Record<Exclude<HostApiName, Untold>, string>> = {
   'commands.register': '{ id, title, keywords, run() }',
   'commands.unregister': 'id',

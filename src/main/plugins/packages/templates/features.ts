@@ -1,4 +1,4 @@
-/** What a template shows. */
+/** The features that a template shows. */
 export interface TemplateFeatures {
   /** A page of its own, and the command that opens it. */
   panel?: true;
@@ -24,7 +24,7 @@ export const isTemplateName = (name: string): name is TemplateName =>
 
 export const TEMPLATE_NAMES = Object.keys(TEMPLATES).filter(isTemplateName);
 
-/** What differs between two plugins of one template. */
+/** The values that differ between two plugins of one template. */
 export interface TemplateValues {
   id: string;
   /** Any text: each place writes it so that it stays a text. */

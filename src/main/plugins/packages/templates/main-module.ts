@@ -46,7 +46,7 @@ const SETTINGS = `  let settings = await wexa.plugin.getSettings();
     settings = changed;
   });`;
 
-/** What the plugin does when it starts, a piece a contribution. */
+/** The steps of the plugin's start, one for each contribution. */
 function onLoad({ panel, tool, demo }: TemplateFeatures, values: TemplateValues): string[] {
   const { open, writeNote, cleanNote } = commandsOf(values);
   const note = notePath(values);

@@ -59,7 +59,7 @@ export function manifestJson(template: TemplateName, values: TemplateValues): st
   return `${JSON.stringify(manifest, null, 2)}\n`;
 }
 
-/** Where the demo may write and delete without a question to the user. */
+/** The files that the demo may write and delete without a question to the user. */
 export const DEMO_FILES = {
   write: { root: 'workspace', scope: [OUT_SCOPE] },
   delete: { own: true },

@@ -152,7 +152,7 @@ export class XServer {
     this.client.SendEvent(window, 0, eventMask.StructureNotify, event);
   }
 
-  /** Where a window's content is on the screen. */
+  /** The place of a window's content on the screen. */
   bounds(window: number): Promise<Rectangle | undefined> {
     return new Promise((resolve) => {
       this.client.GetGeometry(window, (failed, size) => {

@@ -32,7 +32,10 @@ const FROM_USER = 2;
 /** Sizes and places are those of the content, whatever frame stands around it. */
 const STATIC_GRAVITY = 10;
 
-/** What the frame offers, in the words of a toolkit that all window managers still know. */
+/**
+ * The functions and decorations of the frame, in the words of a toolkit that all window managers
+ * still know.
+ */
 function frameHints(options: WindowOptions): number[] {
   const { frame = 'system', resizable, minimizable, maximizable } = options;
   const [functions, decorations] = [1, 2];
@@ -91,7 +94,7 @@ export class X11Window implements NativeWindow {
     const { server, id } = this.#with;
     this.#isShown = false;
     server.client.UnmapWindow(id);
-    // What a window manager waits for before it lets go of a window.
+    // Window managers wait for this before they let go of a window.
     this.#tellWithdrawn();
     this.#reports.emit({ visible: false, focused: false });
   }
@@ -208,7 +211,7 @@ export class X11Window implements NativeWindow {
     return this.#bounds;
   }
 
-  /** What the window manager reads when the window appears. */
+  /** Sets the properties that the window manager reads when the window appears. */
   #describe(): void {
     const { server, id, options, parent, applicationName } = this.#with;
     const name = applicationName.replaceAll('\0', '');
@@ -341,7 +344,7 @@ export class X11Window implements NativeWindow {
     this.#lastReading += 1;
     const reading = this.#lastReading;
     const bounds = await server.bounds(id);
-    // What changed again in the meantime is read again in a moment.
+    // Bounds that changed again in the meantime are read again in a moment.
     if (!bounds || !this.#isShown || reading !== this.#lastReading) return;
     const own = (pixels: number) => Math.round(pixels / scale);
     this.#bounds = {
@@ -366,7 +369,7 @@ export class X11Window implements NativeWindow {
     if (managed === ICONIC) state = 'minimized';
     else if (has('_NET_WM_STATE_FULLSCREEN')) state = 'fullscreen';
     else if (has('_NET_WM_STATE_MAXIMIZED_VERT')) state = 'maximized';
-    // What the user did is what the window comes back with when it was hidden.
+    // A hidden window comes back in the state that the user gave it.
     for (const name of Object.values(STATE_ATOMS).flat()) {
       this.#states[has(name) ? 'add' : 'delete'](name);
     }

@@ -10,7 +10,7 @@ export type Keys = Pick<PageKeyEvent, 'code' | 'ctrlKey' | 'altKey' | 'metaKey' 
 export function createBrowserKeys(platform: string): (keys: Keys) => boolean {
   const isMac = platform === 'darwin';
   const moves = 'Arrow(Up|Down|Left|Right)|Home|End';
-  // What edits text and moves in it, and what the system does with windows.
+  // Keys that edit text or move in it, and those of the system for windows.
   const passing = isMac
     ? [
         `Meta (Key[ACVXZ]|Backspace|Enter|${moves})`,

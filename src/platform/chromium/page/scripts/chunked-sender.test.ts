@@ -22,7 +22,7 @@ it.each([
   const sender = createChunkedSender(
     (piece) => {
       sizes.push(piece.length);
-      // What the protocol does to a text.
+      // The protocol encodes each piece, which breaks half a character.
       read(new TextDecoder().decode(new TextEncoder().encode(piece)));
     },
     (next) => setImmediate(next),

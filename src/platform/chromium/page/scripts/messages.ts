@@ -13,10 +13,10 @@ export type PageMessage =
   | ['send', channel: string, args: unknown[]]
   | PageNews;
 
-/** What becomes of a notification, as browsers call it. */
+/** The fate of a notification, as browsers call it. */
 export type NoticeOutcome = 'show' | 'click' | 'close' | 'error';
 
-/** What a page tells about itself. */
+/** Messages of a page about itself. */
 export type PageNews =
   | ['notice', id: number, outcome: NoticeOutcome]
   | ['dark', prefersDark: boolean]
@@ -35,7 +35,7 @@ export type PageNews =
   | ['open', address: string]
   | WindowMessage;
 
-/** What a page tells about its window. */
+/** Messages of a page about its window. */
 export type WindowMessage =
   | ['focus', focused: boolean]
   | ['resize']
@@ -63,9 +63,12 @@ export type HostMessage =
   /** Whether the window fills its screen. */
   | ['stretched', stretched: boolean];
 
-/** Where a page asks about a key, and waits. Refused with the second status. */
+/** The address at which a page asks about a key, and waits. Refused with the second status. */
 export const KEY_PATH = '/.shell/key';
-/** What proves that the question comes from out of reach of the page's own scripts. */
+/**
+ * The header whose secret proves that the question comes from out of reach of the page's own
+ * scripts.
+ */
 export const SECRET_HEADER = 'x-shell-secret';
 export const KEY_PASSES = 204;
 export const KEY_IS_KEPT = 205;

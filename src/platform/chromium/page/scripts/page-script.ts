@@ -28,9 +28,12 @@ export interface PageScriptOptions {
   canBeClosed: boolean;
   /** The window's title while the document has none. */
   title: string;
-  /** What the page has to draw of its window's frame; "forced" when the system draws it unasked. */
+  /**
+   * The part of the window's frame that the page has to draw; "forced" when the system draws it
+   * unasked.
+   */
   frame: 'none' | 'handle' | 'handle and edges' | 'forced';
-  /** Where a key is asked about, and the status of the answer that keeps it. */
+  /** The address for questions about keys, and the status of the answer that keeps one. */
   keyPath: string;
   keyIsKept: number;
   /** The header of that question, and what it has to say. */

@@ -8,7 +8,7 @@ import type { PageMessage } from './messages.ts';
 export function tellRefusals(window: PageWindow, post: (message: PageMessage) => void): void {
   const told = new Set<string>();
   window.document.addEventListener('securitypolicyviolation', ({ blockedURI }) => {
-    // Where there is no address, it names what was refused: "inline", "eval".
+    // Refusals without an address name their kind: "inline", "eval".
     if (!/^[a-z]+:/.test(blockedURI) || told.size > 100) return;
     const { origin } = new URL(blockedURI);
     if (told.has(origin)) return;

@@ -27,7 +27,7 @@ const REASONS: Record<string, Listing['error']> = {
   EPERM: 'isForbidden',
 };
 
-/** What the layer's own file picker sees of the disk. */
+/** The disk, as the layer's own file picker sees it. */
 export const folderServices: PanelServices = {
   async list(asked) {
     const folder = absolute(asked);

@@ -45,7 +45,7 @@ function systemDialogs(options?: OpenDialogOptions): NativeDialogs | undefined {
   return process.platform === 'win32' ? windowsDialogs : linuxDialogs(options);
 }
 
-/** What the system answers; nothing when it has no such dialog, or the dialog itself failed. */
+/** Waits for the system's dialog; nothing when there is no such dialog, or it failed. */
 async function fromSystem<Answer>(ask: Promise<Answer | undefined> | undefined) {
   try {
     return await ask;

@@ -50,7 +50,7 @@ function run([json]) {
   }
 }`;
 
-/** What the system's own question window can hold. */
+/** The system's own question window has no room for more buttons. */
 const MOST_BUTTONS = 3;
 
 async function chooseFiles(options: object): Promise<string[]> {

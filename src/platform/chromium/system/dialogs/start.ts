@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, resolve } from 'node:path';
 
-/** Where a dialog begins: a folder that exists, and the file in it that is proposed. */
+/** Splits the start of a dialog into a folder that exists and the file that is proposed in it. */
 export async function splitStart(given = ''): Promise<{ folder: string; name: string }> {
   const isFolder = async (path: string) =>
     stat(path).then(

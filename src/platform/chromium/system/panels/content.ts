@@ -2,7 +2,7 @@ import type { DialogLook } from '../../../contract/dialog-look.ts';
 import type { FileDialogTexts } from '../../../contract/file-dialog-texts.ts';
 import type { MenuNode } from '../menu-node.ts';
 
-/** What a panel shows. Its page draws it and answers what the user chose. */
+/** The content of a panel. Its page draws it, and answers the user's choice. */
 export type PanelContent = Question | FilePicker | Menu;
 
 export interface Question {
@@ -11,9 +11,9 @@ export interface Question {
   message: string;
   detail: string;
   buttons: string[];
-  /** What Enter presses. */
+  /** The button that Enter presses. */
   defaultId: number;
-  /** What Escape presses. */
+  /** The button that Escape presses. */
   cancelId: number;
 }
 
@@ -59,7 +59,7 @@ export interface Listing {
   error?: 'isMissing' | 'isNoFolder' | 'isForbidden' | 'isUnreadable';
 }
 
-/** What the page asks the layer for. */
+/** Services that the page asks the layer for. */
 export interface PanelServices {
   list(folder: string): Promise<Listing>;
   makeFolder(parent: string, name: string): Promise<string>;

@@ -2,7 +2,7 @@ import type { MessagePort } from 'node:worker_threads';
 import type { Point } from '#platform';
 import type { Accelerator } from '../accelerators.ts';
 
-/** What the thread that talks to the X server does for the others. */
+/** Services of the thread that talks to the X server. */
 export interface DisplayServices {
   grab(name: string, accelerator: Accelerator): Promise<boolean>;
   release(name: string): void;

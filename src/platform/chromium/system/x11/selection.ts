@@ -138,7 +138,9 @@ export async function createSelection(display: XDisplay): Promise<Selection> {
     return (await convert(atom.STRING))?.toString('latin1') ?? '';
   };
 
-  /** Whatever the server did before it answers has reached us by then. */
+  /**
+   * Asks for the clipboard's owner. All earlier events of the server have arrived with the answer.
+   */
   const owner = () =>
     new Promise<number>((resolve) => {
       client.GetSelectionOwner(atom.CLIPBOARD, (error, found) => resolve(error ? 0 : found));

@@ -42,7 +42,7 @@ export function icon(shape: keyof typeof SHAPES): HTMLElement {
   return holder;
 }
 
-/** What a panel is about, and the button that closes it. The window moves by it. */
+/** The panel's title, with the button that closes it. The window is moved by it. */
 export function header(title: HTMLElement, close: () => void): HTMLElement {
   const button = element('button', { className: 'square' }, icon('close'));
   button.tabIndex = -1;

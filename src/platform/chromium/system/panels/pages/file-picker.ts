@@ -42,7 +42,7 @@ export function showFilePicker(
     },
   });
 
-  /** What the main button would answer now. */
+  /** The paths that the main button would answer now. */
   const chosen = (): string[] => {
     const fitting = list.selected.filter(({ isFolder }) =>
       isFolder ? picker.canChooseFolders : picker.canChooseFiles,
@@ -130,7 +130,7 @@ export function showFilePicker(
     update();
   };
   const finish = async () => {
-    // What stands in the field is meant, also without Enter.
+    // A path in the field counts, also without Enter.
     if (path.value !== listing.folder && !(await openTyped())) return;
     if (accept.disabled) return;
     const [first] = list.selected;

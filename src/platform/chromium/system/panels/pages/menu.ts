@@ -75,7 +75,7 @@ export function showMenu(
     event.preventDefault();
   });
   draw();
-  // It takes the focus once it is in the document.
+  // An item can take the focus once the menu is in the document.
   queueMicrotask(() => walk(1, -1));
   return shown;
 }

@@ -7,7 +7,7 @@ export function showQuestion(question: Question, choose: (button: number) => voi
   const classOf = (at: number) => {
     if (at === cancelId && question.buttons.length > 1) return 'quiet';
     if (at === defaultId) return 'main';
-    // Where Enter takes the way back, the other one is a risk.
+    // When Enter takes the way back, the other button is the risky one.
     return type === 'warning' && defaultId === cancelId ? 'danger' : 'outlined';
   };
   const buttons = question.buttons.map((label, at) => {

@@ -9,7 +9,7 @@ async function save() {
   timer = undefined;
   try {
     await pluginBridge.invoke('notes.save', { text: paper.value });
-    // What was written meanwhile is not saved yet.
+    // Text written meanwhile is not saved yet.
     if (timer === undefined) state.value = 'Saved';
   } catch (error) {
     state.value = `Not saved: ${error.message}`;
