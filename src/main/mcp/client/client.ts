@@ -67,7 +67,7 @@ export interface McpClient {
   close(): Promise<void>;
 }
 
-const CONNECT_TIMEOUT_MS = 10_000;
+export const CONNECT_TIMEOUT_MS = 10_000;
 const CALL_TIMEOUT_MS = 100_000;
 const TOOL_LIST_TIMEOUT_MS = 30_000;
 const PING_TIMEOUT_MS = 5000;

@@ -146,6 +146,22 @@ it('tells later of a server that has fallen silent, and of none that is at work'
   expect(await stateAfter(0)).toBe('failed');
 });
 
+it('has no prompt wait for a long test', async () => {
+  const notes = at('notes', await startWeb());
+  const hanging = at('hanging', await startWeb('silent'));
+  runtime.setRecords([notes], null);
+  await namesFor(null);
+  runtime.setRecords([notes, hanging], null);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  void runtime.test(hanging);
+  const prompt = namesFor(null);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await prompt).toContain('mcp_notes_echo');
+  const next = namesFor(null);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(await next).toContain('mcp_notes_echo');
+});
+
 it('connects sixteen servers at most', async () => {
   const server = await startWeb();
   const seventeen = Array.from({ length: 17 }, (_, index) => at(`server-${index}`, server));

@@ -1,8 +1,9 @@
+import { inTime } from '#main/core';
 import { messageOf } from '#shared/errors';
 import type { McpServerRecord } from '#shared/host';
 import type { McpServerStatus } from '#shared/ipc';
 import { cutText, type JsonRecord, record } from '#shared/values';
-import type { McpClient } from '../client/client.ts';
+import { CONNECT_TIMEOUT_MS, type McpClient } from '../client/client.ts';
 import type { McpToolInfo } from '../client/tool-list.ts';
 import { mcpError } from '../client/transport.ts';
 
@@ -58,7 +59,7 @@ export class UserMcpServer {
       this.#status = this.#newStatus('idle');
     }
     if (this.#isDisposed) return [];
-    if (this.#connecting) return this.#connecting;
+    if (this.#connecting) return this.#join(this.#connecting);
     if (!this.#options.checksItself) {
       if (this.#status.state === 'failed') return [];
       const tools = this.#client?.currentTools();
@@ -71,6 +72,12 @@ export class UserMcpServer {
     });
     this.#connecting = connecting;
     return connecting;
+  }
+
+  /** A test may take a minute, which is too long for a prompt: it goes on without the tools. */
+  async #join(connecting: Promise<readonly McpToolInfo[]>): Promise<readonly McpToolInfo[]> {
+    const waited = Date.now() - this.#status.updatedAt;
+    return (await inTime(connecting, Math.max(0, CONNECT_TIMEOUT_MS - waited))) ?? [];
   }
 
   /** Fails with the reason, in words that the agent can use. */
