@@ -59,10 +59,14 @@ export function useEntries<Item>(load: () => Promise<readonly Entry<Item>[]>) {
     return request;
   }, [load]);
   useEffect(() => {
-    void reload();
+    const follow = () => void reload();
+    follow();
+    // The documents may have been edited meanwhile, in another window.
+    window.addEventListener('focus', follow);
     const ends = [
-      api.onPluginChanged(() => void reload()),
-      api.onHostStatus(({ ok }) => ok && void reload()),
+      () => window.removeEventListener('focus', follow),
+      api.onPluginChanged(follow),
+      api.onHostStatus(({ ok }) => ok && follow()),
     ];
     return () => {
       latest.current = undefined;

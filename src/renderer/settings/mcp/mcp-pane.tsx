@@ -251,8 +251,12 @@ export function McpPane() {
           server={toAllow.item}
           onAgree={async () => {
             const { id, toAgreeTo } = toAllow.item;
-            await api.setMcpServerEnabled(id, true, { ...toAllow.place, agreedTo: toAgreeTo });
-            await entries.settle();
+            try {
+              await api.setMcpServerEnabled(id, true, { ...toAllow.place, agreedTo: toAgreeTo });
+            } finally {
+              // One that has changed meanwhile is shown as it is now.
+              await entries.reload();
+            }
             saySuccess('settings.capabilityEnabled', { name: nameOf(toAllow.item) });
           }}
           onClose={() => setToAllow(undefined)}
