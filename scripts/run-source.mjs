@@ -24,7 +24,8 @@ export async function runSource(source, args) {
   });
   // The desktop's layer starts it from beside itself.
   const guard = 'utility-guard-process.mjs';
-  await copyFile(join(projectRoot, 'dist/main', guard), join(projectRoot, 'dist/test', guard));
+  const guardSource = join(projectRoot, 'src/platform/chromium/system', guard);
+  await copyFile(guardSource, join(projectRoot, 'dist/test', guard));
   const { status } = spawnSync(runtime(), [outfile, ...args], {
     cwd: projectRoot,
     // The user's own key store keeps nothing of what is tried here.
