@@ -62,6 +62,8 @@ it('stores numbers and JSON as what they are', () => {
     { key: 'marks', type: 'json', title: 'Marks' },
   ];
   expect(readValues(settings, valuesOf(settings))).toEqual({ stored: { metres: 12, marks: {} } });
+  const word: PluginSettingView = { key: 'word', type: 'json', title: 'Word', value: 'buoy' };
+  expect(readValues([word], valuesOf([word]))).toEqual({ stored: { word: 'buoy' } });
   expect(readValues(settings, { metres: '', marks: '[1]' })).toEqual({
     stored: { metres: 0, marks: [1] },
   });

@@ -8,18 +8,28 @@ import {
 import type { PluginSettingView } from '#shared/plugins';
 import type { JsonRecord } from '#shared/values';
 
-/** What the fields hold. Numbers and JSON are texts while they are edited. */
+/** What the fields hold. Numbers and JSON are texts there. */
 export type SettingValues = Readonly<Record<string, unknown>>;
 
-/** What a setting is when nobody has set it. */
-export function defaultOf(setting: PluginSettingView): unknown {
+function defaultOf(setting: PluginSettingView): unknown {
   if (setting.default !== undefined) return setting.default;
   if (setting.type === 'select') return setting.enum[0]?.value ?? '';
   return { boolean: false, number: 0, json: {}, string: '', shortcut: '' }[setting.type];
 }
 
+/** A value as the setting's field holds it. */
+function fieldOf({ type }: PluginSettingView, value: unknown): unknown {
+  if (type === 'json') return JSON.stringify(value, null, 2);
+  return type === 'number' ? String(value) : value;
+}
+
+/** What the field holds when nobody has set it. */
+export const defaultField = (setting: PluginSettingView) => fieldOf(setting, defaultOf(setting));
+
 export const valuesOf = (settings: readonly PluginSettingView[]): SettingValues =>
-  Object.fromEntries(settings.map((setting) => [setting.key, setting.value ?? defaultOf(setting)]));
+  Object.fromEntries(
+    settings.map((setting) => [setting.key, fieldOf(setting, setting.value ?? defaultOf(setting))]),
+  );
 
 /** The first setting whose keys the application, the system or another setting has. */
 export function findTakenShortcut(
@@ -51,9 +61,8 @@ export function readValues(
   for (const { key, type } of settings) {
     const value = values[key];
     try {
-      const isEdited = typeof value === 'string';
-      if (type === 'json' && isEdited) stored[key] = JSON.parse(value);
-      else if (type === 'number' && isEdited) stored[key] = Number(value);
+      if (type === 'json') stored[key] = JSON.parse(String(value));
+      else if (type === 'number') stored[key] = Number(value);
       else stored[key] = value;
     } catch {
       return { unreadable: key };

@@ -27,7 +27,7 @@ import { legible, legibleName } from '#shared/legible';
 import type { PluginSettingView } from '#shared/plugins';
 import { closeDialog } from './page-state.ts';
 import { PluginDialogFrame } from './review-dialog.tsx';
-import { defaultOf, findTakenShortcut, readValues, valuesOf } from './setting-values.ts';
+import { defaultField, findTakenShortcut, readValues, valuesOf } from './setting-values.ts';
 
 export const SettingsIcon = scaledIcon(SlidersHorizontal);
 
@@ -41,9 +41,6 @@ interface ControlProps {
   /** Why the keys that were pressed can't be taken. */
   onRefuse(problem: string): void;
 }
-
-const asJson = (value: unknown) =>
-  typeof value === 'string' ? value : (JSON.stringify(value, null, 2) ?? '{}');
 
 function Control({ setting, value, onChange, onRefuse }: ControlProps) {
   const { t } = useTranslator();
@@ -96,7 +93,7 @@ function Control({ setting, value, onChange, onRefuse }: ControlProps) {
           aria-label={name}
           className="plugin-setting-json"
           rows={4}
-          value={asJson(value)}
+          value={String(value)}
           onChange={({ target }) => onChange(target.value)}
         />
       );
@@ -106,7 +103,7 @@ function Control({ setting, value, onChange, onRefuse }: ControlProps) {
           aria-label={name}
           type={setting.type === 'number' ? 'number' : 'text'}
           step="any"
-          value={typeof value === 'string' || typeof value === 'number' ? value : ''}
+          value={String(value ?? '')}
           onChange={({ target }) => onChange(target.value)}
         />
       );
@@ -172,7 +169,7 @@ export function SettingsDialog({ plugin }: { plugin: PluginRecord }) {
       <div>
         {settings.map((setting) => {
           const { key, title, description, type } = setting;
-          const isDefault = Object.is(values[key], defaultOf(setting));
+          const isDefault = Object.is(values[key], defaultField(setting));
           return (
             <SettingsRow
               key={key}
@@ -192,7 +189,7 @@ export function SettingsDialog({ plugin }: { plugin: PluginRecord }) {
                   value: legibleName(title),
                 })}
                 disabled={isDefault}
-                onClick={() => set(key, defaultOf(setting))}
+                onClick={() => set(key, defaultField(setting))}
               >
                 <UndoIcon size={14} />
               </TooltipButton>
