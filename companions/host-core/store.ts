@@ -18,7 +18,12 @@ import { createKeyboardHandlers } from './keyboard/launcher-chord.ts';
 import { createMcpServers } from './mcp/servers.ts';
 import { createPlans } from './plans/plans.ts';
 import { createProposals } from './plans/proposals.ts';
-import { createPluginSessions, createPluginTasks, createPluginUsage } from './plugins/index.ts';
+import {
+  createPluginSessions,
+  createPluginTasks,
+  createPluginUsage,
+  installedPlugins,
+} from './plugins/index.ts';
 import { createProjectGroups } from './projects/groups.ts';
 import { createProjectHandlers, createProjects } from './projects/projects.ts';
 import type { KeyStore } from './providers/key-store.ts';
@@ -170,7 +175,7 @@ export function createStore(
           folder: join(dataDir, 'attachments'),
           isOwn: (name) => transcript.hasAttachment(session.number, name),
         },
-        skillsFolder: join(agentsFolder, 'skills'),
+        skillFolders: [join(agentsFolder, 'skills'), installedPlugins(dataDir)],
         privateFolders,
         mode: session.mode,
         permissionMode: proposals.runningPermission(session.number) ?? session.permissionMode,

@@ -17,6 +17,9 @@ import { createPluginRegistry } from './registry.ts';
 export { createPluginSessions } from './sessions.ts';
 export { createPluginUsage } from './usage.ts';
 
+/** Where the files of packages lie, a folder for each plugin. Nothing that is kept by it lies there. */
+export const installedPlugins = (dataDir: string) => join(dataDir, 'plugins', 'installed');
+
 /** The installed plugins and their market. */
 export function createPluginTasks(
   core: Core,
@@ -27,7 +30,7 @@ export function createPluginTasks(
   }: { settings: { read(): AppSettings }; providers: PluginProviders; bundledFolder?: string },
 ): PluginTasks & TaskHandlers<keyof MarketMethods> {
   const registry = createPluginRegistry(core, providers);
-  const installer = createInstaller(join(core.dataDir, 'plugins', 'installed'), registry);
+  const installer = createInstaller(installedPlugins(core.dataDir), registry);
   const fetches = createFetches(core);
   const folder = join(core.dataDir, 'plugins', 'market');
   const catalogues = createCatalogues({ folder, fetches, settings });

@@ -16,8 +16,8 @@ export interface ToolSession {
    * read.
    */
   attachments?: { folder: string; isOwn(name: string): boolean };
-  /** The skills of the user, whose documents lead to files beside them: free to read. */
-  skillsFolder?: string;
+  /** Skills of the user and of plugins, whose documents lead to files beside them: free to read. */
+  skillFolders?: readonly string[];
   /** Folders that are never a part of a project around them: they hold the application's own data. */
   privateFolders?: readonly string[];
   mode: SessionMode;

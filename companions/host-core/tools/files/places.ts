@@ -118,12 +118,12 @@ export async function locate(session: ToolSession, given: string): Promise<Place
   }
   if (await holds(session.otherRoots)) return { ...place, root: 'workspace', freeToRead: true };
   if (await holds([session.scratchPath])) return { ...place, root: 'scratch', freeToRead: true };
-  const { attachments, skillsFolder } = session;
+  const { attachments, skillFolders } = session;
   const isAttachment =
     attachments !== undefined &&
     dirname(path) === (await realPlace(attachments.folder)) &&
     attachments.isOwn(basename(path));
-  const freeToRead = isAttachment || (await holds(skillsFolder ? [skillsFolder] : []));
+  const freeToRead = isAttachment || (await holds(skillFolders));
   const isPrivate = !freeToRead && privateFolders.some((folder) => isWithin(folder, path));
   return { ...place, root: 'outside', freeToRead, isPrivate };
 }

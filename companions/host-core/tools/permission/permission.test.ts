@@ -35,10 +35,10 @@ describe('what a call must ask for', () => {
       [true, true, true],
     ],
     [
-      "Read beside a document of the user's skills",
+      'Read beside the document of a skill',
       'Read',
       (bench) => {
-        bench.session.skillsFolder = bench.folder;
+        bench.session.skillFolders = [bench.folder];
         return { path: outside(bench) };
       },
       [false, false, false],

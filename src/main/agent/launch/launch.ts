@@ -6,7 +6,7 @@ import { type Instructions, loadSubagentDefinitions } from '#main/prompts';
 import type { ModelsDevCatalog, ProviderCatalogRuntime } from '#main/providers';
 import { normalizeMode } from '#shared/chat';
 import type { LaunchSkill, LaunchTool } from '#shared/sidecar';
-import { trimmed } from '#shared/values';
+import { cutText, trimmed } from '#shared/values';
 import type { ResolveAgentRuntimeLaunch } from '../ports.ts';
 import { createChatModelResolver, type ResolveChatModel } from './chat-model.ts';
 import { resolveEffectiveCommandShell } from './command-shell.ts';
@@ -17,6 +17,9 @@ import {
 } from './extensions.ts';
 import { readProjectTexts } from './project.ts';
 import { resolveSubagentModels } from './subagent-models.ts';
+
+/** Each request to the model brings all of them, also that of a skill which came with a project. */
+const MAX_SKILL_DESCRIPTION = 1024;
 
 /** The description of a plugin's tool that a turn gets. */
 type OfferedTool = Omit<PluginTool, 'pluginId' | 'execute'>;
@@ -96,7 +99,11 @@ export function createSessionLaunchRuntime(options: SessionLaunchOptions): Sessi
         .filter(({ pluginId }) => pluginActiveInProject(pluginId, projectPath)),
       ...(await extensions.activeUserSkills(projectPath)),
     ];
-    return found.map(({ id, name, description = '' }) => ({ id, name, description }));
+    return found.map(({ id, name, description = '' }) => ({
+      id,
+      name,
+      description: cutText(description, MAX_SKILL_DESCRIPTION),
+    }));
   }
 
   async function toolsOf(projectPath: string | undefined): Promise<LaunchTool[]> {
