@@ -4,7 +4,7 @@ import { mkdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import process from 'node:process';
 import { text } from 'node:stream/consumers';
-import { vi } from 'vitest';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { RacpEvent } from '#shared/racp';
 import {
   createRacpRemoteHostClient,
@@ -12,10 +12,22 @@ import {
 } from '../../src/main/remote/client/index.ts';
 
 const clientInfo = { name: 'a test', version: '1' };
+const PATIENCE_MS = 30_000;
+
+/** Benchmarks want this, too, so it does without the test runner's own. */
+async function until<Found>(what: string, find: () => Found | undefined | false): Promise<Found> {
+  const deadline = performance.now() + PATIENCE_MS;
+  while (performance.now() < deadline) {
+    const found = find();
+    if (found) return found;
+    await wait(10);
+  }
+  throw new Error(`${what} has not come`);
+}
 
 /** The packed program, installed for a user whose home folder is `home`. */
 export function installRemoteHost(home: string, environment: Record<string, string>) {
-  const env = { ...process.env, HOME: home, ...environment };
+  const env = { ...process.env, HOME: home, WEXA_DESKTOP_DATA_DIR: '', ...environment };
   mkdirSync(home, { recursive: true });
   const site = join(home, 'site');
   const archive = execFileSync(process.execPath, ['scripts/pack-remote-host.mjs', site], {
@@ -41,11 +53,13 @@ export function installRemoteHost(home: string, environment: Record<string, stri
       children.push(child);
       let said = '';
       child.stdout.on('data', (piece) => (said += piece));
-      const line = (mark: string) =>
-        JSON.parse(new RegExp(`^${mark} (.*)$`, 'm').exec(said)?.[1] ?? '');
-      await vi.waitFor(() => line('WEXA_HOST_PAIRING_TOKEN'), 30_000);
-      const { port } = line('WEXA_HOST_READY');
-      const pairingToken: string = line('WEXA_HOST_PAIRING_TOKEN').token;
+      const read = (mark: string) => {
+        const [, content] = new RegExp(`^${mark} (.*)\\n`, 'm').exec(said) ?? [];
+        return content && JSON.parse(content);
+      };
+      const pairing = await until('the pairing token', () => read('WEXA_HOST_PAIRING_TOKEN'));
+      const { port } = read('WEXA_HOST_READY');
+      const pairingToken: string = pairing.token;
       return { child, url: `ws://127.0.0.1:${port}/v1/racp/ws`, pairingToken };
     },
 
@@ -77,18 +91,20 @@ export async function connectDesktop(url: string, token: string) {
   client.subscribe((event) => events.push(event));
   await connect();
   return {
+    client,
     request: client.request,
+    subscribe: client.subscribe,
     close,
     events,
 
     /** The next event that fits, also among those that have come. */
     next: <Found>(find: (event: RacpEvent) => Found | undefined | false): Promise<Found> =>
-      vi.waitFor(() => {
+      until('the event', () => {
         for (const event of events) {
           const found = find(event);
           if (found) return found;
         }
-        throw new Error('no such event has come');
-      }, 20_000),
+        return undefined;
+      }),
   };
 }
