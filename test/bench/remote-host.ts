@@ -1,6 +1,8 @@
 // How much later a prompt reaches the agent on another machine, how evenly its words come from there,
 // and how long a machine with many sessions takes to open: over a line of 200 ms there and back, beside
 // the same at home.
+import { once } from 'node:events';
+import { type AddressInfo, connect, createServer } from 'node:net';
 import { join } from 'node:path';
 import process from 'node:process';
 import { createMainEvents, gatherWords } from '#main/core';
@@ -17,8 +19,8 @@ import { createRemoteHostConnection } from '../../src/main/remote/connection.ts'
 import { createBackendRouter } from '../../src/main/remote/router.ts';
 
 const ONE_WAY_MS = 100;
-const PROMPTS = 8;
-const SPEECH = 'be slow for 4 seconds, then say done';
+const PROMPTS = 12;
+const SPEECH = 'be slow for 2 seconds, then say done';
 
 const folder = temporaryFolder();
 const service = await startService(join(folder.path, 'service'), { TESSARY_MODEL_SPEED: '1' });
@@ -127,6 +129,24 @@ const sorted = (values: number[]) => values.toSorted((left, right) => left - rig
 const at = (values: number[], share: number) =>
   sorted(values)[Math.floor((values.length - 1) * share)] ?? Number.NaN;
 
+/** What the line takes there and back, with nobody at its end who does anything. */
+async function roundTrip(): Promise<number> {
+  const echo = createServer((socket) => socket.pipe(socket)).listen(0, '127.0.0.1');
+  await once(echo, 'listening');
+  const line = await openSlowLine((echo.address() as AddressInfo).port, ONE_WAY_MS);
+  const socket = connect(line.port, '127.0.0.1').setNoDelay();
+  const times: number[] = [];
+  for (let round = 0; round < 10; round += 1) {
+    const began = performance.now();
+    socket.write('.');
+    await once(socket, 'data');
+    times.push(performance.now() - began);
+  }
+  line.close();
+  echo.close();
+  return at(times, 0.5);
+}
+
 const home = await atHome();
 const few = await elsewhere('few', 10);
 const many = await elsewhere('many', 1000);
@@ -147,7 +167,7 @@ const firsts = (heard: Heard[]) =>
 const later = firsts(there) - firsts(here);
 console.log(
   `A prompt until the agent begins, as its user sees it: ${firsts(here).toFixed(0)} ms at home; ` +
-    `elsewhere ${(later / (2 * ONE_WAY_MS)).toFixed(2)} round trips later`,
+    `elsewhere ${(later / (await roundTrip())).toFixed(2)} round trips later`,
 );
 const gaps = (heard: Heard[]) => heard.flatMap((one) => one.gaps);
 const shares = Array.from({ length: 1000 }, (_, place) => place / 1000);

@@ -20,14 +20,18 @@ const KEY_MISSING =
   'That machine has no API key for the service yet. In a terminal there, run ' +
   '"node ~/.wexa-desktop/wexa-host/current/wexa-host.js --key" and paste one.';
 
-/** A key is enough, whoever has entered it. */
-const account: WithoutWindow['account'] = ({ host }) => ({
-  async assertChatAccount() {
-    if (!(await hasServiceKey(host()))) throw new CodedError('REMOTE_KEY_MISSING', KEY_MISSING);
-    return () => {};
-  },
-  prepare() {},
-});
+/** A key is enough, whoever has entered it. It can be replaced, but nobody takes it away. */
+const account: WithoutWindow['account'] = ({ host }) => {
+  let hasKey = false;
+  return {
+    async assertChatAccount() {
+      hasKey ||= await hasServiceKey(host());
+      if (!hasKey) throw new CodedError('REMOTE_KEY_MISSING', KEY_MISSING);
+      return () => {};
+    },
+    prepare() {},
+  };
+};
 
 export interface RemoteHost {
   run(errand: Errand): Promise<Answer>;

@@ -131,6 +131,29 @@ function setUp(queueStore = memoryStore()) {
   };
 }
 
+it('answers who waits only so long, and tells them later of an agent that has not begun', async () => {
+  const { engine, options } = setUp();
+  let fail = (_error: unknown) => {};
+  options.runtime.prompt.mockReturnValueOnce(
+    new Promise((_, reject) => {
+      fail = reject;
+    }),
+  );
+  const onLateFailure = vi.fn();
+  const { turn } = await engine.startTurn(USER, {
+    sessionId: 's',
+    admission: 'reject_if_busy',
+    input: { text: 'slow' },
+    context: { requestId: 'r' },
+    patience: { ms: 10, onLateFailure },
+  });
+  expect(turn.status).toBe('running');
+  const error = new CodedError('HOST_UNAVAILABLE', 'gone');
+  fail(error);
+  const failed = expect.objectContaining({ id: turn.id, status: 'failed' });
+  await vi.waitFor(() => expect(onLateFailure).toHaveBeenCalledWith(error, failed));
+});
+
 describe('the queue', () => {
   it('delivers one turn after the other, those at the front first', async () => {
     const { engine, push, end, waiting, delivered } = setUp();
