@@ -10,6 +10,7 @@ import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
 import { REMOTE_HOST_TARGET, remoteHostBundle } from '../src/shared/racp/bundle.ts';
 import { buildPrograms } from './build.mjs';
+import { layPackages } from './package/packages.mjs';
 import { projectRoot } from './runtime.mjs';
 
 const PROGRAMS = {
@@ -26,17 +27,8 @@ const PROGRAMS = {
 
 const RESOURCES = ['models', 'skills'];
 
-/** What the programs leave in node_modules, as far as this system needs it. */
-const PACKAGES = [
-  'better-sqlite3/package.json',
-  'better-sqlite3/LICENSE',
-  'better-sqlite3/lib',
-  `better-sqlite3/prebuilds/${REMOTE_HOST_TARGET}.node`,
-  '@vscode/ripgrep',
-  `@vscode/ripgrep-${REMOTE_HOST_TARGET}`,
-  'jiti',
-  'quickjs-wasi',
-];
+/** What the programs leave in node_modules. */
+const PACKAGES = ['better-sqlite3', '@vscode/ripgrep', 'jiti', 'quickjs-wasi'];
 
 const ENTRY = `#!/usr/bin/env node
 import('./dist/main/remote-host.mjs');
@@ -93,14 +85,16 @@ export async function packRemoteHost(site) {
       await mkdir(dirname(join(bundle, name)), { recursive: true });
       await writeFile(join(bundle, name), contents);
     };
-    const copy = (name) =>
-      cp(join(projectRoot, name), join(bundle, name), { recursive: true, dereference: true });
     await Promise.all([
       ...(await programFiles()).map(({ path, contents }) =>
         put(relative(projectRoot, path), contents),
       ),
-      ...RESOURCES.map((name) => copy(join('resources', name))),
-      ...PACKAGES.map((name) => copy(join('node_modules', name))),
+      ...RESOURCES.map((name) =>
+        cp(join(projectRoot, 'resources', name), join(bundle, 'resources', name), {
+          recursive: true,
+        }),
+      ),
+      layPackages(join(bundle, 'node_modules'), PACKAGES, REMOTE_HOST_TARGET),
       put('package.json', JSON.stringify({ name: 'wexa-host', version, type: 'commonjs' })),
       put('wexa-host.js', ENTRY),
       put('install.sh', INSTALL.replace('VERSION', version)),

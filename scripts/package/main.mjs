@@ -3,6 +3,7 @@ import { mkdir, mkdtemp, readFile, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import process from 'node:process';
+import { packRemoteHost } from '../pack-remote-host.mjs';
 import { giveUp, projectRoot } from '../runtime.mjs';
 import { step } from '../steps.mjs';
 import { layPrograms } from './application.mjs';
@@ -37,7 +38,9 @@ try {
     return PACKERS[system]({ programs, work, out, system, manifest });
   };
   const files = await step(`Packing for ${systems.join(', ')}`, Promise.all(systems.map(pack)));
-  for (const file of files.flat()) console.log(`${await megabytes(file)}  ${basename(file)}`);
+  const remoteHost = await step('Packing the program for other machines', packRemoteHost(out));
+  for (const file of [...files.flat(), remoteHost])
+    console.log(`${await megabytes(file)}  ${basename(file)}`);
   console.log(`They lie in ${out}`);
 } finally {
   await rm(folder, { recursive: true, force: true });
