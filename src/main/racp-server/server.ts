@@ -75,7 +75,13 @@ export async function createRacpServer(options: RacpServerOptions): Promise<Racp
     noServer: true,
     maxPayload: MAX_MESSAGE_BYTES,
     handleProtocols: (offered) => offered.has(RACP_WS_SUBPROTOCOL) && RACP_WS_SUBPROTOCOL,
-    perMessageDeflate: { threshold: COMPRESSED_FROM_BYTES, zlibDeflateOptions: { level: 4 } },
+    perMessageDeflate: {
+      threshold: COMPRESSED_FROM_BYTES,
+      zlibDeflateOptions: { level: 4 },
+      // Otherwise each message builds on the one before, and all are compressed, however short.
+      serverNoContextTakeover: true,
+      clientNoContextTakeover: true,
+    },
   });
   const server = createServer((_request, response) => {
     response.writeHead(426, { connection: 'close' }).end();
