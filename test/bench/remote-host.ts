@@ -107,6 +107,7 @@ async function elsewhere(name: string, sessionCount: number) {
       const { client, close } = await far();
       const connection = createRemoteHostConnection({
         hostKey: name,
+        label: name,
         client,
         router: createBackendRouter({}),
         events: createMainEvents(),
