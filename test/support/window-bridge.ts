@@ -7,7 +7,6 @@ import {
   type PushKey,
   type RequestAnswer,
   type RequestArgs,
-  type RequestContract,
   type RequestKey,
   wrap,
 } from '#shared/ipc';
@@ -16,7 +15,7 @@ type Handler = (...args: unknown[]) => unknown;
 
 /** Answers of the main process, by request; each may wait or fail. */
 export type Script = {
-  [Key in keyof RequestContract]?: (
+  [Key in RequestKey]?: (
     ...args: RequestArgs<Key>
   ) => RequestAnswer<Key> | Promise<RequestAnswer<Key>>;
 };
@@ -67,7 +66,7 @@ export function installWindowBridge(script: Script = {}) {
     /** What was sent with a request, call by call. */
     sent: <Key extends RequestKey>(key: Key) =>
       calls.filter(([called]) => called === key).map(([, ...args]) => args),
-    push<Key extends PushKey & keyof PushContract>(key: Key, payload: PushContract[Key]) {
+    push<Key extends PushKey>(key: Key, payload: PushContract[Key]) {
       for (const listener of [...(listeners.get(key) ?? [])]) listener(payload);
     },
   };

@@ -1,4 +1,4 @@
-import { IPC, type RequestContract, type RequestKey } from '#shared/ipc';
+import { IPC, type RequestKey } from '#shared/ipc';
 
 /** Dangerous operations need an acknowledgement, and the user's consent where a plugin asks. */
 export type ControlRisk = 'read' | 'write' | 'dangerous';
@@ -107,7 +107,7 @@ const REVIEWED = {
   commandPaletteSearch: ['read', 'Search the commands of the application.', 'query'],
   extensionsCommandRun: ['write', 'Run a trusted extension command in a session.', 'input'],
   extensionsUiRespond: ['dangerous', 'Answer a pending trusted extension prompt.', 'response'],
-} as const satisfies Partial<Record<keyof RequestContract & RequestKey, Row>>;
+} as const satisfies Partial<Record<RequestKey, Row>>;
 
 type ReviewedKey = keyof typeof REVIEWED;
 

@@ -4,10 +4,7 @@ import type { MainEvents } from './events.ts';
 import type { MainWindowState } from './state.ts';
 
 /** Tells the main window's page something. Never fails; without a page it is lost. */
-export type SendToRenderer = <Key extends keyof PushContract & PushKey>(
-  key: Key,
-  payload: PushContract[Key],
-) => void;
+export type SendToRenderer = <Key extends PushKey>(key: Key, payload: PushContract[Key]) => void;
 
 /** The words of a reply go out together that come within this time. */
 const GATHER_MS = 50;

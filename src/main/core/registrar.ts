@@ -1,29 +1,19 @@
 import type { PageRequests, RequestSender, ShellWindow } from '#platform';
 import { CodedError } from '#shared/errors';
-import {
-  IPC,
-  type RequestAnswer,
-  type RequestArgs,
-  type RequestContract,
-  type RequestKey,
-  wrap,
-} from '#shared/ipc';
-
-/** A request that its area has described. No other can be answered. */
-type TypedKey = keyof RequestContract & RequestKey;
+import { IPC, type RequestAnswer, type RequestArgs, type RequestKey, wrap } from '#shared/ipc';
 
 /** Typed by the request's contract. What a page sends is still a page's word: check it. */
-export type RequestHandler<Key extends TypedKey> = (
+export type RequestHandler<Key extends RequestKey> = (
   ...args: RequestArgs<Key>
 ) => RequestAnswer<Key> | Promise<RequestAnswer<Key>>;
 
-export type RequestHandlerWithSender<Key extends TypedKey> = (
+export type RequestHandlerWithSender<Key extends RequestKey> = (
   sender: RequestSender,
   ...args: RequestArgs<Key>
 ) => RequestAnswer<Key> | Promise<RequestAnswer<Key>>;
 
 /** Runs a request's own handler inside the main process: no envelope, no remote host. */
-export type InvokeInternal = <Key extends TypedKey>(
+export type InvokeInternal = <Key extends RequestKey>(
   key: Key,
   ...args: RequestArgs<Key>
 ) => Promise<RequestAnswer<Key>>;
@@ -31,9 +21,9 @@ export type InvokeInternal = <Key extends TypedKey>(
 /** Through this, each area registers the requests that it answers. */
 export interface IpcRegistrar {
   /** The common form: also offered to remote hosts, and open to `invokeInternal`. */
-  handle<Key extends TypedKey>(key: Key, handler: RequestHandler<Key>): void;
+  handle<Key extends RequestKey>(key: Key, handler: RequestHandler<Key>): void;
   /** For requests that need to know who asks. Only the window itself reaches them. */
-  handleWithEvent<Key extends TypedKey>(key: Key, handler: RequestHandlerWithSender<Key>): void;
+  handleWithEvent<Key extends RequestKey>(key: Key, handler: RequestHandlerWithSender<Key>): void;
   /** Throws unless the request came from the main window's own document. */
   assertMainWindowSender(sender: RequestSender): void;
 }

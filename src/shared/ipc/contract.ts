@@ -66,14 +66,14 @@ export interface PushContract
     WindowPushes,
     WorkspacePushes {}
 
-export type RequestArgs<Key extends keyof RequestContract> = Parameters<RequestContract[Key]>;
-export type RequestAnswer<Key extends keyof RequestContract> = ReturnType<RequestContract[Key]>;
+export type RequestArgs<Key extends RequestKey> = Parameters<RequestContract[Key]>;
+export type RequestAnswer<Key extends RequestKey> = ReturnType<RequestContract[Key]>;
 
 type Requests = {
-  [Key in keyof RequestContract & RequestKey as (typeof IPC.invoke)[Key]]: RequestContract[Key];
+  [Key in RequestKey as (typeof IPC.invoke)[Key]]: RequestContract[Key];
 };
 type Pushes = {
-  [Key in keyof PushContract & PushKey as (typeof IPC.event)[Key]]: PushContract[Key];
+  [Key in PushKey as (typeof IPC.event)[Key]]: PushContract[Key];
 };
 
 /** The object `wexaDesktop` that the window bridge gives the page. */

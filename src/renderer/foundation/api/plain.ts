@@ -1,5 +1,5 @@
-import type { RequestKey } from '#shared/ipc';
-import { type Answer, type Arguments, invoke } from './invoke.ts';
+import type { RequestAnswer, RequestArgs, RequestKey } from '#shared/ipc';
+import { invoke } from './invoke.ts';
 
 /** Requests that say all by their name. */
 const BARE = {
@@ -178,13 +178,15 @@ const PASSED_ON = {
 
 type Table = Record<string, RequestKey>;
 type Bare<Names extends Table> = {
-  [Name in keyof Names]: () => Promise<Answer<Names[Name]>>;
+  [Name in keyof Names]: () => Promise<RequestAnswer<Names[Name]>>;
 };
 type FirstOf<Args extends unknown[]> = Args extends [infer First, ...unknown[]]
   ? [argument: First]
   : [argument?: Args[0]];
 type PassedOn<Names extends Table> = {
-  [Name in keyof Names]: (...args: FirstOf<Arguments<Names[Name]>>) => Promise<Answer<Names[Name]>>;
+  [Name in keyof Names]: (
+    ...args: FirstOf<RequestArgs<Names[Name]>>
+  ) => Promise<RequestAnswer<Names[Name]>>;
 };
 
 type PlainInvoke = (key: RequestKey, ...args: unknown[]) => Promise<unknown>;

@@ -2,7 +2,6 @@ import { normalizePlanChange } from '#shared/host';
 import { IPC, type PushContract, type PushKey } from '#shared/ipc';
 import { windowBridge } from '../bridge.ts';
 
-type Payload<Key extends PushKey> = Key extends keyof PushContract ? PushContract[Key] : unknown;
 type PlainOn = (channel: string, listener: (payload: unknown) => void) => () => void;
 
 /** Ends a subscription. */
@@ -10,7 +9,7 @@ type Unsubscribe = () => void;
 
 function listen<Key extends PushKey>(
   key: Key,
-  listener: (payload: Payload<Key>) => void,
+  listener: (payload: PushContract[Key]) => void,
 ): Unsubscribe {
   const bridge = windowBridge();
   if (!bridge?.on) return () => {};
@@ -20,13 +19,13 @@ function listen<Key extends PushKey>(
 /** A push whose payload is passed on as it is. */
 const push =
   <Key extends PushKey>(key: Key) =>
-  (callback: (payload: Payload<Key>) => void) =>
+  (callback: (payload: PushContract[Key]) => void) =>
     listen(key, callback);
 
 /** A push whose payload may be missing. */
 const optionalPush =
   <Key extends PushKey>(key: Key) =>
-  (callback: (payload: Partial<Payload<Key>>) => void) =>
+  (callback: (payload: Partial<PushContract[Key]>) => void) =>
     listen(key, (payload) => callback(payload ?? {}));
 
 export const subscriptions = {

@@ -54,6 +54,8 @@ export interface ProviderRequests {
 export interface ProviderPushes {
   /** A request went unencrypted to an endpoint that the user typed. Once in a run. */
   insecureEndpointNotice: { host: string };
+  /** Never sent: this edition knows no vendor accounts. */
+  providersOauth: never;
 }
 
 export type NetworkProxyTestResult = { ok: true } | { ok: false; error: string };

@@ -32,6 +32,8 @@ export interface WindowPushes {
   windowMaximized: { maximized: boolean };
   /** Also after every load of the page. */
   windowFullScreen: { fullScreen: boolean };
+  /** Never sent: the work panel takes its room from the page. */
+  windowWorkPanelResize: never;
   menuCommand: { command: AppMenuCommand };
   /** No session for "view more": the page shows its list. */
   traySessionActivated: { sessionId: string | null };
