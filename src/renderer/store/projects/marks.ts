@@ -4,10 +4,11 @@ import { folderKey } from '../rules/folders.ts';
 import { withSession } from '../rules/session-rows.ts';
 import { isSessionInProject } from '../rules/session-scope.ts';
 import { projectName, saveSidebarPreferences } from '../sidebar/preferences.ts';
-import { isProjectArchived, sortProjects } from '../sidebar/projects.ts';
+import { isProjectArchived, projectFromPath, sortProjects } from '../sidebar/projects.ts';
 import { renameRecentProject, setRecentProjectPinned } from '../sidebar/recent-projects.ts';
 import type { AppState, ProjectMark } from '../state.ts';
 import type { StateChange, StoreAccess } from '../store-access.ts';
+import { withProjectDisplayName } from './open-projects.ts';
 import type { ProjectActions } from './project-actions.ts';
 
 type MarkActions = Pick<
@@ -135,15 +136,23 @@ export function createMarkActions(store: StoreAccess): MarkActions {
     toggleProjectArchived: (path) =>
       void markProject(path, ({ archived }) => ({ archived: !archived })),
     restoreProjects(paths) {
-      const { projectMeta } = store.get();
+      const { projectMeta, openProjectPaths } = store.get();
       const archived = paths
         .map(folderKey)
         .filter((key) => key !== undefined)
         .filter((key) => projectMeta[key]?.archived);
-      if (archived.length === 0) return;
+      const open = new Set(openProjectPaths.map(folderKey));
+      const closed = paths.filter((path) => !open.has(folderKey(path)));
+      if (archived.length === 0 && closed.length === 0) return;
       const restored = archived.map((key) => [key, { ...projectMeta[key], archived: false }]);
       change((state) => ({
         projectMeta: { ...state.projectMeta, ...Object.fromEntries(restored) },
+        // Those that the user works in stay the latest.
+        openProjectPaths: [...closed, ...state.openProjectPaths],
+        openProjects: [
+          ...closed.map((path) => withProjectDisplayName(projectFromPath(path), projectMeta)),
+          ...state.openProjects,
+        ],
       }));
     },
     toggleProjectPinned(path, wanted) {

@@ -47,6 +47,7 @@ export interface ProjectActions {
   renameProject(path: string, name: string): void;
   toggleProjectArchived(path: string): void;
   restoreProject(path: string): void;
+  /** Shows projects in the sidebar, whether they were archived or never open. */
   restoreProjects(paths: string[]): void;
   setProjectCollapsed(path: string, collapsed?: boolean): void;
   toggleProjectCollapsed(path: string): void;

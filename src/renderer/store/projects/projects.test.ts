@@ -173,9 +173,26 @@ describe('projects', () => {
         .map(({ path }) => path),
     ).toEqual(['/b']);
     page.state().restoreProjects(['/a', '/b', '/c']);
-    expect(page.state().getSortedProjects()).toHaveLength(2);
-    expect(page.state().projectMeta['/c']).toBeUndefined();
+    expect(page.state().getSortedProjects()).toHaveLength(3);
   });
+});
+
+it('shows the projects of imported sessions, behind those that are open', async () => {
+  const page = await openProjects();
+  page.script.sessionList = () => ({
+    sessions: [
+      session('new', { projectPath: '/new', updatedAt: '2026-02-01T00:00:00Z' }),
+      session('open', { projectPath: '/a', updatedAt: '2026-01-02T00:00:00Z' }),
+      session('old', { projectPath: '/old', updatedAt: '2026-01-01T00:00:00Z' }),
+      session('none'),
+    ],
+  });
+  await page.state().refreshSessions({ revealImportedProjects: true });
+  expect(page.state().openProjectPaths).toEqual(['/old', '/new', '/a/', '/b']);
+  expect(keptPreferences()).toMatchObject({ openProjectPaths: ['/old', '/new', '/a/', '/b'] });
+  page.state().closeProjectPath('/new');
+  await page.state().refreshSessions({ revealImportedProjects: true });
+  expect(page.state().openProjectPaths).not.toContain('/new');
 });
 
 describe('sessions', () => {

@@ -39,14 +39,19 @@ export function isSessionBlank(
   return messageCount === 0 && !now.running && now.liveMessageCount === 0 && !now.submitted;
 }
 
-/** The projects of the sessions that are new in the later list. */
+/** The projects of the sessions that are new in the later list, the one used last at the end. */
 export function projectsOfUnknownSessions(
   previous: readonly SessionRecord[],
   sessions: readonly SessionRecord[],
 ): string[] {
   const known = new Set(previous.map(({ id }) => id));
-  const paths = sessions
-    .filter(({ id }) => !known.has(id))
-    .map(({ projectPath }) => folderKey(projectPath));
-  return [...new Set(paths)].filter((path) => path !== undefined);
+  const projects = new Map<string, string>();
+  const unknown = sessions.filter(({ id }) => !known.has(id));
+  for (const { projectPath } of unknown.toSorted((a, b) => changedAt(a) - changedAt(b))) {
+    const key = folderKey(projectPath);
+    if (!projectPath || !key) continue;
+    projects.delete(key);
+    projects.set(key, projectPath);
+  }
+  return [...projects.values()];
 }
