@@ -72,7 +72,7 @@ export interface RemoteHosts {
   tellNewPage(): void;
 
   list(): Promise<RemoteHostSummary[]>;
-  /** Fails without a trace; a host that was paired but can't be opened is stored all the same. */
+  /** Stores the host, also when it can't be opened right after it was paired. */
   pair(request: RemoteHostPairRequest): Promise<RemoteHostSummary>;
   bootstrap(request: SshBootstrapRequest): Promise<{
     host: RemoteHostSummary;
@@ -165,6 +165,8 @@ export function createRemoteHosts(options: RemoteHostsOptions): RemoteHosts {
       log,
       onSubscriptionClosed: ({ sessionId }) => void connection.watchAgain(sessionId),
       onStateChange(state) {
+        // Who quits has lost no line: the next start finds what runs there.
+        if (isClosed) return;
         if (state === 'disconnected' || state === 'error') connection.endRunning();
       },
     });
