@@ -34,7 +34,7 @@ export function createCollaborationOverview({
   sessions: Sessions;
   messages: CollaborationMessages;
   providers: Pick<ProviderStore, 'find'>;
-  /** Whether a tool of the session waits for the user's leave. */
+  /** Whether a tool of the session waits for permission. */
   asksUser(sessionId: string): boolean;
 }): StoreHandlers<
   'session.collaboration.status' | 'session.collaboration.list' | 'session.collaboration.result'

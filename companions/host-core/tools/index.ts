@@ -41,7 +41,7 @@ export interface ToolHandlers {
   handlers: TaskHandlers<ToolMethodNames>;
   /** The variables that lead programs through the present proxies. */
   proxyVariables(): Record<string, string>;
-  /** Whether a call of the session waits for the user's leave. */
+  /** Whether a call of the session waits for permission. */
   asksUser(sessionId: string): boolean;
   /** Whether the user was asked for leave in the turn, and did not answer. It is told once. */
   wasUnanswered(turnId: string): boolean;

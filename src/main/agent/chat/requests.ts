@@ -51,7 +51,7 @@ export function registerAgentIpc(options: AgentIpcOptions): void {
         ?.call('permissions.pending', { sessionId })
         .catch(() => undefined),
     ]);
-    // The agent knows of its own questions, host-core of the tools that wait for the user's leave.
+    // The agent knows of its own questions, host-core of the tools that wait for permission.
     const { requests = [] } = permissions ?? {};
     const pendingToolConfirmations = status.pendingToolConfirmations + requests.length;
     return {

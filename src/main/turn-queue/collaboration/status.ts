@@ -12,7 +12,7 @@ export async function readSessionCollaboration(
     sidecar?.call('agent.getStatus', { sessionId }),
   ]);
   if (live?.status.sessionId !== sessionId || !live.status.isRunning) return summary;
-  // The agent knows of its own questions, host-core of the tools that wait for the user's leave.
+  // The agent knows of its own questions, host-core of the tools that wait for permission.
   const waits = live.status.pendingToolConfirmations > 0 || summary.status === 'waiting_permission';
   return {
     ...summary,
