@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { Page } from '#platform';
 import { startWholeApplication, type WholeApplication } from '#test/whole-application';
+import { createWindowUser } from '#test/window-user';
 
 const MAIN = `
 const commands = {
@@ -135,13 +136,8 @@ it("runs a plugin's command by the keys that its user has chosen", async () => {
 
 it("shows a plugin's themes as pictures in the settings, until the plugin ends", async () => {
   await load(SCENIC, 'module.exports = {}');
-  const press = (selector: string, text: string) =>
-    vi.waitFor(async () => {
-      const found = `[...document.querySelectorAll('${selector}')]
-        .find(({ ariaLabel, textContent }) => (ariaLabel ?? textContent).startsWith('${text}'))`;
-      expect(await page.evaluate(`Boolean(${found}?.click() ?? ${found})`)).toBe(true);
-    }, 10_000);
-  await press('button', 'Settings');
+  const { press } = createWindowUser(() => page);
+  await press('[aria-label^="Settings"]');
   await press('.settings-nav-item', 'Skies');
   await press('.scenic-theme', 'Dawn');
   await expectStyle(BLUR, '4px');

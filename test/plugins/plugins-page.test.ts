@@ -2,6 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { startWholeApplication, type WholeApplication } from '#test/whole-application';
+import { createWindowUser } from '#test/window-user';
 
 let whole: WholeApplication;
 beforeAll(async () => {
@@ -10,25 +11,11 @@ beforeAll(async () => {
 });
 afterAll(() => whole.end());
 
-const PATIENCE = 20_000;
-
-/** Waits for an element with this text, and does something with it. */
-const withElement = (selector: string, text: string, action = '') =>
-  vi.waitFor(async () => {
-    const isFound = await whole.page.evaluate(`(() => {
-      const found = [...document.querySelectorAll(${JSON.stringify(selector)})]
-        .find((element) => element.textContent.includes(${JSON.stringify(text)}) && !element.disabled);
-      if (found) found${action};
-      return Boolean(found);
-    })()`);
-    if (!isFound) throw new Error(`There is no ${selector} with "${text}"`);
-  }, PATIENCE);
-const expectText = (selector: string, text: string) => withElement(selector, text);
-const press = (selector: string, text = '') => withElement(selector, text, '.click()');
+const { see, press, type, waitUntilGone } = createWindowUser(() => whole.page);
 
 /** Reads the review for a moment, as its buttons want it. */
 async function accept(text: string) {
-  await expectText('.plugin-dialog .btn-primary', text);
+  await see('.plugin-dialog .btn-primary', text);
   await new Promise((passed) => setTimeout(passed, 600));
   await press('.plugin-dialog .btn-primary', text);
 }
@@ -40,35 +27,31 @@ it('installs a plugin of the market once its review is accepted', async () => {
   await press('[aria-controls="plugins-panel-market"]');
   await press('.market-entry-name', 'Notes');
   await press('.market-sheet-lead .btn-primary', 'Install v');
-  await expectText('.plugin-dialog h2', 'Install Notes?');
+  await see('.plugin-dialog h2', 'Install Notes?');
   expect(await installed()).toEqual([]);
   await accept('Accept and install');
-  await expectText('.plugin-dialog', 'Notes installed');
-  await expectText('.market-sheet-lead', 'Installed');
+  await see('.plugin-dialog', 'Notes installed');
+  await see('.market-sheet-lead', 'Installed');
   expect(await installed()).toMatchObject([{ id: 'tessary.notes', enabled: true }]);
 });
 
 it('ends a download that the user cancels, and installs the plugin when it is asked again', async () => {
   await press('.market-sheet .icon-btn');
   await press('.market-entry-name', 'Harbour');
-  await expectText('.market-sheet-lead .btn-primary', 'Install v');
+  await see('.market-sheet-lead .btn-primary', 'Install v');
   whole.service.process.kill('SIGSTOP');
   try {
     await press('.market-sheet-lead .btn-primary', 'Install v');
     await accept('Accept and install');
     await press('.plugin-dialog .btn', 'Cancel download');
-    await vi.waitFor(
-      async () =>
-        expect(await whole.page.evaluate(`document.querySelector('.plugin-dialog')`)).toBeNull(),
-      PATIENCE,
-    );
+    await waitUntilGone('.plugin-dialog');
   } finally {
     whole.service.process.kill('SIGCONT');
   }
   expect(await installed()).toHaveLength(1);
   await press('.market-sheet-lead .btn-primary', 'Install v');
   await accept('Accept and install');
-  await expectText('.market-sheet-lead', 'Installed');
+  await see('.market-sheet-lead', 'Installed');
   expect(await installed()).toHaveLength(2);
 });
 
@@ -77,8 +60,8 @@ it('shows where a package was asked from that does not match its checksum', asyn
   await press('.market-entry-name', 'Damaged package');
   await press('.market-sheet-lead .btn-primary', 'Install v');
   await accept('Accept and install');
-  await expectText('.install-failure', "Couldn't install Damaged package");
-  await expectText('.plugin-dialog .btn-primary', 'Retry');
+  await see('.install-failure', "Couldn't install Damaged package");
+  await see('.plugin-dialog .btn-primary', 'Retry');
   await press('.plugin-dialog .btn', 'Close');
   await press('.market-sheet .icon-btn');
   expect(await installed()).toHaveLength(2);
@@ -92,22 +75,19 @@ it('writes a new plugin, loads it after its review, and opens its folder', async
   await press('[data-action="newFromTemplate"]');
   await press('.plugin-templates label', 'Everything');
   await press('.plugin-dialog .btn-primary', 'Choose folder');
-  await expectText('.plugin-dialog h2', 'Load ');
+  await see('.plugin-dialog h2', 'Load ');
   expect(await installed()).toHaveLength(2);
   await accept('Load plugin');
-  await expectText('.toast', 'opened for development');
+  await see('.toast', 'opened for development');
   expect(await installed()).toHaveLength(3);
   await press('[data-nav="plugins"]');
   await press('[aria-controls="plugins-panel-installed"]');
-  await expectText('.plugins-row', 'Local');
+  await see('.plugins-row', 'Local');
   await press('[aria-label="Plugin settings"]');
-  await withElement('.plugin-dialog .field-input', '', `.focus()`);
-  await whole.page.evaluate(
-    `document.execCommand('selectAll'), document.execCommand('insertText', false, 'Ahoy')`,
-  );
+  await type('.plugin-dialog .field-input', 'Ahoy');
   await press('.plugin-dialog .btn-primary', 'Save settings');
   await vi.waitFor(async () => {
     const made = (await installed()).find(({ source }) => source === 'dev');
     expect(made?.settings?.[0]).toMatchObject({ value: 'Ahoy' });
-  }, PATIENCE);
+  });
 });

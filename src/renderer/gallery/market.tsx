@@ -7,8 +7,8 @@ import {
   MarketHead,
   type MarketRow,
   MarketSheet,
-  type MarketTexts,
   MarketView,
+  marketTextsOf,
   SheetFacts,
   SheetSection,
   SourcesDialog,
@@ -46,28 +46,7 @@ const FOUND = Array.from({ length: 150 }, (_, index): Skill => {
   return { ...skill, id: `${index}`, name: `${skill.name} ${index + 1}` };
 });
 
-const TEXTS: MarketTexts = {
-  search: 'settings.sklm.searchPlaceholder',
-  categories: 'settings.sklm.title',
-  allCategories: 'settings.sklm.categoryAll',
-  loading: 'settings.sklm.remoteLoading',
-  empty: 'settings.sklm.empty',
-  verified: 'settings.sklm.verified',
-  pager: {
-    pageInfo: 'settings.sklm.pageInfo',
-    pagePrev: 'settings.sklm.pagePrev',
-    pageNext: 'settings.sklm.pageNext',
-    pageJump: 'settings.sklm.pageJump',
-  },
-};
-const SOURCE_TEXTS = {
-  title: 'settings.sklm.manageSources',
-  hint: 'settings.sklm.sourcesHint',
-  name: 'settings.sklm.namePlaceholder',
-  url: 'settings.sklm.urlHint',
-  add: 'settings.sklm.addSource',
-  remove: 'extensions.mcp.remove',
-} as const;
+const TEXTS = marketTextsOf('settings.sklm');
 const SOURCE = { id: 'shelf', name: 'Harbour shelf', url: 'https://example.com/skills.json' };
 
 const textsOf = ({ name, description, author }: Skill) => [name, description, author];
@@ -108,16 +87,12 @@ export function MarketSample() {
   return (
     <div className="market-sample">
       <MarketHead
-        back="settings.sklm.back"
-        title="settings.sklm.title"
-        hint="settings.sklm.subtitle"
+        texts={TEXTS.head}
+        sourceCount={1}
         onBack={() => {}}
-      >
-        <Button id="sources-trigger" size="sm" onClick={() => setShowsSources(true)}>
-          Sources
-        </Button>
-      </MarketHead>
-      <MarketView market={market} texts={TEXTS} categories={CATEGORIES} rowOf={rowOf} />
+        onOpenSources={() => setShowsSources(true)}
+      />
+      <MarketView market={market} texts={TEXTS.view} categories={CATEGORIES} rowOf={rowOf} />
       <MarketSheet
         open={open !== undefined}
         name={open?.name ?? ''}
@@ -133,7 +108,7 @@ export function MarketSample() {
       </MarketSheet>
       {showsSources && (
         <SourcesDialog
-          texts={SOURCE_TEXTS}
+          texts={TEXTS.sources}
           sources={[{ ...SOURCE, isBuiltIn: true }]}
           kinds={[
             { value: 'registry', label: 'Registry API' },

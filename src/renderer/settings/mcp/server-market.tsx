@@ -19,8 +19,8 @@ import {
   MarketHead,
   type MarketRow,
   MarketSheet,
-  type MarketTexts,
   MarketView,
+  marketTextsOf,
   SheetSection,
   SourcesDialog,
   useMarket,
@@ -51,29 +51,8 @@ const ICONS: Record<CatalogCategory, Icon> = {
   productivity: PlanIcon,
 };
 
-const TEXTS: MarketTexts = {
-  search: 'settings.mcpMarket.searchPlaceholder',
-  categories: 'settings.mcpMarket.title',
-  allCategories: 'settings.mcpMarket.categoryAll',
-  loading: 'settings.mcpMarket.remoteLoading',
-  empty: 'settings.mcpMarket.empty',
-  verified: 'settings.mcpMarket.verified',
-  loadMore: 'settings.mcpMarket.loadMore',
-  pager: {
-    pageInfo: 'settings.mcpMarket.pageInfo',
-    pagePrev: 'settings.mcpMarket.pagePrev',
-    pageNext: 'settings.mcpMarket.pageNext',
-    pageJump: 'settings.mcpMarket.pageJump',
-  },
-};
-const SOURCE_TEXTS = {
-  title: 'settings.mcpMarket.manageSources',
-  hint: 'settings.mcpMarket.sourcesHint',
-  name: 'settings.mcpMarket.namePlaceholder',
-  url: 'settings.mcpMarket.urlHint',
-  add: 'settings.mcpMarket.addSource',
-  remove: 'extensions.mcp.remove',
-} as const;
+const TEXTS = marketTextsOf('settings.mcpMarket');
+const VIEW_TEXTS = { ...TEXTS.view, loadMore: 'settings.mcpMarket.loadMore' } as const;
 const SOURCE_KINDS = {
   registry: 'settings.mcpMarket.kindRegistry',
   catalog: 'settings.mcpMarket.kindCatalog',
@@ -158,18 +137,14 @@ export function ServerMarket(props: { installed: readonly string[]; onBack(): vo
   return (
     <>
       <MarketHead
-        back="settings.mcpMarket.back"
-        title="settings.mcpMarket.title"
-        hint="settings.mcpMarket.subtitle"
+        texts={TEXTS.head}
+        sourceCount={sources.length}
         onBack={onBack}
-      >
-        <Button onClick={() => setShowsSources(true)}>
-          {t('settings.mcpMarket.manageSources')} · {sources.length}
-        </Button>
-      </MarketHead>
+        onOpenSources={() => setShowsSources(true)}
+      />
       <MarketView
         market={market}
-        texts={TEXTS}
+        texts={VIEW_TEXTS}
         categories={CATALOG_CATEGORIES}
         nameOfCategory={(category) =>
           t(`settings.mcpMarket.category.${category as CatalogCategory}`)
@@ -186,7 +161,7 @@ export function ServerMarket(props: { installed: readonly string[]; onBack(): vo
       />
       {showsSources && (
         <SourcesDialog
-          texts={SOURCE_TEXTS}
+          texts={TEXTS.sources}
           sources={sources.map((source) => ({
             ...source,
             name: nameOfSource(source.id),

@@ -18,8 +18,8 @@ import {
   MarketHead,
   type MarketRow,
   MarketSheet,
-  type MarketTexts,
   MarketView,
+  marketTextsOf,
   SheetSection,
   SourcesDialog,
   useAnswer,
@@ -50,28 +50,7 @@ const ICONS: Record<string, Icon> = {
 const CATEGORIES = ['workflow', 'writing', 'coding', 'data', 'docs'] as const;
 const isCategory = (word: string) => CATEGORIES.find((category) => category === word);
 
-const TEXTS: MarketTexts = {
-  search: 'settings.sklm.searchPlaceholder',
-  categories: 'settings.sklm.title',
-  allCategories: 'settings.sklm.categoryAll',
-  loading: 'settings.sklm.remoteLoading',
-  empty: 'settings.sklm.empty',
-  verified: 'settings.sklm.verified',
-  pager: {
-    pageInfo: 'settings.sklm.pageInfo',
-    pagePrev: 'settings.sklm.pagePrev',
-    pageNext: 'settings.sklm.pageNext',
-    pageJump: 'settings.sklm.pageJump',
-  },
-};
-const SOURCE_TEXTS = {
-  title: 'settings.sklm.manageSources',
-  hint: 'settings.sklm.sourcesHint',
-  name: 'settings.sklm.namePlaceholder',
-  url: 'settings.sklm.urlHint',
-  add: 'settings.sklm.addSource',
-  remove: 'extensions.mcp.remove',
-} as const;
+const TEXTS = marketTextsOf('settings.sklm');
 
 type Skill = SkillCatalogEntry & { name: string };
 const named = (entry: SkillCatalogEntry): Skill => ({ ...entry, name: entry.name || entry.id });
@@ -152,18 +131,14 @@ export function SkillMarket(props: { installed: readonly string[]; onBack(): voi
   return (
     <>
       <MarketHead
-        back="settings.sklm.back"
-        title="settings.sklm.title"
-        hint="settings.sklm.subtitle"
+        texts={TEXTS.head}
+        sourceCount={sources.length}
         onBack={onBack}
-      >
-        <Button onClick={() => setShowsSources(true)}>
-          {t('settings.sklm.manageSources')} · {sources.length}
-        </Button>
-      </MarketHead>
+        onOpenSources={() => setShowsSources(true)}
+      />
       <MarketView
         market={market}
-        texts={TEXTS}
+        texts={TEXTS.view}
         categories={CATEGORIES}
         nameOfCategory={(word) => {
           const category = isCategory(word);
@@ -175,7 +150,7 @@ export function SkillMarket(props: { installed: readonly string[]; onBack(): voi
       <SkillPreviewSheet skill={open} onClose={() => setOpen(undefined)} onInstalled={onBack} />
       {showsSources && (
         <SourcesDialog
-          texts={SOURCE_TEXTS}
+          texts={TEXTS.sources}
           sources={[
             ...SKILL_MARKET_SOURCES.map((source) => ({
               ...source,
