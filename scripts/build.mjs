@@ -8,42 +8,33 @@ import { ensurePackages } from './prepare.mjs';
 import { projectRoot } from './runtime.mjs';
 import { step } from './steps.mjs';
 
-/** Programs that Node.js runs, by their folder in dist/ and the name of their file. */
+/** Programs that Node.js runs, by the places of their files in dist/. */
 const PROGRAMS = {
-  main: {
-    main: 'src/main/composition/main.ts',
-    'proxy-script-thread': 'src/main/network/proxy-script-thread.mjs',
-    'x11-worker': 'src/platform/chromium/system/x11/worker.ts',
-    'phone-voice-thread': 'src/main/phone/voice/decode-thread.ts',
-    'microphone-thread': 'src/platform/chromium/system/microphone-thread.ts',
-    'utility-guard-process': 'src/platform/chromium/system/utility-guard-process.mjs',
-  },
-  companions: {
-    'host-core': 'companions/host-core/main.ts',
-    'host-core-parent-watch': 'companions/host-core/parent-watch.ts',
-    'host-core-key-store': 'companions/host-core/key-store-access.ts',
-    'agent-sidecar': 'companions/agent-sidecar/main.ts',
-  },
-  commands: {
-    'wexa-plugin': 'src/main/plugins/packages/command.ts',
-  },
+  'main/main': 'src/main/composition/main.ts',
+  'main/proxy-script-thread': 'src/main/network/proxy-script-thread.mjs',
+  'main/x11-worker': 'src/platform/chromium/system/x11/worker.ts',
+  'main/phone-voice-thread': 'src/main/phone/voice/decode-thread.ts',
+  'main/microphone-thread': 'src/platform/chromium/system/microphone-thread.ts',
+  'main/utility-guard-process': 'src/platform/chromium/system/utility-guard-process.mjs',
+  'companions/host-core': 'companions/host-core/main.ts',
+  'companions/host-core-parent-watch': 'companions/host-core/parent-watch.ts',
+  'companions/host-core-key-store': 'companions/host-core/key-store-access.ts',
+  'companions/agent-sidecar': 'companions/agent-sidecar/main.ts',
+  'commands/wexa-plugin': 'src/main/plugins/packages/command.ts',
 };
 
 /** Beside them, what a start from the sources has on this machine instead of the outside. */
 const FROM_SOURCES = {
   ...PROGRAMS,
-  companions: {
-    ...PROGRAMS.companions,
-    service: 'companions/service/main.ts',
-    'phone-connector': 'companions/phone-connector/main.ts',
-  },
+  'companions/service': 'companions/service/main.ts',
+  'companions/phone-connector': 'companions/phone-connector/main.ts',
 };
 
 /** What is installed begins by itself, and not with the scripts. */
-const INSTALLED = {
-  ...PROGRAMS,
-  main: { ...PROGRAMS.main, main: 'src/main/composition/installed.ts' },
-};
+const INSTALLED = { ...PROGRAMS, 'main/main': 'src/main/composition/installed.ts' };
+
+/** What several programs need is there once, where the main process finds its threads beside it. */
+const SHARED_PIECES = 'main/[name]-[hash]';
 
 /**
  * What runs in the processes of plugins, as one file in a folder of its own: they may read nothing
@@ -131,9 +122,7 @@ async function build({ programs, compiled, development = false, options }) {
     ...options,
   };
   const files = await Promise.all([
-    ...Object.entries(programs).map(([folder, entries]) =>
-      buildPrograms(bundle, { ...common, outdir: `dist/${folder}` }, entries, compiled),
-    ),
+    buildPrograms(bundle, { ...common, chunkNames: SHARED_PIECES }, programs, compiled),
     filesOf(
       bundle({
         ...common,
@@ -209,7 +198,7 @@ export async function buildPrograms(
     })),
     ...Object.keys(entries).map((name) => ({
       path: join(projectRoot, common.outdir, `${name}.mjs`),
-      contents: beginning(`${name}-program`, compiled),
+      contents: beginning(`${basename(name)}-program`, compiled),
     })),
   ];
 }

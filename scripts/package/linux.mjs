@@ -1,7 +1,6 @@
 // What Linux gets: an archive that runs from any folder, and a package for Debian and its relatives.
 import { cp, mkdir, rename, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { projectRoot } from '../runtime.mjs';
 import { laySystem, MAIN_PROGRAM, runtimeName } from './application.mjs';
 import { run, sizeOf } from './tools.mjs';
 
@@ -41,15 +40,22 @@ Description: ${manifest.description}
  commands there.
 `;
 
-export async function packLinux({ programs, work, out, system, manifest }) {
-  const name = `tessary-${manifest.version}-${system}`;
-  const folder = join(work, name);
+/** A folder from which the application runs, wherever it lies. */
+export async function layLinux({ programs, folder, system, manifest }) {
   const app = join(folder, 'app');
   await cp(programs, app, { recursive: true });
   await laySystem(app, folder, system, manifest);
-  await writeFile(join(folder, 'tessary'), starter(system, MAIN_PROGRAM), { mode: 0o755 });
-  const command = starter(system, 'dist/commands/wexa-plugin.mjs');
-  await writeFile(join(folder, 'wexa-plugin'), command, { mode: 0o755 });
+  const starters = { tessary: MAIN_PROGRAM, 'wexa-plugin': 'dist/commands/wexa-plugin.mjs' };
+  for (const [name, program] of Object.entries(starters)) {
+    await writeFile(join(folder, name), starter(system, program), { mode: 0o755 });
+  }
+  return Object.keys(starters);
+}
+
+export async function packLinux({ programs, work, out, system, manifest }) {
+  const name = `tessary-${manifest.version}-${system}`;
+  const folder = join(work, name);
+  const commands = await layLinux({ programs, folder, system, manifest });
   const archive = join(out, `${name}.tar.xz`);
   await run('tar', ['-C', work, '--owner=0', '--group=0', '-cf', archive, '-I', 'xz -T0', name]);
 
@@ -60,12 +66,12 @@ export async function packLinux({ programs, work, out, system, manifest }) {
   };
   const size = await sizeOf(folder);
   await rename(folder, await place('usr/lib/tessary'));
-  for (const program of ['tessary', 'wexa-plugin']) {
-    await symlink(`../lib/tessary/${program}`, await place(`usr/bin/${program}`));
+  for (const command of commands) {
+    await symlink(`../lib/tessary/${command}`, await place(`usr/bin/${command}`));
   }
   await writeFile(await place('usr/share/applications/tessary.desktop'), MENU_ENTRY);
-  await cp(
-    join(projectRoot, 'resources/icons/icon.png'),
+  await symlink(
+    '../../../../../lib/tessary/app/resources/icons/icon.png',
     await place('usr/share/icons/hicolor/256x256/apps/tessary.png'),
   );
   const architecture = system.endsWith('x64') ? 'amd64' : 'arm64';

@@ -31,6 +31,8 @@ const megabytes = async (file) => `${((await stat(file)).size / 1e6).toFixed(1)}
 try {
   const programs = join(folder, 'programs');
   await step('Building the application', layPrograms(programs, manifest));
+  // A tool that finds its archive there would add to it.
+  await rm(out, { recursive: true, force: true });
   await mkdir(out, { recursive: true });
   const pack = async (system) => {
     const work = join(folder, system);

@@ -1,10 +1,10 @@
 // The packages that an installed application needs beside its own files, for whichever system.
 import { execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { mkdir, mkdtemp, readFile, rm } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { cp, mkdir, mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import process from 'node:process';
+import { join, relative } from 'node:path';
 import { promisify } from 'node:util';
 import { projectRoot } from '../runtime.mjs';
 
@@ -56,39 +56,48 @@ function isRead(path, system) {
   return !path.endsWith('pv_recorder.node') || path.includes(`/${RECORDERS[system]}/`);
 }
 
-/** Fetches a package as the lock file has it, and answers its archive. */
+/** Fetches a package as the lock file has it, and unpacks it into `folder`. */
 async function fetchPackage(name, folder) {
   const { version, integrity } = entryOf(name);
+  await mkdir(folder, { recursive: true });
   const { stdout } = await run(
-    process.platform === 'win32' ? 'npm.cmd' : 'npm',
-    ['pack', `${name}@${version}`, '--json', '--prefer-offline', '--pack-destination', folder],
-    { cwd: folder, maxBuffer: LONG },
+    'npm',
+    ['pack', `${name}@${version}`, '--json', '--prefer-offline'],
+    {
+      cwd: folder,
+      maxBuffer: LONG,
+    },
   );
-  const [answer] = Object.values(JSON.parse(stdout));
-  const archive = join(folder, answer.filename);
+  const [{ filename }] = Object.values(JSON.parse(stdout));
+  const archive = join(folder, filename);
   const [algorithm, digest] = integrity.split('-');
   const actual = createHash(algorithm)
     .update(await readFile(archive))
     .digest('base64');
   if (actual !== digest) throw new Error(`${name} ${version} is not what the lock file names`);
-  return archive;
+  // Everything lies in one folder there, mostly called "package".
+  await run('tar', ['-xzf', archive, '-C', folder, '--strip-components=1']);
+  await rm(archive);
 }
 
 /** Lays packages, and what they need, into `folder`, without what a system has no use for. */
 export async function layPackages(folder, names, system) {
   const work = await mkdtemp(join(tmpdir(), 'tessary-packages-'));
+  const lay = async (name) => {
+    let source = join(projectRoot, 'node_modules', name);
+    // Those of other systems are not installed here.
+    if (!existsSync(source)) {
+      source = join(work, name);
+      await fetchPackage(name, source);
+    }
+    await cp(source, join(folder, name), {
+      recursive: true,
+      filter: (path) => isRead(relative(source, path), system),
+    });
+  };
   try {
-    const lay = async (name) => {
-      const archive = await fetchPackage(name, work);
-      const { stdout } = await run('tar', ['-tzf', archive], { maxBuffer: LONG });
-      const files = stdout.split('\n').filter((path) => path && !path.endsWith('/'));
-      // Everything lies in one folder there, mostly called "package".
-      const wanted = files.filter((path) => isRead(path.slice(path.indexOf('/') + 1), system));
-      const target = join(folder, name);
-      await mkdir(target, { recursive: true });
-      await run('tar', ['-xzf', archive, '-C', target, '--strip-components=1', ...wanted]);
-    };
     await Promise.all(withNeeded(names, system).map(lay));
+    await run('find', [folder, '-type', 'd', '-empty', '-delete']);
   } finally {
     await rm(work, { recursive: true, force: true });
   }

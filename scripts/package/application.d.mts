@@ -1,0 +1,8 @@
+export interface Manifest {
+  name: string;
+  version: string;
+  description: string;
+  devDependencies: Record<string, string>;
+}
+
+export function layPrograms(folder: string, manifest: Manifest): Promise<void>;

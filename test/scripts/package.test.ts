@@ -1,0 +1,41 @@
+import { execFile } from 'node:child_process';
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { expect, onTestFinished, test } from 'vitest';
+import { layPrograms } from '../../scripts/package/application.mjs';
+import { layLinux } from '../../scripts/package/linux.mjs';
+
+const run = promisify(execFile);
+
+test.runIf(process.platform === 'linux' && process.arch === 'x64')(
+  'an installed application needs nothing but its own folder and a browser',
+  async () => {
+    const home = await mkdtemp(join(tmpdir(), 'tessary-installed-'));
+    onTestFinished(() => rm(home, { recursive: true }));
+    const manifest = JSON.parse(await readFile('package.json', 'utf8'));
+    const programs = join(home, 'programs');
+    const folder = join(home, 'installed');
+    await layPrograms(programs, manifest);
+    await layLinux({ programs, folder, system: 'linux-x64', manifest });
+
+    const files = await readdir(folder, { recursive: true });
+    expect(
+      files.filter((file) => /\.test\.|service\.mjs|phone-connector|win32-x64\.node/.test(file)),
+    ).toEqual([]);
+
+    await mkdir(join(home, '.wexa-desktop'));
+    const variables = 'WEXA_DESKTOP_BOOT_PROBE=1\nWEXA_DESKTOP_KEY_STORE=none\n';
+    await writeFile(join(home, '.wexa-desktop', 'environment'), variables);
+    const { stdout } = await run(join(folder, 'tessary'), {
+      cwd: home,
+      env: { HOME: home, PATH: '/usr/bin:/bin' },
+    });
+    expect(stdout).toContain('BOOT_PROBE {"ok":true');
+    const { stderr: help } = await run(join(folder, 'wexa-plugin'), { cwd: home }).catch(
+      (error) => error,
+    );
+    expect(help).toContain('wexa-plugin check');
+  },
+);
