@@ -12,6 +12,8 @@ import { startWholeApplication, type WholeApplication } from '#test/whole-applic
 
 const SSHD = '/usr/sbin/sshd';
 const SSH_PORT = 42_722;
+/** The program for other machines is packed twice: here, and by the service. */
+const PACKING_MS = 150_000;
 
 let whole: WholeApplication;
 let host: ReturnType<typeof installRemoteHost>;
@@ -55,7 +57,7 @@ beforeAll(async () => {
   });
   running = await host.start();
   await host.enterKey(whole.service.key);
-});
+}, PACKING_MS);
 afterAll(async () => {
   await host.end();
   await whole.end();
@@ -157,7 +159,7 @@ describe.runIf(existsSync(SSHD))('a machine that somebody can log in to', () => 
     sshd.kill();
   });
 
-  it('gets the program, and is reached through a tunnel', async () => {
+  it('gets the program, and is reached through a tunnel', { timeout: PACKING_MS }, async () => {
     const identityFile = join(whole.folder, 'ssh/user');
     const way = { host: '127.0.0.1', port: SSH_PORT, user: userInfo().username };
     await eventually(async () =>
