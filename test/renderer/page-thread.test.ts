@@ -165,6 +165,35 @@ it('leaves a row where it is when it opens, at the end of the conversation too',
   expect(Math.abs((await topOf('Processed')) - top)).toBeLessThan(2);
 });
 
+it('keeps what stands below the steps of a turn below them while they fold', async () => {
+  await show('s', exchanges(8));
+  await isSettled();
+  const step = (id: string) =>
+    [
+      { type: 'tool_start', toolCallId: id, toolName: 'Bash', args: { command: `npm run ${id}` } },
+      { type: 'tool_end', toolCallId: id, result: 'done', isError: false },
+    ] as AgentEvent[];
+  const last = reply('All of this is looked at before a plan is made.');
+  await tell({ type: 'agent_start' }, last, ...step('one'), ...step('two'), ...step('three'));
+  await vi.waitFor(async () => expect(await browser.page.$('.process-body')).not.toBeNull());
+  await browser.page.evaluate(() => {
+    const distances: number[] = [];
+    Object.assign(globalThis, { distances });
+    const look = () => {
+      const turn = [...document.querySelectorAll('.assistant-turn')].at(-1);
+      const top = (part: string) => turn?.querySelector(part)?.getBoundingClientRect().top;
+      const footer = top('.turn-footer');
+      if (footer !== undefined) distances.push(footer - (top('.process-header') ?? 0));
+      requestAnimationFrame(look);
+    };
+    look();
+  });
+  await tell({ type: 'agent_end' } as AgentEvent);
+  const distances = () => browser.page.evaluate('distances') as Promise<number[]>;
+  await vi.waitFor(async () => expect((await distances()).length).toBeGreaterThan(5));
+  expect(Math.min(...(await distances()))).toBeGreaterThan(0);
+});
+
 it('names the files that a finished turn has changed', async () => {
   const change = (path: string, state = 'active'): Messages[number] => ({
     role: 'tool',

@@ -1,5 +1,5 @@
 import './main-window.css';
-import { lazy, Suspense, useLayoutEffect, useRef } from 'react';
+import { Suspense, useLayoutEffect, useRef } from 'react';
 import { AccountDialog } from '#renderer/account';
 import {
   installShortcuts,
@@ -111,9 +111,7 @@ function Pages() {
   );
 }
 
-const WorkPanel = lazy(async () => ({
-  default: (await import('./work-panel/work-panel.tsx')).WorkPanel,
-}));
+const WorkPanel = lazyPart(async () => (await import('./work-panel/work-panel.tsx')).WorkPanel);
 
 function WorkPanelPlace() {
   const isShown = useAppStore(isWorkPanelShown);
@@ -189,10 +187,11 @@ function WindowDialogs() {
 
 /**
  * Loads the targets of shortcuts before the first press: until a dialog is drawn, the keys that
- * follow would go into the composer. One after the other, while the page is idle.
+ * follow would go into the composer, and until the work panel is, the window's buttons lie on those
+ * of the conversation. One after the other, while the page is idle.
  */
 async function preloadParts(): Promise<void> {
-  for (const part of [GlobalSearch, SessionPane, SettingsPage, CreateProjectDialog]) {
+  for (const part of [GlobalSearch, SessionPane, WorkPanel, SettingsPage, CreateProjectDialog]) {
     await new Promise((resolve) => requestIdleCallback(resolve));
     await part.preload();
   }

@@ -3,14 +3,13 @@ import { travelDown } from '#renderer/kit';
 
 interface Places {
   header: number;
-  answer: number | undefined;
+  /** What follows the steps; their end, while nothing does. */
+  answer: number;
 }
 
 function placesOf(section: Element): Places {
-  return {
-    header: section.getBoundingClientRect().top,
-    answer: section.nextElementSibling?.getBoundingClientRect().top,
-  };
+  const { top, bottom } = section.getBoundingClientRect();
+  return { header: top, answer: section.nextElementSibling?.getBoundingClientRect().top ?? bottom };
 }
 
 /** Stands in what may go, and is told at the last moment before. */
@@ -44,7 +43,7 @@ export function useCalmFold(section: RefObject<HTMLElement | null>, isActive: bo
     const now = placesOf(element);
     const fallen = now.header - left.header;
     for (const row of [element, ...rowsBefore(turn)]) travelDown(row, fallen);
-    const risen = (now.answer ?? 0) - (left.answer ?? 0);
+    const risen = now.answer - left.answer;
     for (let row = element.nextElementSibling; row; row = row.nextElementSibling) {
       travelDown(row, risen);
     }
