@@ -19,6 +19,21 @@ const PAGE_ROWS = [
   'foundation|theme',
 ];
 
+/**
+ * The areas of the main process from the top down: each may call those of its own row and below.
+ * Types may come from anywhere.
+ */
+const MAIN_ROWS = [
+  'browser',
+  'agent|plugins|imports|remote',
+  'control|sessions|settings|skills|mcp|phone|racp-server|notifications|diagnostics|updates',
+  'workspace|turn-queue|shell|account|voice',
+  'prompts|providers|markets|media|speech|scheduled',
+  'children|network|contributions|outbox',
+  'core',
+  'log',
+];
+
 /** The same within two large folders. Files that stand beside the folders belong to no row. */
 const ROWS_WITHIN = {
   'src/renderer/store': [
@@ -41,9 +56,10 @@ const ROWS_WITHIN = {
 };
 
 /** One rule a row: it may not import the rows above it. */
-const rowRules = (folder, rows, why) =>
+const rowRules = (folder, rows, why, sparesTypes = false) =>
   rows.slice(1).map((row, above) => ({
     why,
+    sparesTypes,
     from: new RegExp(`^${folder}/(?:${row})/`),
     to: new RegExp(`^${folder}/(?:${rows.slice(0, above + 1).join('|')})/`),
   }));
@@ -54,6 +70,12 @@ const RULES = [
     'src/renderer',
     PAGE_ROWS,
     'Pages are laid out in rows (PAGE_ROWS); none imports what stands above it.',
+  ),
+  ...rowRules(
+    'src/main',
+    MAIN_ROWS,
+    'The areas of the main process are laid out in rows (MAIN_ROWS); none calls what stands above it.',
+    true,
   ),
   ...Object.entries(ROWS_WITHIN).flatMap(([folder, rows]) =>
     rowRules(folder, rows, `${folder} is laid out in rows (ROWS_WITHIN), like the pages.`),
@@ -86,9 +108,9 @@ const RULES = [
     to: /^src\/main\/(?!contributions\/)/,
   },
   {
-    why: 'Plugins, servers, skills, media and browser use the agent, the sessions and the workspace; these read what is added in src/main/contributions.',
+    why: 'The agent, the sessions and the workspace serve these areas and know none of them; they read what is added in src/main/contributions.',
     from: /^src\/main\/(?:agent|sessions|workspace)\//,
-    to: /^src\/main\/(?:plugins|mcp|skills|media|browser)\//,
+    to: /^src\/main\/(?:plugins|mcp|skills|media|browser|control|remote|racp-server|phone|speech|voice|markets|imports)\//,
   },
   {
     why: 'Pages know shared modules only.',
@@ -114,6 +136,11 @@ const RULES = [
     why: 'Only the shell layer drives the browser.',
     from: /^(?:src|companions)\/(?!platform\/chromium\/)/,
     to: /^puppeteer-core/,
+  },
+  {
+    why: 'Synchronisation reads and writes the records of host-core; these know nothing of it.',
+    from: /^companions\/host-core\/(?!sync\/)[^/]+\//,
+    to: /^companions\/host-core\/sync\//,
   },
   {
     why: 'A companion is a program of its own: it knows shared modules and itself.',
@@ -187,8 +214,8 @@ export function wrongDirections() {
   const broken = files
     .filter((file) => !/\.test\.tsx?$/.test(file))
     .flatMap((file) =>
-      (graph.get(file) ?? []).flatMap(({ to }) =>
-        RULES.filter((rule) => breaks(rule, file, to)).map(
+      (graph.get(file) ?? []).flatMap(({ to, erased }) =>
+        RULES.filter((rule) => !(rule.sparesTypes && erased) && breaks(rule, file, to)).map(
           ({ why }) => `${file} → ${to}\n  ${why}`,
         ),
       ),
