@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { Page } from '#platform';
 import { startWholeApplication, type WholeApplication } from '#test/whole-application';
+import { createWindowUser } from '#test/window-user';
 
 let whole: WholeApplication;
 let page: Page;
@@ -18,13 +19,7 @@ afterAll(() => whole.end());
 const focusComposer = () =>
   vi.waitFor(() => page.evaluate(`document.querySelector('.composer-input').focus()`), 20_000);
 
-async function ask(text: string) {
-  await page.evaluate(`{
-    document.querySelector('.composer-input').focus();
-    document.execCommand('insertText', false, ${JSON.stringify(text)});
-  }`);
-  await page.evaluate(`document.querySelector('.send-btn').click()`);
-}
+const { see, prompt } = createWindowUser(() => page);
 
 /** Presses a button as soon as it can be pressed. */
 const click = (label: string) =>
@@ -34,17 +29,6 @@ const click = (label: string) =>
         const buttons = [...document.querySelectorAll('button')];
         buttons.find((button) => !button.disabled && [button.ariaLabel, button.innerText].includes(${JSON.stringify(label)})).click();
       }`),
-    20_000,
-  );
-
-const expectText = (selector: string, text: string) =>
-  vi.waitFor(
-    async () =>
-      expect(
-        await page.evaluate(
-          `document.querySelector(${JSON.stringify(selector)})?.textContent ?? ''`,
-        ),
-      ).toContain(text),
     20_000,
   );
 
@@ -62,9 +46,9 @@ it('has what was written a second before the page was lost, and the caret where 
   await page.evaluate('isLost = false');
   page.reload();
   await vi.waitFor(async () => expect(await page.evaluate('typeof isLost')).toBe('undefined'));
-  await expectText('.composer-input', 'half a thought');
+  await see('.composer-input', 'half a thought');
   await write('clear ');
-  await expectText('.composer-input', 'half a clear thought');
+  await see('.composer-input', 'half a clear thought');
   await page.evaluate(`document.execCommand('selectAll'), document.execCommand('delete')`);
 });
 
@@ -76,19 +60,19 @@ it('edits a file of an open folder at the word of a person who allows it', async
   await click('Add folder');
   await vi.waitFor(() => expect(whole.shell.dialogs.open).toHaveBeenCalled());
   await click('Create project');
-  await expectText('.home h1', 'What can we build in project?');
-  await ask('write hello.txt with Hello');
-  await expectText('.permission-card', 'Allow Write to run?');
+  await see('.home h1', 'What can we build in project?');
+  await prompt('write hello.txt with Hello');
+  await see('.permission-card', 'Allow Write to run?');
   // In its first moment, the card takes no press that was meant for something else.
   await new Promise((over) => setTimeout(over, 600));
   await click('Allow once');
-  await expectText('.thread', 'hello.txt is written.');
+  await see('.thread', 'hello.txt is written.');
   expect(await readFile(join(project, 'hello.txt'), 'utf8')).toContain('Hello');
 });
 
 it('takes prompts as fast as they are written, in their order, and keeps the end in view', async () => {
   const words = ['one', 'two', 'three', 'four'];
-  for (const word of words) await ask(`say ${word}`);
+  for (const word of words) await prompt(`say ${word}`);
   const lastReplies = `[...document.querySelectorAll('.assistant-turn-fragment')]
     .map(({ innerText }) => innerText).slice(-${words.length})`;
   await vi.waitFor(async () => expect(await page.evaluate(lastReplies)).toEqual(words), 20_000);
@@ -130,12 +114,12 @@ it('lists all that was changed in a long session for review', async () => {
     20_000,
   );
   await click('Review');
-  await expectText('.review-tab-summary', '350 recorded changes');
-  await expectText('.review-change-card', 'edit-0.ts');
+  await see('.review-tab-summary', '350 recorded changes');
+  await see('.review-change-card', 'edit-0.ts');
 });
 
 it('shows code in its colours once the grammar has come', async () => {
-  await ask('say Here:\n```js\nconst quay = 1;\n```');
+  await prompt('say Here:\n```js\nconst quay = 1;\n```');
   const keyword = `document.querySelector('.code-block .code-keyword')?.innerText`;
   await vi.waitFor(async () => expect(await page.evaluate(keyword)).toBe('const'), 20_000);
 });

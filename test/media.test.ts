@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { startWholeApplication, type WholeApplication } from '#test/whole-application';
+import { createWindowUser } from '#test/window-user';
 
 // Pictures and films that the agent has made in the whole application.
 
@@ -16,11 +17,7 @@ afterAll(() => whole.end());
 
 const read = <Value>(script: string) => whole.page.evaluate(script) as Promise<Value>;
 
-async function prompt(text: string) {
-  await vi.waitFor(() => read(`document.querySelector('.composer-input').focus()`), PATIENCE);
-  await read(`document.execCommand('insertText', false, ${JSON.stringify(text)})`);
-  await read(`document.querySelector('.send-btn').click()`);
-}
+const { see, prompt } = createWindowUser(() => whole.page);
 
 async function allow() {
   await vi.waitFor(() => read(`document.querySelector('.permission-card').focus()`), PATIENCE);
@@ -29,12 +26,6 @@ async function allow() {
   await read(`[...document.querySelectorAll('.permission-card button')]
     .find(({ innerText }) => innerText === 'Allow once').click()`);
 }
-
-const see = (text: string) =>
-  vi.waitFor(async () => {
-    const thread = await read(`document.querySelector('.thread')?.textContent ?? ''`);
-    expect(thread).toContain(text);
-  }, PATIENCE);
 
 const expectCounts = (counts: Record<string, number>) =>
   vi.waitFor(async () => {
@@ -53,7 +44,7 @@ const orders = () =>
 it('makes several pictures in one call, shows them, and goes by them next', async () => {
   await prompt('draw a fox, an owl and a hare');
   await allow();
-  await see('Here are all 3 pictures.');
+  await see('.thread', 'Here are all 3 pictures.');
   expect(orders().map((order) => order.prompt)).toEqual(['a fox', 'an owl', 'a hare']);
   await expectCounts({
     '.generated-image-card img': 1,
@@ -62,7 +53,7 @@ it('makes several pictures in one call, shows them, and goes by them next', asyn
   });
   await prompt('change the picture to a winter night');
   await allow();
-  await see('Here it is.');
+  await see('.thread', 'Here it is.');
   await expectCounts({ '.generated-image-card img': 2 });
   expect(orders()).toHaveLength(4);
 });
@@ -70,7 +61,7 @@ it('makes several pictures in one call, shows them, and goes by them next', asyn
 it('has a film made, which plays in the chat', async () => {
   await prompt('film waves at the harbour');
   await allow();
-  await see('Here is your film.');
+  await see('.thread', 'Here is your film.');
   await vi.waitFor(async () => {
     const length = `document.querySelector('.generated-images video')?.duration`;
     expect(await read(length)).toBeCloseTo(4, 0);

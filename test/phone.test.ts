@@ -8,18 +8,14 @@ import { eventually } from '#test/eventually';
 import { type PlayedPhone, preparePhone } from '#test/played-phone';
 import { canSpeak } from '#test/virtual-microphone';
 import { startWholeApplication, type WholeApplication } from '#test/whole-application';
+import { createWindowUser } from '#test/window-user';
 
 let whole: WholeApplication;
 let page: Page;
 let phone: PlayedPhone;
 let project: string;
 
-const click = (selector: string) =>
-  eventually(() => page.evaluate(`document.querySelector(${JSON.stringify(selector)}).click()`));
-const textOf = (selector: string) =>
-  page.evaluate(`document.querySelector(${JSON.stringify(selector)})?.textContent ?? ''`);
-const expectText = (selector: string, text: string) =>
-  eventually(async () => expect(await textOf(selector)).toContain(text));
+const { see, press } = createWindowUser(() => page);
 
 /** Chooses the project in the dialog, and asks for a code. */
 async function askForCode() {
@@ -32,7 +28,7 @@ async function askForCode() {
       select.dispatchEvent(new Event('change', { bubbles: true }));
     }`),
   );
-  await click('.phone-actions .btn-primary:enabled');
+  await press('.phone-actions .btn-primary:enabled');
 }
 
 /** Takes the code with the phone. */
@@ -44,7 +40,7 @@ async function connect() {
     ).toBe(true),
   );
   await phone.pair();
-  await expectText('.phone-status', 'WeChat connected');
+  await see('.phone-status', 'WeChat connected');
 }
 
 /** The samples of a WAV file, as a recording with another rate has them. */
@@ -66,7 +62,7 @@ beforeAll(async () => {
   mkdirSync(project);
   writeFileSync(join(project, 'notes.txt'), 'High tide at noon\n');
   await whole.application.children.host?.call('projects.create', { path: project });
-  await click('[data-nav="phone"]');
+  await press('[data-nav="phone"]');
   await connect();
 });
 afterAll(() => whole.end());
@@ -74,9 +70,9 @@ afterAll(() => whole.end());
 it('does in the window what the phone asks for, and answers there', async () => {
   expect(await phone.write('read notes.txt')).toBe(200);
   expect(await phone.expectAnswer('High tide')).toBeTruthy();
-  await click('.phone-open');
-  await expectText('.chat-surface', 'read notes.txt');
-  await expectText('.chat-surface', 'High tide');
+  await press('.phone-open');
+  await see('.chat-surface', 'read notes.txt');
+  await see('.chat-surface', 'High tide');
 });
 
 it('obeys nobody else, whoever knows the address', async () => {
@@ -120,7 +116,7 @@ it('takes pictures, and sends those that were made, also over a line that breaks
   const png = readFileSync('resources/icons/icon.png');
   await phone.write('say thanks', [{ mime: 'image/png', data: png.toString('base64') }]);
   await phone.expectAnswer('hanks');
-  await expectText('.chat-surface', 'say thanks');
+  await see('.chat-surface', 'say thanks');
   const shown = `document.querySelectorAll('.chat-surface img').length`;
   await eventually(async () => expect(await page.evaluate(shown)).toBeGreaterThan(0));
 
@@ -168,9 +164,9 @@ it('chooses the model of a new conversation', async () => {
 });
 
 it('says that the connection is gone when the connector dies, and connects anew', async () => {
-  await click('[data-nav="phone"]');
+  await press('[data-nav="phone"]');
   process.kill((await phone.view()).pid, 'SIGKILL');
-  await expectText('.phone-status', 'The connection failed');
+  await see('.phone-status', 'The connection failed');
   await connect();
   await phone.write('/status');
   await phone.expectAnswer('Conversation: Not created');
@@ -179,15 +175,15 @@ it('says that the connection is gone when the connector dies, and connects anew'
 it('lets go of a connector that hangs', async () => {
   const { pid } = await phone.view();
   process.kill(pid, 'SIGSTOP');
-  await click('.phone-actions .btn:enabled');
-  await expectText('.phone-status', 'Not connected');
+  await press('.phone-actions .btn:enabled');
+  await see('.phone-status', 'Not connected');
   await eventually(() => expect(() => process.kill(pid, 0)).toThrow());
 });
 
 it('is given up with the account', async () => {
   await connect();
   await page.evaluate(`wexaDesktop.invoke('wexa-desktop/account/logout')`);
-  await expectText('.phone-status', 'Not connected');
+  await see('.phone-status', 'Not connected');
   await askForCode();
-  await expectText('.phone-status', 'Sign in and activate a subscription');
+  await see('.phone-status', 'Sign in and activate a subscription');
 });

@@ -9,6 +9,7 @@ import type { RequestKey } from '#shared/ipc';
 import { eventually } from '#test/eventually';
 import { installRemoteHost } from '#test/remote-host';
 import { startWholeApplication, type WholeApplication } from '#test/whole-application';
+import { createWindowUser } from '#test/window-user';
 
 const SSHD = '/usr/sbin/sshd';
 const SSH_PORT = 42_722;
@@ -25,16 +26,7 @@ const ask = async (key: RequestKey, ...args: unknown[]) => {
   const answer = await js(`wexaDesktop.invoke(wexaDesktop.channels.invoke.${key}, ...${list})`);
   return answer as { ok: boolean; data: never; error?: { code: string; message: string } };
 };
-const seen = (selector: string, text: string) =>
-  eventually(async () =>
-    expect(await js(`document.querySelector('${selector}')?.innerText`)).toContain(text),
-  );
-const press = (selector: string) => js(`document.querySelector('${selector}').click()`);
-async function say(text: string): Promise<void> {
-  await js(`document.querySelector('.composer-input').focus()`);
-  await js(`document.execCommand('insertText', false, ${JSON.stringify(text)})`);
-  await eventually(() => press('.send-btn:not(:disabled)'));
-}
+const { see, press, prompt } = createWindowUser(() => whole.page);
 
 const sessionsThere = async () =>
   ((await ask('sessionList')).data as { sessions: SessionRecord[] }).sessions.filter(
@@ -71,24 +63,24 @@ describe('a task on another machine', () => {
       ok: true,
       data: { host: { connected: true } },
     });
-    await seen('[data-sidebar-session-row^="remote:"]', 'Box upstairs');
+    await see('[data-sidebar-session-row^="remote:"]', 'Box upstairs');
     await press('[data-sidebar-session-row^="remote:"] button');
-    await say('run `echo $HOME`');
-    await seen('.request-card', 'Box upstairs');
+    await prompt('run `echo $HOME`');
+    await see('.request-card', 'Box upstairs');
     // A card that has just come takes no press yet.
     await eventually(async () => {
       await js(`document.querySelector('.request-card .btn-primary')?.click()`);
       expect(await js(`document.querySelector('.request-card')`)).toBeNull();
     });
-    await seen('main', join(whole.folder, 'elsewhere'));
+    await see('main', join(whole.folder, 'elsewhere'));
   });
 
   it('goes on when the window is gone, and is whole in the next one', async () => {
-    await say('be slow for 3 seconds, then say done');
-    await seen('main', 'This answer');
+    await prompt('be slow for 3 seconds, then say done');
+    await see('main', 'This answer');
     await whole.restart();
     await eventually(async () => expect(await sessionsThere()).toHaveLength(1));
-    await eventually(() => press('[data-sidebar-session-row^="remote:"] button'));
+    await press('[data-sidebar-session-row^="remote:"] button');
     await eventually(async () => expect(await repliesThere()).toMatch(/seen enough of it.*done/is));
     const replies = await repliesThere();
     expect(replies.split('This answer takes its time')).toHaveLength(2);
@@ -105,10 +97,10 @@ describe('a task on another machine', () => {
     expect(await ask('agentPrompt', { sessionId, content: 'Look', attachments })).toMatchObject({
       error: { code: 'CAPABILITY_UNAVAILABLE', message: expect.stringContaining('no files') },
     });
-    await say('be slow for 20 seconds');
-    await seen('main .stop-btn, .stop-btn', '');
+    await prompt('be slow for 20 seconds');
+    await see('.stop-btn');
     running.child.kill('SIGKILL');
-    await seen('main', 'The other machine does not answer');
+    await see('main', 'The other machine does not answer');
     expect(await js(`document.querySelector('.stop-btn')`)).toBeNull();
     expect(await ask('remoteHostList')).toMatchObject({ data: { hosts: [{ connected: false }] } });
   });

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { eventually } from '#test/eventually';
-import { type GalleryBrowser, openGallery } from '#test/gallery';
+import { answerRequests, type GalleryBrowser, openGallery } from '#test/gallery';
 
 let gallery: GalleryBrowser;
 
@@ -21,20 +21,7 @@ const bridge = `{
       throw new Error('it hangs');
     },
   };
-  window.wexaDesktop = {
-    platform: 'linux',
-    on: () => () => {},
-    async invoke(channel, request) {
-      const [, name] = channel.split('phone/');
-      if (!name) return { ok: false, error: { code: 'UNSUPPORTED', message: channel } };
-      if (name !== 'status') window.calls.push(name);
-      try {
-        return { ok: true, data: await answers[name](request) };
-      } catch ({ message }) {
-        return { ok: false, error: { code: 'INTERNAL', message } };
-      }
-    },
-  };
+  ${answerRequests('phone')}
 }`;
 
 beforeAll(async () => {
@@ -67,7 +54,10 @@ it('keeps to what was pressed last, and the keyboard to its place', async () => 
   expect(await dialog()).toContain('Scan with WeChat');
   await page.keyboard.press('Enter');
   await expectDialog('Not connected');
-  expect(await page.evaluate('window.calls')).toEqual(['pair', 'disconnect']);
+  expect(await page.evaluate(`window.calls.filter((name) => name !== 'status')`)).toEqual([
+    'pair',
+    'disconnect',
+  ]);
 });
 
 it('closes also when the pairing can not be given up, and says so', async () => {

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { eventually } from '#test/eventually';
-import { type GalleryBrowser, openGallery } from '#test/gallery';
+import { answerRequests, type GalleryBrowser, openGallery } from '#test/gallery';
 
 let gallery: GalleryBrowser;
 
@@ -17,22 +17,10 @@ const bridge = `{
     stop: () => new Promise((resolve) => { window.say = (text) => resolve({ text }); }),
     cancel: () => ({ ok: true }),
   };
-  window.wexaDesktop = {
-    platform: 'linux',
-    on(channel, listener) {
-      if (channel === 'wexa-desktop/voice/event/stateChanged') tell = listener;
-      return () => {};
-    },
-    async invoke(channel, request) {
-      const [, name] = channel.split('voice/');
-      if (!name) return { ok: false, error: { code: 'UNSUPPORTED', message: channel } };
-      window.calls.push(name);
-      try {
-        return { ok: true, data: await answers[name](request) };
-      } catch ({ message }) {
-        return { ok: false, error: { code: 'INTERNAL', message } };
-      }
-    },
+  ${answerRequests('voice')}
+  window.wexaDesktop.on = (channel, listener) => {
+    if (channel === 'wexa-desktop/voice/event/stateChanged') tell = listener;
+    return () => {};
   };
 }`;
 

@@ -33,3 +33,23 @@ export async function openGallery(): Promise<GalleryBrowser> {
     },
   };
 }
+
+/**
+ * Script of a page whose main process answers the requests of one area by the functions in `answers`,
+ * a variable of the script. `window.calls` has their names, in order.
+ */
+export const answerRequests = (area: string): string => `
+  window.wexaDesktop = {
+    platform: 'linux',
+    on: () => () => {},
+    async invoke(channel, request) {
+      const [, name] = channel.split('${area}/');
+      if (!name) return { ok: false, error: { code: 'UNSUPPORTED', message: channel } };
+      window.calls.push(name);
+      try {
+        return { ok: true, data: await answers[name](request) };
+      } catch ({ message }) {
+        return { ok: false, error: { code: 'INTERNAL', message } };
+      }
+    },
+  };`;

@@ -14,9 +14,16 @@ export function createWindowUser(page: () => Page) {
       })()`);
       if (!isFound) throw new Error(`There is no ${selector} with "${text}"`);
     });
+  const press = (selector: string, text = '') => withElement(selector, text, '.click()');
   return {
     see: (selector: string, text = '') => withElement(selector, text),
-    press: (selector: string, text = '') => withElement(selector, text, '.click()'),
+    press,
+    /** Writes a prompt in the composer, and sends it. */
+    async prompt(text: string) {
+      await withElement('.composer-input', '', '.focus()');
+      await page().evaluate(`document.execCommand('insertText', false, ${JSON.stringify(text)})`);
+      await press('.send-btn');
+    },
     async type(selector: string, text: string) {
       await withElement(selector, '', '.focus()');
       const edit = `document.execCommand('insertText', false, ${JSON.stringify(text)})`;
