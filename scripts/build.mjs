@@ -191,6 +191,14 @@ export async function buildPrograms(
       banner: { js: REQUIRE },
     }),
   );
+  // The bundler would hand over such a package as "default" alone, and nobody would find its names.
+  const nameless = files.find(({ text }) => /\bexport default [\w$]+\(\);?$/m.test(text));
+  if (nameless) {
+    throw new Error(
+      `${basename(nameless.path)}: a CommonJS package can't be imported later by itself. ` +
+        'Import a module of ours that exports what is needed of it.',
+    );
+  }
   return [
     ...files.map(({ path, text, contents }) => ({
       path,

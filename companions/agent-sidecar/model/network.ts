@@ -15,7 +15,7 @@ export interface Network {
 const CONNECTION = { headersTimeout: 0, bodyTimeout: 0, connect: { timeout: 30_000 } };
 
 async function connectThrough(proxy: string): Promise<Dispatcher> {
-  const { ProxyAgent } = await import('undici');
+  const { ProxyAgent } = await import('./proxied.ts');
   return new ProxyAgent({ ...CONNECTION, ...proxyAgentOptions(proxy) });
 }
 
@@ -32,7 +32,7 @@ export function createNetwork(env: NodeJS.ProcessEnv = process.env): Network {
       // A proxy that cannot be used fails the request: going past it is not what the user wants.
       const dispatcher = proxies.get(proxy) ?? connectThrough(proxy);
       proxies.set(proxy, dispatcher);
-      const { fetch: request } = await import('undici');
+      const { fetch: request } = await import('./proxied.ts');
       // The package and the runtime describe the same things with types of their own.
       const options: object = { ...init, dispatcher: await dispatcher };
       return (await request(url, options)) as unknown as Response;

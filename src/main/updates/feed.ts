@@ -39,7 +39,7 @@ export async function findRelease(
   const response = await fetch(feedUrl);
   const text = await response.text();
   if (!response.ok) throw new Error(`the download site answered ${response.status}`);
-  const { parse } = await import('yaml');
+  const { parse } = await import('./yaml.ts');
   const feed = record(parse(text));
   const version = trimmed(feed?.version);
   if (!version || !validate(version)) throw new Error('the release feed names no version');

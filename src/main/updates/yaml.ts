@@ -1,0 +1,2 @@
+// Apart, since only the search for a new version needs it.
+export { parse } from 'yaml';
