@@ -1,6 +1,6 @@
-import { withTimeLimit } from '#main/core';
 import { stableCode } from '#shared/errors';
 import type { ImageGenerationItem } from '#shared/media';
+import type { CallOrders } from './order-book.ts';
 import { orderPicture, type PictureEndpoint } from './order-picture.ts';
 import type { Picture } from './picture.ts';
 import { mayBePaid, type PictureDiagnostic, Progress } from './progress.ts';
@@ -25,28 +25,57 @@ export interface BatchOptions {
   endpoint: PictureEndpoint;
   signal: AbortSignal;
   loadImages(references: readonly string[]): Promise<Picture[]>;
-  /** Keeps a picture, and answers where. */
-  save(picture: Picture): Promise<string>;
+  orders: CallOrders;
   onDiagnostic(diagnostic: PictureDiagnostic): void;
 }
 
-/** Makes all pictures, two at a time and in their order. A failure concerns its picture only. */
+/** The outcome of the work, or the end of the wait for it. The work itself goes on. */
+async function unlessAborted<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
+  const waiting = new AbortController();
+  const aborted = new Promise<never>((_, reject) => {
+    const stop = () => reject(signal.reason);
+    if (signal.aborted) stop();
+    else signal.addEventListener('abort', stop, { signal: waiting.signal });
+  });
+  return Promise.race([work, aborted]).finally(() => waiting.abort());
+}
+
+/**
+ * Makes all pictures, two at a time and in their order. A failure concerns its picture only. When the
+ * user stops it, what is ordered already is still fetched, as it is paid for.
+ */
 export async function makePictures(options: BatchOptions): Promise<PictureResult[]> {
-  const { items, endpoint, signal, loadImages, save, onDiagnostic } = options;
+  const { items, endpoint, signal, loadImages, orders, onDiagnostic } = options;
   const results: PictureResult[] = [];
   let isKeyRefused = false;
 
   async function make({ prompt, images = [] }: ImageGenerationItem, index: number) {
     const progress = new Progress(index);
-    const limited = withTimeLimit(signal, TIME_LIMIT_MS);
+    const limit = AbortSignal.timeout(TIME_LIMIT_MS);
+
+    async function order(loaded: Picture[]) {
+      const entry = await orders.open();
+      try {
+        signal.throwIfAborted();
+        const picture = await orderPicture(endpoint, { prompt, images: loaded }, limit, progress);
+        progress.reach('save_output');
+        return { path: await entry.save(picture), mimeType: picture.mimeType };
+      } catch (error) {
+        if (!mayBePaid(progress.end('failed', error))) await entry.strike();
+        throw error;
+      }
+    }
+
     try {
       const loaded = images.length > 0 ? await loadImages(images) : [];
-      const order = { prompt, images: loaded };
-      const picture = await orderPicture(endpoint, order, limited, progress);
-      progress.reach('save_output');
-      const path = await save(picture);
+      signal.throwIfAborted();
+      const work = order(loaded);
+      const made = await unlessAborted(work, signal).catch((error) => {
+        if (signal.aborted) orders.leave(work);
+        throw error;
+      });
       onDiagnostic(progress.end('succeeded'));
-      return { index, status: 'succeeded', path, mimeType: picture.mimeType } as const;
+      return { index, status: 'succeeded', ...made } as const;
     } catch (error) {
       const status = signal.aborted ? 'cancelled' : 'failed';
       const diagnostic = progress.end(status, error);
@@ -55,7 +84,7 @@ export async function makePictures(options: BatchOptions): Promise<PictureResult
       if (own === 'IMAGE_AUTH_FAILED') isKeyRefused = true;
       const errorCode = signal.aborted
         ? 'IMAGE_CANCELLED'
-        : limited.aborted
+        : limit.aborted
           ? 'IMAGE_TIMEOUT'
           : (own ?? 'IMAGE_REQUEST_FAILED');
       return {

@@ -43,15 +43,29 @@ async function setUp(answers: FakeHost['answers'] = {}) {
     ...answers,
   });
   const diagnostics: ImageGenerationDiagnostic[] = [];
-  const tool = createImageGenerationTool({
-    dataDir,
-    backends: fakeBackends(() => host),
-    onDiagnostic: (diagnostic) => diagnostics.push(diagnostic),
-  });
+  const start = () =>
+    createImageGenerationTool({
+      dataDir,
+      backends: fakeBackends(() => host),
+      onDiagnostic: (diagnostic) => diagnostics.push(diagnostic),
+    });
+  const callsOf =
+    (tool: ReturnType<typeof start>, { signal } = new AbortController()) =>
+    (...items: { prompt: string; count?: number; images?: string[] }[]) =>
+      tool({ sessionId: 's', toolCallId: 't', args: { items }, signal });
+  const tool = start();
   const stop = new AbortController();
-  const make = (...items: { prompt: string; count?: number; images?: string[] }[]) =>
-    tool({ sessionId: 's', toolCallId: 't', args: { items }, signal: stop.signal });
-  return { folder, dataDir, projectPath, diagnostics, make, stop };
+  return {
+    folder,
+    dataDir,
+    projectPath,
+    diagnostics,
+    stop,
+    make: callsOf(tool, stop),
+    /** A later call, which nobody has stopped. */
+    again: callsOf(tool),
+    restart: () => callsOf(start()),
+  };
 }
 
 it('keeps each picture in a file of the session', async () => {
@@ -125,6 +139,55 @@ it('orders no more once the key was refused, or the user has stopped it', async 
   const stopped = await make({ prompt: 'a fox', count: 9 });
   expect(sent.mock.calls.length).toBeLessThanOrEqual(2);
   expect(JSON.stringify(stopped).match(/IMAGE_CANCELLED/g)).toHaveLength(9);
+});
+
+it('keeps what was ordered when the user stops it, and tells of it before it orders more', async () => {
+  const { make, stop, dataDir, again } = await setUp();
+  let deliver: (answer: Response) => void = () => {};
+  const ordered = new Promise<void>((resolve) => {
+    sent.mockImplementation(() => {
+      resolve();
+      return new Promise((answer) => {
+        deliver = answer;
+      });
+    });
+  });
+  const stopped = make({ prompt: 'a fox' });
+  await ordered;
+  stop.abort();
+  expect(await stopped).toMatchObject({ content: { results: [{ mayBePaid: true }] } });
+
+  const second = again({ prompt: 'a fox' });
+  deliver(answerWith(PNG));
+  const told = await second;
+  expect(told).toMatchObject({
+    errorCode: 'IMAGE_ORDER_UNREPORTED',
+    content: { kind: 'generated-images', results: [{ status: 'succeeded' }] },
+  });
+  const { results } = told.content as { results: { path: string }[] };
+  expect(await readFile(results[0]?.path ?? '')).toEqual(PNG);
+  expect(sent).toHaveBeenCalledTimes(1);
+
+  sent.mockImplementation(async () => answerWith(PNG));
+  expect(await again({ prompt: 'a fox' })).toMatchObject({ ok: true });
+  expect(await readdir(join(dataDir, 'scratch', 's'))).toHaveLength(2);
+});
+
+it('tells of an order whose answer was lost when the application died', async () => {
+  const { dataDir, make, restart } = await setUp();
+  const ordered = new Promise<void>((resolve) => {
+    sent.mockImplementation(() => {
+      resolve();
+      return new Promise(() => {});
+    });
+  });
+  void make({ prompt: 'a fox' });
+  await ordered;
+  const makeAnew = restart();
+  const told = await makeAnew({ prompt: 'a fox' });
+  expect(told).toMatchObject({ ok: false, content: { results: [{ mayBePaid: true }] } });
+  expect(sent).toHaveBeenCalledTimes(1);
+  expect(await readdir(join(dataDir, 'scratch', 's'))).toEqual([]);
 });
 
 it('sends pictures of the session and its project, and no others', async () => {

@@ -1,6 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import type { LocalToolHandler, LocalToolResult } from '#main/children';
 import type { Backends } from '#main/core';
 import type { HostClient } from '#shared/host';
@@ -12,8 +10,9 @@ import {
   platformMediaModelBindings,
 } from '#shared/models';
 import { openScratch } from '../scratch.ts';
-import { makePictures } from './batch.ts';
+import { makePictures, type PictureResult } from './batch.ts';
 import { createInputLoader } from './inputs.ts';
+import { createOrderBook, type UnreportedOrder } from './order-book.ts';
 import type { PictureDiagnostic } from './progress.ts';
 
 export interface ImageToolOptions {
@@ -51,6 +50,23 @@ const MAY_BE_PAID =
   'Some orders were sent and not answered: those pictures may have been made and paid for. ' +
   'Do not order them again unless the user agrees.';
 
+const UNREPORTED =
+  'Nothing was ordered now. These pictures were ordered by an earlier call that was cut short, and ' +
+  'are paid for or may be. If they are not what is wanted, send this request again.';
+
+/** The page shows the pictures that have arrived. */
+function lateNews(orders: UnreportedOrder[], binding: ImageGenerationBinding): LocalToolResult {
+  const errorCode = 'IMAGE_ORDER_UNREPORTED';
+  const results = orders.map(
+    ({ path }, index): PictureResult =>
+      path
+        ? { index, status: 'succeeded', path }
+        : { index, status: 'failed', errorCode, mayBePaid: true },
+  );
+  const content = { kind: 'generated-images', ...binding, results, message: UNREPORTED };
+  return { ok: false, isError: true, errorCode, content };
+}
+
 /** The model of the settings, or the usual one of the service that the session works with. */
 async function findBinding(
   host: HostClient,
@@ -67,6 +83,7 @@ async function findBinding(
 /** Makes pictures for the agent, and keeps them in the session's folder. */
 export function createImageGenerationTool(options: ImageToolOptions): LocalToolHandler {
   const { dataDir, backends, onDiagnostic } = options;
+  const book = createOrderBook();
   return async ({ sessionId, args, signal }) => {
     const items = imageGenerationItems(args);
     const host = backends.getHost();
@@ -91,20 +108,22 @@ export function createImageGenerationTool(options: ImageToolOptions): LocalToolH
     if (!session) return GONE;
     const { projectPath } = session;
 
+    const unreported = await book.takeUnreported(scratchPath);
+    if (unreported.length > 0) return lateNews(unreported, { providerId, modelId });
+
     const requestId = randomUUID();
+    const orders = book.begin(scratchPath);
     const { baseUrl, headers } = provider;
     const results = await makePictures({
       items,
       endpoint: { baseUrl, modelId, apiKey, ...(headers && { headers }) },
       signal,
       loadImages: createInputLoader({ dataDir, scratchPath, projectPath }),
-      async save({ bytes, extension }) {
-        const file = join(scratchPath, `generated-${randomUUID()}.${extension}`);
-        await writeFile(file, bytes, { flag: 'wx', mode: 0o600 });
-        return file;
-      },
+      orders,
       onDiagnostic: (diagnostic) => onDiagnostic({ ...diagnostic, sessionId, requestId }),
     });
+    // Nobody reads the answer to a stopped call.
+    await orders.close(!signal.aborted);
     const ok = results.some(({ status }) => status === 'succeeded');
     const content = {
       kind: 'generated-images',
