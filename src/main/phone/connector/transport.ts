@@ -3,6 +3,7 @@ import { mkdtemp, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import process from 'node:process';
+import { endWithUs } from '#main/core';
 import {
   type ConnectorCommand,
   type ConnectorEvent,
@@ -60,6 +61,7 @@ export async function startPhoneTransport(options: PhoneTransportOptions): Promi
   try {
     const { command, args } = options.program;
     const child = spawn(command, args, { env: environment(folder), windowsHide: true });
+    endWithUs(child);
     return new ConnectorTransport(child, folder, options);
   } catch (error) {
     await rm(folder, { recursive: true, force: true });

@@ -1,4 +1,5 @@
 import { type ChildProcess, type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
+import { endWithUs } from '#main/core';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
 import type { LogLine } from '../log.ts';
 import { createSharedAskpass } from './askpass.ts';
@@ -116,6 +117,7 @@ export function createSystemSshTransport(
       const ssh = spawn(binary, [...args, '-N', '-L', lead], { env, windowsHide: true });
       child = ssh;
       track(ssh);
+      endWithUs(ssh);
       stderr = collect(ssh.stderr);
       const early = new Promise<never>((_, reject) => {
         ssh.on('close', (code) => {
