@@ -3,6 +3,7 @@ import { type ReactNode, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { Button, Field, SettingsToggle, SideSheet, StatusMark, Textarea } from '#renderer/kit';
 import { messageOf } from '#shared/errors';
+import type { Place } from '#shared/projects';
 import type { TextKey } from '#shared/texts';
 
 /** Which sheet is open, and on what. It still shows that while it closes. */
@@ -119,18 +120,21 @@ export function DraftSheet(props: DraftSheetProps) {
 
 /** Where it is active, in words, and whether it is. */
 export function ActiveField(props: {
-  place: string;
+  level: Place['level'];
+  projectName?: string | undefined;
   hint: string;
   name: string;
   isOn: boolean;
   onChange(isOn: boolean): void;
 }) {
-  const { place, hint, name, isOn, onChange } = props;
+  const { level, projectName, hint, name, isOn, onChange } = props;
   const { t } = useTranslator();
   return (
     <Field label={t('settings.scope')} hint={hint}>
       <div className="draft-active">
-        {place}
+        {level === 'project'
+          ? t('settings.projectScope', { project: projectName || t('settings.currentProject') })
+          : t('settings.globalScope')}
         <SettingsToggle
           label={`${t('settings.enableCapability')}: ${name}`}
           checked={isOn}

@@ -157,11 +157,8 @@ export function ServerSheet(props: ServerSheetProps) {
         />
       </Field>
       <ActiveField
-        place={
-          isOfProject
-            ? t('settings.projectScope', { project: projectName || t('settings.currentProject') })
-            : t('settings.globalScope')
-        }
+        level={place.level}
+        projectName={projectName}
         hint={t(isOfProject ? 'settings.projectScopeHint' : 'settings.globalScopeHint')}
         name={fields.label || fields.id}
         isOn={fields.enabled}

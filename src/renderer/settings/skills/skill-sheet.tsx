@@ -97,11 +97,8 @@ export function SkillSheet(props: SkillSheetProps) {
         onChange={(next) => draft.change({ body: next })}
       />
       <ActiveField
-        place={
-          isOfProject
-            ? t('settings.projectScope', { project: projectName || t('settings.currentProject') })
-            : t('settings.globalScope')
-        }
+        level={place.level}
+        projectName={projectName}
         hint={t(
           isOfProject ? 'settings.projectScopeDescription' : 'settings.globalScopeDescription',
         )}

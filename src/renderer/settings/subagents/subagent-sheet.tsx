@@ -147,7 +147,7 @@ export function SubagentSheet(props: SubagentSheetProps) {
             />
           </Field>
           <ActiveField
-            place={t('settings.globalScope')}
+            level="global"
             hint={t('settings.subagentsOnlyGlobal')}
             name={fields.name}
             isOn={fields.enabled}
