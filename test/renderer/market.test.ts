@@ -23,3 +23,9 @@ it('shows what quick sources have, and then what slow ones add', async () => {
     expect(await gallery.page.evaluate('counts')).toEqual(['63', '153']),
   );
 });
+
+it('offers the next part of the servers', async () => {
+  await gallery.open('mcp');
+  await gallery.page.locator('.capability-toolbar .btn:not(.btn-primary)').click();
+  await gallery.page.locator('.btn::-p-text(Load more)').wait();
+});
