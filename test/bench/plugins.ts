@@ -1,5 +1,5 @@
 // What the process of a plugin costs. Host calls are held against a bare child that sends the same
-// messages to a parent that answers at once; a tool against one of host-core; memory against a bare child with an empty module.
+// messages to a parent that answers at once; memory against a bare child with an empty module.
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -7,7 +7,6 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { UtilityProcess } from '#platform';
 import { hostApiNames } from '#shared/plugins';
 import { compare } from '#test/compare';
-import { startHostCore } from '#test/host-core';
 import { createPluginBench } from '#test/plugin';
 import type { Handler, Handlers } from '../../src/main/plugins/api/handler.ts';
 import { createUtilityProcesses } from '../../src/platform/chromium/system/utility-processes.ts';
@@ -74,36 +73,6 @@ for (const atOnce of [1, 16]) {
     'a plugin': askPlugin(atOnce),
   });
 }
-
-// The same tool on both sides, a hundred times.
-writeFileSync(join(folder, 'tides.txt'), 'high water at seven');
-const host = await startHostCore(join(folder, 'data'));
-const { session } = await host.call('session.create', {
-  projectPath: folder,
-  permissionMode: 'auto',
-});
-const read = { toolName: 'Read', args: { path: 'tides.txt' } };
-const reader = createPluginBench();
-await reader.load('a.reader', {
-  permissions: ['agent.tool.register'],
-  onLoad: `await wexa.agent.registerTool({
-    name: 'read',
-    execute: () => require('fs/promises').readFile(__filename, 'utf8'),
-  });`,
-});
-const times = (work: () => Promise<unknown>) => async () => {
-  const from = performance.now();
-  for (let n = 0; n < 100; n += 1) await work();
-  return performance.now() - from;
-};
-await compare('a tool that reads a file, 100 times', {
-  'in host-core': times(() =>
-    host.call('tools.execute', { sessionId: session.id, toolCallId: 'c', ...read }),
-  ),
-  'in a plugin': times(() => reader.tool('plugin_a_reader_read')),
-});
-await host.end();
-await reader.end();
 
 /** What a process has for itself, in megabytes. */
 function privateMemory(pid: number | undefined): number {
