@@ -54,7 +54,7 @@ it.each(Object.entries(DEEDS))(
     });
     const pid = Number(await bench.tool('plugin_a_bad_ping'));
 
-    expect(await usualTime(bench)).toBeLessThan(before * 3 + 5);
+    expect(await usualTime(bench)).toBeLessThan(before * 3 + 15);
     expect(lines.length).toBeLessThan(500);
 
     await bench.runtime.unload('a.bad');

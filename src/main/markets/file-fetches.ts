@@ -2,10 +2,18 @@ import { open, rm } from 'node:fs/promises';
 import type { Network } from '#main/network';
 import { CodedError, messageOf } from '#shared/errors';
 import type { FileToFetch, HostClient } from '#shared/host';
+import { record } from '#shared/values';
 
 const TOLD_EVERY_MS = 200;
 /** A server that sends nothing for so long has given up. */
 const SILENCE_MS = 30_000;
+
+/** A connection that fails says so only in its cause. */
+function reasonOf(error: unknown): string {
+  const cause = error instanceof Error ? record(error.cause) : undefined;
+  const code = typeof cause?.code === 'string' ? ` (${cause.code})` : '';
+  return cause ? `the server can't be reached${code}` : messageOf(error);
+}
 
 export interface FileFetches {
   /** Writes the file where host-core wants it, and tells what has come of it. Never fails. */
@@ -71,7 +79,7 @@ export function createFileFetches({ fetchPublic }: Pick<Network, 'fetchPublic'>)
           .call('market.received', { fetchId, receivedBytes, totalBytes })
           .catch(() => job.abort());
       };
-      const error = await fetchFile(file, job, tell).then(() => undefined, messageOf);
+      const error = await fetchFile(file, job, tell).then(() => undefined, reasonOf);
       running.delete(fetchId);
       await host.call('market.fetched', { fetchId, ...(error && { error }) }).catch(() => {});
     },

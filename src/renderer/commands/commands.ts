@@ -15,6 +15,7 @@ const TOLD = [
   'NAME_TAKEN',
   'NO_SKILL_THERE',
   'SERVER_CHANGED',
+  'PLUGIN_NETWORK',
 ] as const;
 
 export function showError(error: unknown): void {

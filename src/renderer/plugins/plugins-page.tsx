@@ -16,6 +16,7 @@ import {
 import { useMarket } from '#renderer/market';
 import { useAppStore } from '#renderer/store';
 import type { MarketPlugin } from '#shared/host';
+import { record } from '#shared/values';
 import { PAGE_ACTIONS } from './actions.ts';
 import { ImportQuestion } from './import-question.tsx';
 import { leaveInstall, useInstalls } from './install-job.ts';
@@ -109,11 +110,15 @@ export function PluginsPage() {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another language searches anew
   const search = useCallback(
     async (query: string) => {
-      const { plugins: offered } = await api.marketSearch(query);
+      const { plugins: offered } = await api.marketSearch(query).catch((error) => {
+        throw record(error)?.code === 'PLUGIN_NETWORK'
+          ? new Error(t('errors.PLUGIN_NETWORK'))
+          : error;
+      });
       // Examples for authors are in the catalogue, too.
       return { entries: offered.filter(({ id }) => !id.startsWith('demo.')) };
     },
-    [language],
+    [language, t],
   );
   const market = useMarket<MarketPlugin>({
     choice,
