@@ -6,6 +6,8 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import process from 'node:process';
 import { APP_VERSION } from '#shared/app';
+import { resolveLocale } from '#shared/locales';
+import { textsIn } from '#shared/translations';
 
 const dataDir = process.env.WEXA_DESKTOP_DATA_DIR || join(homedir(), '.wexa-desktop');
 const variables = join(dataDir, 'environment');
@@ -18,9 +20,15 @@ async function forgetFormerVersions(folder: string): Promise<void> {
 }
 
 // Modules read the environment when they are loaded.
-const [{ createShell }, { openApplication }] = await Promise.all([
+const [{ createShell, hasBrowser, tellWithoutBrowser }, { openApplication }] = await Promise.all([
   import('#platform/chromium'),
   import('./open.ts'),
 ]);
+if (!hasBrowser()) {
+  const { text } = textsIn(resolveLocale(Intl.DateTimeFormat().resolvedOptions().locale));
+  console.error(text('startup.noBrowser'));
+  await tellWithoutBrowser(text('startup.noBrowser'), text('common.close')).catch(() => {});
+  process.exit(1);
+}
 await openApplication({ createShell, isPackaged: true });
 forgetFormerVersions(join(dataDir, 'compiled')).catch(() => {});

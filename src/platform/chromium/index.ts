@@ -19,6 +19,8 @@ import { createSystem } from './system/index.ts';
 import { ChromiumTheme } from './theme.ts';
 import { ChromiumWindows } from './windows.ts';
 
+export { hasBrowser, tellWithoutBrowser } from './without-browser.ts';
+
 export interface ShellOptions {
   /** The folder of the application's own files. */
   applicationPath: string;

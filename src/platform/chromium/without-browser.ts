@@ -1,0 +1,26 @@
+import process from 'node:process';
+import { findBrowser } from './find-browser.mjs';
+import { macDialogs } from './system/dialogs/mac.ts';
+import { hasProgram, run } from './system/programs.ts';
+
+/** What can show a sentence on Linux, the best first. */
+const SPEAKERS: [program: string, ...args: string[]][] = [
+  ['zenity', '--error', '--no-markup', '--width=400', '--text'],
+  ['kdialog', '--error'],
+  ['xmessage', '-center'],
+  ['notify-send', '--'],
+];
+
+export const hasBrowser = (): boolean => findBrowser() !== undefined;
+
+/** Shows a sentence that no browser is there to draw. Windows always has one. */
+export async function tellWithoutBrowser(message: string, button: string): Promise<void> {
+  if (process.platform === 'darwin') {
+    await macDialogs.ask?.({ type: 'error', message, buttons: [button] });
+    return;
+  }
+  const speaker = SPEAKERS.find(([program]) => hasProgram(program));
+  if (!speaker) return;
+  const [program, ...args] = speaker;
+  await run(program, [...args, message]);
+}
