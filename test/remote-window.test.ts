@@ -156,7 +156,7 @@ describe.runIf(existsSync(SSHD))('a machine that somebody can log in to', () => 
     const way = { host: '127.0.0.1', port: SSH_PORT, user: userInfo().username };
     await eventually(async () =>
       expect(await ask('remoteHostBootstrap', way)).toMatchObject({
-        error: { message: expect.stringContaining('Permission denied') },
+        error: { message: expect.stringContaining('refused the login') },
       }),
     );
     const answer = await ask('remoteHostBootstrap', { ...way, identityFile, label: 'Far' });

@@ -12,11 +12,36 @@ const TOLD = [
   'REMOTE_AUTH_FAILED',
 ] as const;
 
+/** These tell what became of ssh, or of the script that sets another machine up. */
+const SETUP_CODES: readonly unknown[] = ['HOST_BOOTSTRAP_FAILED', 'REMOTE_FORWARD_FAILED'];
+
+/** Known by the last words of ssh, or by the step at which the script has failed. */
+const SETUP_FAILURES = [
+  ['login', /Permission denied|Too many authentication failures/],
+  ['hostKey', /Host key verification failed/],
+  [
+    'unreachable',
+    /Could not resolve|Connection (?:refused|timed out|closed|reset)|No route|unreachable/,
+  ],
+  ['node', /^(?:missing-node|node-too-old)\n/],
+  ['system', /no wexa-host bundle is published|platform could not be identified/],
+  ['altered', /^checksum-mismatch\n/],
+  ['download', /^download-failed\n|published checksum could not|no usable SHA-256/],
+  ['start', /^(?:ready-timeout|host-exited|host-start-failed)\n/],
+] as const;
+
 /** The failure as the window shows it: in the user's language, with its reason in the data. */
 export function inWords(error: unknown, locale: string): unknown {
+  const { text } = textsIn(resolveLocale(locale));
   const code = error instanceof RacpError ? error.code : stableCode(error);
+  const given = record(record(error)?.data);
+  const data = { ...given, reason: messageOf(error) };
   const told = TOLD.find((known) => known === code);
-  if (!told) return error;
-  const data = { ...record(record(error)?.data), reason: messageOf(error) };
-  return new CodedError(told, textsIn(resolveLocale(locale)).text(`errors.${told}`), data);
+  if (told) return new CodedError(told, text(`errors.${told}`), data);
+  if (!code || !SETUP_CODES.includes(code)) return error;
+  const signs = `${given?.step ?? ''}\n${messageOf(error)}`;
+  const [failure] = SETUP_FAILURES.find(([, sign]) => sign.test(signs)) ?? [];
+  return failure
+    ? new CodedError(code, text(`settings.remoteHosts.failed.${failure}`), data)
+    : error;
 }

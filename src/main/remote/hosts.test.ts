@@ -3,9 +3,10 @@ import type { AddressInfo } from 'node:net';
 import { afterAll, expect, it, vi } from 'vitest';
 import { WebSocketServer } from 'ws';
 import { createMainEvents } from '#main/core';
+import { CodedError } from '#shared/errors';
 import { RACP_WS_SUBPROTOCOL } from '#shared/racp';
 import { temporaryFolder } from '#test/host-core';
-import { createRemoteHosts } from './hosts.ts';
+import { createRemoteHosts, type RemoteHostsOptions } from './hosts.ts';
 
 const folder = temporaryFolder();
 afterAll(folder.remove);
@@ -28,7 +29,7 @@ async function startHost() {
   return { server, url: `ws://127.0.0.1:${(server.address() as AddressInfo).port}/` };
 }
 
-const open = (isAvailable = true) =>
+const open = (isAvailable = true, more: Partial<RemoteHostsOptions> = {}) =>
   createRemoteHosts({
     dataDir: folder.path,
     encryption: {
@@ -40,6 +41,7 @@ const open = (isAvailable = true) =>
     sendToRenderer() {},
     clientInfo: { name: 'a test', version: '1' },
     getLocale: () => 'de',
+    ...more,
   });
 
 it('spends no pairing token where it could not keep what it gets', async () => {
@@ -79,4 +81,21 @@ it('keeps apart two machines of one name, and says which can be reached', async 
   expect(await next.open()).toBe(1);
   await next.closeAll();
   second.server.close();
+});
+
+it.each([
+  ['root@box: Permission denied (publickey).', undefined, 'Anmeldung abgelehnt'],
+  ['Host key verification failed.', undefined, 'anderen Schlüssel'],
+  ['ssh: connect to host box port 22: Connection refused', undefined, 'nicht erreichbar'],
+  ['the remote Node.js is too old', 'node-too-old', 'Node.js 22'],
+  ['something new', 'unheard-of', 'something new'],
+])('says in the language of the window why a machine was not set up: %s', async (...row) => {
+  const [reason, step, message] = row;
+  const exec = () => Promise.reject(new CodedError('HOST_BOOTSTRAP_FAILED', reason, { step }));
+  const transport = { exec, execWithInput: exec, forward: exec, dispose() {} };
+  const hosts = open(true, { sshBootstrap: { buildTransport: () => transport } });
+  await expect(hosts.bootstrap({ host: 'box' })).rejects.toMatchObject({
+    errorCode: 'HOST_BOOTSTRAP_FAILED',
+    message: expect.stringContaining(message),
+  });
 });

@@ -1,4 +1,4 @@
-import { CodedError } from '#shared/errors';
+import { CodedError, messageOf } from '#shared/errors';
 
 /** The system and processor of the other machine. */
 export interface RemoteTarget {
@@ -45,11 +45,16 @@ export function parseChecksumFile(text: string, artifactName: string): string | 
 }
 
 export async function fetchPublishedChecksum(url: string): Promise<string> {
-  const response = await fetch(url, { signal: AbortSignal.timeout(CHECKSUM_TIMEOUT_MS) });
+  const failed = (why: string, status?: number) => {
+    const message = `published checksum could not be downloaded (${why})`;
+    return new CodedError('HOST_BOOTSTRAP_FAILED', message, { url, status });
+  };
+  const signal = AbortSignal.timeout(CHECKSUM_TIMEOUT_MS);
+  const response = await fetch(url, { signal }).catch((error) => {
+    throw failed(messageOf(error));
+  });
   if (response.ok) return response.text();
-  const { status } = response;
-  const message = `published checksum could not be downloaded (HTTP ${status})`;
-  throw new CodedError('HOST_BOOTSTRAP_FAILED', message, { url, status });
+  throw failed(`HTTP ${response.status}`, response.status);
 }
 
 /** With or without the "v" that release names begin with. */
