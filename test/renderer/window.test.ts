@@ -7,6 +7,24 @@ beforeAll(async () => {
 });
 afterAll(() => gallery.close());
 
+it('takes presses as soon as it is there, also on a busy machine', async () => {
+  const { page } = gallery;
+  // The page has been at work for half a second when it draws its first frame.
+  const { identifier } = await page.evaluateOnNewDocument(`
+    performance.now = () => (document.querySelector('.workplace') ? 500 : 0);
+    new MutationObserver((_, watch) => {
+      if (!document.querySelector('[data-gallery-ready]')) return;
+      watch.disconnect();
+      setTimeout(() => {
+        onTop = document.elementFromPoint(600, 400).closest('.workplace, .startup-splash').className;
+      }, 100);
+    }).observe(document, { attributes: true, subtree: true });
+  `);
+  await gallery.open('long');
+  await page.removeScriptToEvaluateOnNewDocument(identifier);
+  await expect.poll(() => page.evaluate('globalThis.onTop')).toBe('workplace');
+});
+
 it('finds the chat as it was left under the settings', async () => {
   const { page } = gallery;
   await page.setViewport({ width: 1200, height: 500 });

@@ -1,5 +1,5 @@
 import './start-up.css';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { BrandLogo, joinClassNames, ProgressBar } from '#renderer/kit';
 
@@ -8,21 +8,27 @@ const APPEARS_MS = 400;
 const SHOWS_MS = 420;
 const EXIT_MS = 280;
 
-const mountedAt = performance.now();
+/**
+ * For how long somebody has seen it. A busy machine draws its first frame late, so the clock of its
+ * animation counts: unseen, it would keep presses from a window that is there.
+ */
+function seenMs(splash: Element): number {
+  const [appearance] = splash.getAnimations();
+  return appearance ? Number(appearance.currentTime) - APPEARS_MS : SHOWS_MS;
+}
 
 /** Stands before the window until there is something to show, and then gives way to it. */
 export function StartupSplash({ ready }: { ready: boolean }) {
   const { t } = useTranslator();
+  const splash = useRef<HTMLDivElement>(null);
   const [state, setState] = useState<'loading' | 'exiting' | 'done'>('loading');
   useEffect(() => {
-    if (!ready) return;
-    const age = performance.now() - mountedAt;
-    if (age < APPEARS_MS) return setState('done');
-    const exit = setTimeout(() => setState('exiting'), APPEARS_MS + SHOWS_MS - age);
-    const end = setTimeout(
-      () => setState('done'),
-      Math.max(0, APPEARS_MS + SHOWS_MS - age) + EXIT_MS,
-    );
+    if (!ready || !splash.current) return;
+    const seen = seenMs(splash.current);
+    if (seen <= 0) return setState('done');
+    const left = Math.max(0, SHOWS_MS - seen);
+    const exit = setTimeout(() => setState('exiting'), left);
+    const end = setTimeout(() => setState('done'), left + EXIT_MS);
     return () => {
       clearTimeout(exit);
       clearTimeout(end);
@@ -32,6 +38,7 @@ export function StartupSplash({ ready }: { ready: boolean }) {
   const isExiting = state === 'exiting';
   return (
     <div
+      ref={splash}
       className={joinClassNames('startup-splash', isExiting && 'is-exiting')}
       role="status"
       aria-busy={!isExiting}
