@@ -6,7 +6,7 @@ import { pathToFileURL } from 'node:url';
 import { ensurePackages } from './prepare.mjs';
 import { projectRoot, runtime } from './runtime.mjs';
 
-/** Node.js runs the tools' own scripts: a shell would part the project's path at its blanks. */
+/** Node.js runs the tools' own scripts: a command shell would part the project's path at its blanks. */
 const BIOME = 'node_modules/@biomejs/biome/bin/biome';
 const TSC = 'node_modules/typescript/bin/tsc';
 const KNIP = 'node_modules/knip/bin/knip.js';

@@ -128,12 +128,12 @@ const RULES = [
     to: /^src\/(?!bridge\/|shared\/|platform\/contract\/)|^companions\//,
   },
   {
-    why: 'The shell layer knows nothing of the application.',
+    why: 'The desktop layer knows nothing of the application.',
     from: /^src\/platform\//,
     to: /^src\/(?!platform\/|shared\/)|^companions\//,
   },
   {
-    why: 'Only the shell layer drives the browser.',
+    why: 'Only the desktop layer drives the browser.',
     from: /^(?:src|companions)\/(?!platform\/chromium\/)/,
     to: /^puppeteer-core/,
   },

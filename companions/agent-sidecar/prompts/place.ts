@@ -7,7 +7,7 @@ const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = {
   win32: 'Windows',
 };
 
-/** The prompt's part about the project, its folders, the shell and the date. */
+/** The prompt's part about the project, its folders, the command shell and the date. */
 export function placePrompt(
   { projectPath, scratchDir, commandShell }: SidecarParams,
   now = new Date(),

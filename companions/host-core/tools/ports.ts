@@ -30,7 +30,7 @@ export interface ToolSession {
 export interface ToolPorts {
   /** The session as it is stored now. */
   findSession(sessionId: string): ToolSession | undefined;
-  /** The shell that the user chose in the settings. */
+  /** The command shell that the user chose in the settings. */
   configuredShell(): CommandShellId | undefined;
   notify<Name extends keyof HostNotifications>(name: Name, params: HostNotifications[Name]): void;
   reviews: ReviewKeeper;

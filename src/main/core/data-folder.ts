@@ -1,7 +1,7 @@
 import { chmodSync, mkdirSync, statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 
-/** Everything that the application keeps for its user, apart from what the shell keeps. */
+/** Everything that the application keeps for its user, apart from the browser's own files. */
 const INSTALLATION_DATA_DIR_NAME = '.wexa-desktop';
 const DEVELOPMENT_DATA_DIR_NAME = '.wexa-desktop-dev';
 

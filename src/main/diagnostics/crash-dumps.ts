@@ -20,7 +20,7 @@ export interface CrashReporterOptions {
   logger: Pick<Logger, 'app'>;
 }
 
-/** Has the dumps of crashed processes kept in the data folder. Before the shell is ready only. */
+/** Has the dumps of crashed processes kept in the data folder. Only before the desktop is ready. */
 export function startCrashReporter(options: CrashReporterOptions): void {
   try {
     const folder = join(options.dataDir, FOLDER);

@@ -48,7 +48,7 @@ const isOperation = (method: string): method is RacpOperation =>
 /** Serves one client until its socket closes. What it has begun goes on without it. */
 export function serveConnection(options: ConnectionOptions): void {
   const { socket, admission, methods, agentHost, host, log } = options;
-  /** By the session's id; blank for the host's own events. */
+  /** By the session's id; blank for the remote host's own events. */
   const watched = new Map<string, () => void>();
   let isInitialized = false;
 

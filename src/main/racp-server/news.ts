@@ -52,7 +52,7 @@ export function atTheEdge(agentHost: AgentHost, event: RacpEvent): RacpEvent {
   return { ...event, turnId: id, payload: { turn: { ...turn, id } } } as RacpEvent;
 }
 
-/** The host's news about its sessions: which there are, and how each is. */
+/** The remote host's news about its sessions: which there are, and how each is. */
 export interface SessionNews {
   /** Newest change first. Tells the watchers what they have yet to hear of it. */
   list(): Promise<RacpSession[]>;

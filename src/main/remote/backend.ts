@@ -63,7 +63,7 @@ type Handlers = {
 const internal = (message: string) => new CodedError('INTERNAL', message);
 const unavailable = (message: string) => new CodedError('CAPABILITY_UNAVAILABLE', message);
 
-/** The failure as the window reads it. A host that does not answer is as good as cut off. */
+/** The failure as the window reads it. A remote host that does not answer is as good as cut off. */
 function toWindowError(error: unknown): unknown {
   if (!(error instanceof RacpError)) return error;
   const { code, message, retriable } = error;
@@ -103,7 +103,7 @@ function unknownPlan(resolution: RequestArgs<'plansResolve'>[0]): PlanProposal {
 const given = <Values extends object>(values: Values): Partial<Values> =>
   Object.fromEntries(Object.entries(values).filter(([, value]) => value)) as Partial<Values>;
 
-/** The requests for the sessions of one host. */
+/** The requests for the sessions of one remote host. */
 interface SessionBackend extends RemoteBackend {
   /** Reads anew what waits in a session. Never fails. */
   refreshQueue(hostSessionId: string): Promise<void>;
@@ -133,7 +133,7 @@ function changesOf(change: SessionConfiguration, known?: RacpSession): SessionCo
   };
 }
 
-/** Answers the window's requests for the sessions of one host. */
+/** Answers the window's requests for the sessions of one remote host. */
 export function createRemoteBackend(options: RemoteBackendOptions): SessionBackend {
   const { hostKey, label, sessions, newRequestId = randomUUID } = options;
   const { request } = options.client;

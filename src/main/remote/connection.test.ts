@@ -20,7 +20,7 @@ const ID = 'remote:box:s';
 
 type Answers = Record<string, unknown>;
 
-/** A window that is connected to a host with one session. */
+/** A window that is connected to a remote host with one session. */
 async function connect(answers: Answers = {}) {
   const asked: { method: string; params: unknown }[] = [];
   let say = (_event: RacpEvent) => {};

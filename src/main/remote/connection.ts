@@ -25,14 +25,14 @@ export interface RemoteHostConnectionOptions {
   newRequestId?(): string;
 }
 
-/** The sessions of one host as they stand in this window. */
+/** The sessions of one remote host as they stand in this window. */
 export interface RemoteHostConnection {
   hostKey: string;
   /** Settles once its sessions can be used. */
   open(): Promise<void>;
   close(): void;
   sessions(): SessionRecord[];
-  /** The host tells no more of a session, or of all when none is named: asks it to go on. */
+  /** The remote host tells no more of a session, or of all when none is named: asks it to go on. */
   watchAgain(hostSessionId: string | undefined): Promise<void>;
   /** For a page that has not heard of what runs. */
   tellRunning(): void;

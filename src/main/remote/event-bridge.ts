@@ -12,7 +12,7 @@ import { record } from '#shared/values';
 import { makeRemoteApprovalRequestId, makeRemoteSessionId } from './ids.ts';
 import type { LogLine } from './log.ts';
 
-/** A host has another session, one less, or one that is not as it was. */
+/** A remote host has another session, one less, or one that is not as it was. */
 export interface RemoteHostLifecycleEvent {
   kind: 'session.created' | 'session.changed' | 'session.archived';
   hostSessionId: string;
@@ -64,7 +64,7 @@ function planningEventOf({ payload }: RacpEvent): AgentEvent | undefined {
   return { type: 'planning_state', ...planning } as AgentEvent;
 }
 
-/** The host says "this computer", which is another one here. */
+/** The remote host says "this computer", which is another one here. */
 function sentencesHere(
   sentences: ToolPermissionRequest['sentences'],
   label: string,
@@ -118,7 +118,7 @@ function questionEventOf(sessionId: string, payload: unknown): AgentEvent | unde
   };
 }
 
-/** Tells the window what happens on a host, as if it happened here. */
+/** Tells the window what happens on a remote host, as if it happened here. */
 export function createRemoteEventBridge(options: RemoteEventBridgeOptions) {
   const { hostKey, label, emitAgent, emitSessions, onLifecycle, log } = options;
 

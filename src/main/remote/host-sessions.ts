@@ -12,7 +12,7 @@ export interface HostSessionsOptions {
   onQueueMoved(hostSessionId: string): void;
 }
 
-/** The known sessions of one host, by the ids that they have there. */
+/** The known sessions of one remote host, by the ids that they have there. */
 export interface HostSessions {
   records(): SessionRecord[];
   get(hostSessionId: string): RacpSession | undefined;

@@ -11,7 +11,7 @@ import { createRemoteHosts, type RemoteHostsOptions } from './hosts.ts';
 const folder = temporaryFolder();
 afterAll(folder.remove);
 
-/** A host that lets everybody in, and has one session. */
+/** A remote host that lets everybody in, and has one session. */
 async function startHost() {
   const server = new WebSocketServer({
     port: 0,

@@ -72,7 +72,7 @@ export interface RemoteHosts {
   tellNewPage(): void;
 
   list(): Promise<RemoteHostSummary[]>;
-  /** Stores the host, also when it can't be opened right after it was paired. */
+  /** Stores the remote host, also when it can't be opened right after it was paired. */
   pair(request: RemoteHostPairRequest): Promise<RemoteHostSummary>;
   bootstrap(request: SshBootstrapRequest): Promise<{
     host: RemoteHostSummary;
@@ -82,7 +82,7 @@ export interface RemoteHosts {
   remove(hostKey: string): Promise<void>;
 }
 
-/** A host that was reached in this run. Its line may have gone since. */
+/** A remote host that was reached in this run. Its line may have gone since. */
 interface OpenHost {
   adapter: RemoteHostClient;
   connection: RemoteHostConnection;
@@ -203,7 +203,7 @@ export function createRemoteHosts(options: RemoteHostsOptions): RemoteHosts {
     await tunnels.close(hostKey);
   }
 
-  /** Stores the host before it is opened: what was agreed with it can't be agreed again. */
+  /** Stores the remote host before it is opened: what was agreed with it can't be agreed again. */
   async function addHost(host: RemoteHostRecord): Promise<RemoteHostSummary> {
     await registry.upsert(host);
     await closeHost(host.hostKey);

@@ -8,7 +8,7 @@ export const COMMAND_SHELL_IDS = [
 ] as const;
 export type CommandShellId = (typeof COMMAND_SHELL_IDS)[number];
 
-/** The language that a shell reads. */
+/** The language that a command shell reads. */
 export type CommandShellDialect = 'powershell' | 'cmd' | 'posix';
 
 const DIALECTS: Record<CommandShellId, CommandShellDialect> = {

@@ -33,7 +33,7 @@ interface Pending {
 /** The card refuses by itself once its time is over, which may be told before our own time is. */
 const LAST_MOMENT_MS = 1000;
 
-/** For a shell, a line that ends in CR LF does not end as it looks: its CR is a sign like others. */
+/** For a command shell, a line that ends in CR LF does not end as it looks: its CR is a sign like others. */
 const legibleToPrograms = (text: string) => legible(text.replaceAll('\r\n', '\\u000d\n'));
 
 function previewOf(value: unknown, shown: (text: string) => string): unknown {

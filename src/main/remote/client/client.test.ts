@@ -10,7 +10,7 @@ import { type RacpTransport, wsClientTransport } from './transport.ts';
 
 const clientInfo = { name: 'a test', version: '1' };
 
-/** A host that answers by hand, once it has let the client in. */
+/** A remote host that answers by hand, once it has let the client in. */
 function createLine() {
   const sent: { id?: string; method?: string; [key: string]: unknown }[] = [];
   let receive = (_frame: string) => {};

@@ -13,7 +13,7 @@ import { wsClientTransport } from './transport.ts';
 export type { RacpAsk } from './racp-client.ts';
 export { wsClientTransport } from './transport.ts';
 
-/** The connection to one host, for any number of listeners. */
+/** The connection to one remote host, for any number of listeners. */
 export interface RemoteHostClient {
   client: {
     request: RacpAsk;
@@ -69,7 +69,7 @@ export interface PairingExchange {
   url: string;
   /** Serves once. */
   pairingToken: string;
-  /** The name under which the host lists this desktop. */
+  /** The name under which the remote host lists this desktop. */
   label: string;
   clientInfo: RacpClientOptions['client'];
   log?: LogLine;

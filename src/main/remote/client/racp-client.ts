@@ -24,7 +24,7 @@ type Method = keyof RacpMethods;
 type Params<Name extends Method> = Parameters<RacpMethods[Name]>;
 type Answer<Name extends Method> = ReturnType<RacpMethods[Name]>;
 
-/** Asks something of a host. Fails with a `RacpError`. */
+/** Asks something of a remote host. Fails with a `RacpError`. */
 export type RacpAsk = <Name extends Method>(
   method: Name,
   ...params: Params<Name>
@@ -36,7 +36,7 @@ export type RacpClientState =
 export interface RacpClientOptions {
   /** Opens a new connection at every call. */
   transport(): Promise<RacpTransport>;
-  /** The desktop's name and version, for the host. */
+  /** The desktop's name and version, for the remote host. */
   client: { name: string; version: string };
   requestTimeoutMs?: number;
   /** Without it, a connection that is lost stays lost until the next `connect`. */
@@ -70,13 +70,15 @@ const sleepUnheld = (ms: number) =>
     setTimeout(resolve, ms).unref();
   });
 
-/** Failures of the connection pass; what the host has refused says itself whether it does. */
+/**
+ * Failures of the connection pass; what the remote host has refused says itself whether it does.
+ */
 function toRacpError(error: unknown, fallbackCode: string): RacpError {
   if (error instanceof RacpError) return error;
   return new RacpError(stableCode(error) ?? fallbackCode, messageOf(error), { retriable: true });
 }
 
-/** One logical connection to a host, over transports that come and go. */
+/** One logical connection to a remote host, over transports that come and go. */
 export class RacpClient {
   readonly #options: RacpClientOptions;
   readonly #pending = new Map<string, Pending>();
@@ -98,12 +100,12 @@ export class RacpClient {
     return this.#state;
   }
 
-  /** The host's description of itself. */
+  /** The remote host's description of itself. */
   get initialized(): Answer<'connection/initialize'> | undefined {
     return this.#initialized;
   }
 
-  /** The place to go on from in the events of a session, or of the host itself. */
+  /** The place to go on from in the events of a session, or of the remote host itself. */
   cursorFor = (hostSessionId: string): RacpCursor | undefined => this.#cursors.get(hostSessionId);
   cursorForHost = (): RacpCursor | undefined => this.#hostCursor;
 

@@ -2,7 +2,7 @@ import { WebSocket } from 'ws';
 import { CodedError } from '#shared/errors';
 import { RACP_WS_SUBPROTOCOL } from '#shared/racp';
 
-/** One open connection to a host. Each handler can be set once. */
+/** One open connection to a remote host. Each handler can be set once. */
 export interface RacpTransport {
   send(frame: string): void;
   close(code?: number, reason?: string): void;

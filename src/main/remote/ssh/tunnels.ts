@@ -6,17 +6,19 @@ import { reserveLocalPort } from './ports.ts';
 import { type SshHostMetadata, sshTargetOf } from './request.ts';
 import { createSystemSshTransport, type SshForward, type SshTransport } from './transport.ts';
 
-/** The way to a host through its forward. */
+/** The way to a remote host through its forward. */
 export interface SshTunnel {
   url: string;
   localPort: number;
 }
 
-/** Keeps at most one forward for each host. */
+/** Keeps at most one forward for each remote host. */
 export interface SshTunnelManager {
-  /** Answers the tunnel that the host has, or opens one. */
+  /** Answers the tunnel that the remote host has, or opens one. */
   open(hostKey: string, ssh: SshHostMetadata, sshSecret?: string): Promise<SshTunnel>;
-  /** Takes over a forward that somebody else has opened, in place of the host's earlier one. */
+  /**
+   * Takes over a forward that somebody else has opened, in place of the remote host's earlier one.
+   */
   adopt(hostKey: string, ssh: SshHostMetadata, forward: SshForward): Promise<SshTunnel>;
   close(hostKey: string): Promise<void>;
   /** Ends all of them. */

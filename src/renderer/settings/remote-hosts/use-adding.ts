@@ -14,7 +14,7 @@ const TEXTS = {
 
 export interface AddHostProps {
   isBusy: boolean;
-  /** Says how it went, and answers whether the host was added. */
+  /** Says how it went, and answers whether the remote host was added. */
   add(way: AddWay, run: () => Promise<{ host: RemoteHostSummary }>): Promise<boolean>;
 }
 
