@@ -156,7 +156,8 @@ it('turns away who comes back with another state, and goes on waiting', async ()
     statuses.push((await fetch(page)).status);
   };
   await signedIn();
-  expect(statuses).toEqual([400, 200]);
+  // The sign-in is over before the browser has its page.
+  await vi.waitFor(() => expect(statuses).toEqual([400, 200]));
 });
 
 it('ends a sign-in that the user gives up, or begins anew', async () => {
