@@ -73,17 +73,25 @@ const install = (title, packages) =>
     run(`apt-get update -qq; apt-get install -y -qq --no-install-recommends ${packages}`),
   );
 
-/** Takes programs by their names, with the Debian packages that have them. */
-export async function ensurePrograms(programs) {
+/**
+ * Installs programs that are missing, where that can be done, and names those that still are. Takes
+ * them by their names, with the Debian packages that have them.
+ */
+export async function installPrograms(title, programs) {
   const folders = (process.env.PATH ?? '').split(delimiter);
   const missing = () =>
     Object.keys(programs).filter(
       (name) => !folders.some((folder) => existsSync(join(folder, name))),
     );
   const packages = missing().map((name) => programs[name]);
-  if (packages.length > 0 && canInstall()) await install('tools', packages.join(' '));
-  if (missing().length > 0)
-    giveUp(`This needs ${missing().join(', ')}, which Debian's packages have.`);
+  if (packages.length > 0 && canInstall()) await install(title, packages.join(' '));
+  return missing();
+}
+
+/** The same for programs without which nothing goes on. */
+export async function ensurePrograms(programs) {
+  const missing = await installPrograms('tools', programs);
+  if (missing.length > 0) giveUp(`This needs ${missing.join(', ')}, which Debian's packages have.`);
 }
 
 /** Finds the browser; on Debian and as root, installs one that is missing. */

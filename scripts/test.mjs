@@ -7,13 +7,32 @@ import { join } from 'node:path';
 import process from 'node:process';
 import { ensureBuilt } from './build.mjs';
 import { check } from './check.mjs';
-import { ensureBrowser, ensurePackages } from './prepare.mjs';
+import { ensureBrowser, ensurePackages, installPrograms } from './prepare.mjs';
 import { projectRoot, runtime } from './runtime.mjs';
+
+/** Programs that some tests talk to. Without one, its tests are skipped. */
+const PARTNERS = {
+  Xvfb: 'xvfb',
+  openbox: 'openbox',
+  xdotool: 'xdotool',
+  'dbus-daemon': 'dbus',
+  'espeak-ng': 'espeak-ng',
+  pocketsphinx_continuous: 'pocketsphinx pocketsphinx-en-us',
+  pulseaudio: 'pulseaudio',
+  ssh: 'openssh-client',
+  sshd: 'openssh-server',
+  curl: 'curl',
+  python3: 'python3',
+};
 
 await ensurePackages();
 process.env.TESSARY_BROWSER = await ensureBrowser();
 
 const only = process.argv.slice(2);
+if (only.length === 0 && process.platform === 'linux') {
+  const missing = await installPrograms('programs for tests', PARTNERS);
+  if (missing.length > 0) console.log(`Some tests are skipped without ${missing.join(', ')}.`);
+}
 const checked = only.length > 0 || (await check());
 await ensureBuilt();
 

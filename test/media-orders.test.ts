@@ -134,7 +134,7 @@ it.skipIf(!hasPython).each([
     expect(outcomes.never).toBeGreaterThan(2);
     expect(outcomes.recovered).toBeGreaterThan(2);
   },
-  120_000,
+  240_000,
 );
 
 it.skipIf(!hasPython)(

@@ -32,7 +32,8 @@ async function startChat(permissionMode: 'ask' | 'auto') {
   return {
     async ask(content: string) {
       events.length = 0;
-      await invokeInternal('agentPrompt', { sessionId: session.id, content });
+      // The session may still be at the end of the turn before, as when somebody writes fast.
+      await invokeInternal('agentPrompt', { sessionId: session.id, content, admission: 'queue' });
     },
     stop: () => invokeInternal('agentAbort', { sessionId: session.id }),
   };

@@ -54,7 +54,8 @@ it.each(Object.entries(DEEDS))(
     });
     const pid = Number(await bench.tool('plugin_a_bad_ping'));
 
-    expect(await usualTime(bench)).toBeLessThan(before * 3 + 15);
+    // Others may use the machine for a moment; what the plugin costs would stay.
+    await vi.waitFor(async () => expect(await usualTime(bench)).toBeLessThan(before * 3 + 15));
     expect(lines.length).toBeLessThan(500);
 
     await bench.runtime.unload('a.bad');

@@ -114,10 +114,13 @@ it('loads a new plugin only after its review, with what the review has named', a
   await press('.plugins-page header .plugins-icon-btn');
   await press('[data-action="newFromTemplate"]');
   await press('.plugin-dialog .btn-primary');
-  await page.waitForSelector('::-p-text(Load New Bell?)');
-  expect(await askedFor(pluginLoadDevConfirm)).toEqual([]);
   // The buttons take no press in their first moment: it may be the second of a double click.
-  await press('.plugin-dialog .btn-primary');
+  await page.waitForFunction(`(() => {
+    const dialog = document.querySelector('.plugin-dialog');
+    const isReview = dialog?.textContent.includes('Load New Bell?');
+    if (isReview) dialog.querySelector('.btn-primary').click();
+    return isReview;
+  })()`);
   expect(await askedFor(pluginLoadDevConfirm)).toEqual([]);
   await new Promise((passed) => setTimeout(passed, 600));
   await press('.plugin-dialog .btn-primary');
