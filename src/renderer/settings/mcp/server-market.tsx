@@ -3,7 +3,6 @@ import { useCallback, useMemo, useState } from 'react';
 import { useTask } from '#renderer/commands';
 import { api, translator, useTranslator } from '#renderer/foundation';
 import {
-  Button,
   FetchIcon,
   Field,
   type Icon,
@@ -39,6 +38,7 @@ import {
 } from '#shared/catalogues';
 import { legible } from '#shared/legible';
 import { GLOBAL_SCOPE } from '#shared/projects';
+import { InstallButton, InstallFooter } from '../capabilities/install-buttons.tsx';
 import { useMarketSources } from '../capabilities/market-sources.ts';
 import { saySuccess } from '../capabilities/use-entries.ts';
 import { ProgramIcon } from './server-status.tsx';
@@ -109,7 +109,6 @@ export function ServerMarket(props: { installed: readonly string[]; onBack(): vo
   const rowOf = useCallback(
     (entry: McpCatalogEntry): MarketRow => {
       const [category] = entry.categories ?? [];
-      const isInstalled = installed.includes(entry.id);
       return {
         mark: <ServerMark entry={entry} />,
         isVerified: entry.verified === true,
@@ -120,15 +119,12 @@ export function ServerMarket(props: { installed: readonly string[]; onBack(): vo
         ],
         description: entry.description ?? entry.notes,
         action: (
-          <Button
-            size="sm"
-            variant={isInstalled ? 'ghost' : 'secondary'}
-            disabled={isInstalled}
-            title={entry.homepage}
+          <InstallButton
+            area="settings.mcpMarket"
+            isInstalled={installed.includes(entry.id)}
+            homepage={entry.homepage}
             onClick={() => setOpen(entry)}
-          >
-            {t(isInstalled ? 'settings.mcpMarket.installed' : 'settings.mcpMarket.install')}
-          </Button>
+          />
         ),
       };
     },
@@ -221,15 +217,13 @@ function InstallSheet(props: {
       facts={[entry?.description, entry?.author, source]}
       onClose={onClose}
       footer={
-        <>
-          <span className="draft-note">{t('settings.mcpMarket.sheetNote')}</span>
-          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button variant="primary" disabled={isBusy} onClick={install}>
-            {t(isBusy ? 'common.saving' : 'settings.mcpMarket.install')}
-          </Button>
-        </>
+        <InstallFooter
+          area="settings.mcpMarket"
+          isBusy={isBusy}
+          isReady
+          onClose={onClose}
+          onInstall={install}
+        />
       }
     >
       <SheetSection title={t('settings.mcpMarket.willRun')}>

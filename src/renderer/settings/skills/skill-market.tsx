@@ -35,6 +35,7 @@ import {
 import { messageOf } from '#shared/errors';
 import { legible, legibleName } from '#shared/legible';
 import { GLOBAL_SCOPE } from '#shared/projects';
+import { InstallButton, InstallFooter } from '../capabilities/install-buttons.tsx';
 import { useMarketSources } from '../capabilities/market-sources.ts';
 import { saySuccess } from '../capabilities/use-entries.ts';
 import { documentFailureOf, FAILURES, FailedSources } from './market-failures.tsx';
@@ -103,7 +104,6 @@ export function SkillMarket(props: { installed: readonly string[]; onBack(): voi
     (skill: Skill): MarketRow => {
       const source = sources.find(({ id }) => id === skill.sourceId);
       const category = isCategory(skill.categories?.[0] ?? '');
-      const isInstalled = installed.includes(skill.id);
       return {
         mark: <SkillMark skill={skill} />,
         isVerified: skill.verified === true,
@@ -114,15 +114,12 @@ export function SkillMarket(props: { installed: readonly string[]; onBack(): voi
         ],
         description: skill.description,
         action: (
-          <Button
-            size="sm"
-            variant={isInstalled ? 'ghost' : 'secondary'}
-            disabled={isInstalled}
-            title={skill.homepage}
+          <InstallButton
+            area="settings.sklm"
+            isInstalled={installed.includes(skill.id)}
+            homepage={skill.homepage}
             onClick={() => setOpen(skill)}
-          >
-            {t(isInstalled ? 'settings.sklm.installed' : 'settings.sklm.install')}
-          </Button>
+          />
         ),
       };
     },
@@ -205,19 +202,13 @@ function SkillPreviewSheet(props: {
       facts={[skill?.description, skill?.author]}
       onClose={onClose}
       footer={
-        <>
-          <span className="draft-note">{t('settings.sklm.sheetNote')}</span>
-          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button
-            variant="primary"
-            disabled={isBusy || !preview || preview.tooLarge}
-            onClick={() => void install().catch(showError)}
-          >
-            {t(isBusy ? 'common.saving' : 'settings.sklm.install')}
-          </Button>
-        </>
+        <InstallFooter
+          area="settings.sklm"
+          isBusy={isBusy}
+          isReady={preview !== undefined && !preview.tooLarge}
+          onClose={onClose}
+          onInstall={() => void install().catch(showError)}
+        />
       }
     >
       <SheetSection title={t('settings.sklm.willInstall')}>

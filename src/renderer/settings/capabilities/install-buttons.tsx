@@ -1,0 +1,50 @@
+import { useTranslator } from '#renderer/foundation';
+import { Button } from '#renderer/kit';
+
+/** Each market has the texts of its buttons under its own name. */
+type Area = 'settings.sklm' | 'settings.mcpMarket';
+
+/** Leads from an entry to what would be installed, unless it is there already. */
+export function InstallButton(props: {
+  area: Area;
+  isInstalled: boolean;
+  homepage: string | undefined;
+  onClick(): void;
+}) {
+  const { area, isInstalled, homepage, onClick } = props;
+  const { t } = useTranslator();
+  return (
+    <Button
+      size="sm"
+      variant={isInstalled ? 'ghost' : 'secondary'}
+      disabled={isInstalled}
+      title={homepage}
+      onClick={onClick}
+    >
+      {t(isInstalled ? `${area}.installed` : `${area}.install`)}
+    </Button>
+  );
+}
+
+/** The end of the sheet that shows what is to be installed. */
+export function InstallFooter(props: {
+  area: Area;
+  isBusy: boolean;
+  isReady: boolean;
+  onClose(): void;
+  onInstall(): void;
+}) {
+  const { area, isBusy, isReady, onClose, onInstall } = props;
+  const { t } = useTranslator();
+  return (
+    <>
+      <span className="draft-note">{t(`${area}.sheetNote`)}</span>
+      <Button variant="ghost" disabled={isBusy} onClick={onClose}>
+        {t('common.cancel')}
+      </Button>
+      <Button variant="primary" disabled={isBusy || !isReady} onClick={onInstall}>
+        {t(isBusy ? 'common.saving' : `${area}.install`)}
+      </Button>
+    </>
+  );
+}
