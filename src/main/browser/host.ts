@@ -218,7 +218,12 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       if (!to) return this.getState(tab);
       const { sessionId, tabId } = tab;
       const known = pageOf(tab);
-      if (known) return navigate(known, to);
+      if (known) {
+        const state = await navigate(known, to);
+        // Only the user's address bar names a tab.
+        if (tabId) known.pane.raise();
+        return state;
+      }
       if (!sessionId || tabId) return null;
       const page = create(sessionId, selected.get(sessionId));
       if (!page.tabId) {
@@ -227,7 +232,11 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       }
       return navigate(page, to);
     },
-    action: (action, tab) => pageOf(tab)?.pane.act(action),
+    action(action, tab) {
+      const pane = pageOf(tab)?.pane;
+      pane?.act(action);
+      if (tab.tabId) pane?.raise();
+    },
     async openExternal(tab) {
       await pageOf(tab)?.pane.openExternal();
     },

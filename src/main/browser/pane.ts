@@ -181,6 +181,11 @@ export class BrowserPane {
     this.#window = window;
   }
 
+  /** The user has done something in the address bar, whose window may lie over the page's. */
+  raise(): void {
+    if (this.#view) this.#window?.views.add(this.#view);
+  }
+
   hide(): void {
     if (this.#view) this.#window?.views.remove(this.#view);
     this.#window = undefined;
@@ -245,6 +250,8 @@ export class BrowserPane {
       backgroundThrottling: true,
       backgroundColor: PAPER,
       title: 'Browser',
+      // As a window of its own it leaves the address bar in sight, which has another one.
+      position: { x: 80, y: 176 },
     });
     view.setBounds(UNSEEN);
     this.#place = '';

@@ -25,7 +25,7 @@ export class ChromiumView implements EmbeddedView {
     const { page, end } = pages.create<NativeView>({
       options,
       appearance: () => ({ canBeClosed: false, title: options.title ?? '', frame: 'none' }),
-      open: (opening, page) => system().openView(opening, page),
+      open: (opening, page) => system().openView(opening, page, options),
       opened: (native) => {
         this.#native = native;
         if (options.backgroundColor) native.setBackgroundColor(options.backgroundColor);

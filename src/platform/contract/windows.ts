@@ -107,6 +107,8 @@ export interface ViewOptions extends PageOptions {
   backgroundColor?: string;
   /** The view's title, for systems on which it needs a window of its own. */
   title?: string;
+  /** Where that window opens. */
+  position?: Point;
 }
 
 /** A page that is drawn over the page of a window. It outlives the window. */

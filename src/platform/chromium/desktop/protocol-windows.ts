@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import type { Rectangle, Size } from '../../contract/geometry.ts';
 import type { ShellImage } from '../../contract/images.ts';
-import type { WindowOptions } from '../../contract/windows.ts';
+import type { ViewOptions, WindowOptions } from '../../contract/windows.ts';
 import { Emitter } from '../../support/emitter.ts';
 import type { NativeWindow, WindowReport, WindowState } from '../../support/native-window.ts';
 import type { ProtocolSession } from '../browser/connection.ts';
@@ -44,8 +44,9 @@ export class VisibleWindows implements WindowSystem {
   async openView(
     opening: OpenOptions,
     page: ChromiumPage,
+    { position = { x: 80, y: 80 } }: ViewOptions,
   ): Promise<{ target: NewTarget; native: NativeView }> {
-    const bounds = { x: 80, y: 80, width: 900, height: 700 };
+    const bounds = { ...position, width: 900, height: 700 };
     const { target, native } = await this.open(opening, page, {}, bounds);
     let isShown = false;
     return {
@@ -58,7 +59,9 @@ export class VisibleWindows implements WindowSystem {
           else if (isShown) native.hide();
           isShown = parent !== undefined;
         },
-        raise() {},
+        raise() {
+          if (isShown) native.raise();
+        },
       },
     };
   }

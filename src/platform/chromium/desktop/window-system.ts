@@ -1,5 +1,5 @@
 import type { Rectangle } from '../../contract/geometry.ts';
-import type { WindowOptions } from '../../contract/windows.ts';
+import type { ViewOptions, WindowOptions } from '../../contract/windows.ts';
 import type { NativeWindow } from '../../support/native-window.ts';
 import type { BrowserProcess } from '../browser/browser-process.ts';
 import type { NewTarget, Targets } from '../browser/targets.ts';
@@ -50,5 +50,6 @@ export interface WindowSystem {
   openView(
     opening: OpenOptions,
     page: ChromiumPage,
+    options: ViewOptions,
   ): Promise<{ target: NewTarget; native: NativeView }>;
 }
