@@ -5,32 +5,15 @@ import { execFileSync, spawn } from 'node:child_process';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { pathToFileURL } from 'node:url';
-import { launch } from 'puppeteer-core';
 import { compare } from '#test/compare';
+import { openGallery } from '#test/gallery';
 import { getWorkspaceFileIndex } from '../../src/main/workspace/files/file-index.ts';
-import { findBrowser } from '../../src/platform/chromium/find-browser.mjs';
 
 const FILES = 200_000;
 const FOLDERS = 400;
 const KEYS = 40;
 
-// It builds the page from the sources, and has to be run from where they are.
-const script = pathToFileURL(join(process.cwd(), 'scripts/gallery.mjs')).href;
-const { serveGallery }: typeof import('../../scripts/gallery.mjs') = await import(script);
-const gallery = await serveGallery({ fast: true });
-const browser = await launch({
-  executablePath: findBrowser(),
-  pipe: true,
-  args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
-});
-const page = await browser.newPage();
-await page.setViewport({ width: 1200, height: 800 });
-
-async function open(view: string): Promise<void> {
-  await page.goto(`${gallery.address}?view=${view}`);
-  await page.waitForSelector('[data-gallery-ready]');
-}
+const { page, open, close } = await openGallery({ fast: true });
 
 /** Files for the gallery to find. Runs in the page. */
 const answers = (entries: object[]) => `window.wexaDesktop = {
@@ -152,5 +135,4 @@ const list = async () => {
   })`)) as number;
 };
 await compare('From "@" to the first list, once the index stands', { 'the list': list }, 9);
-await browser.close();
-await gallery.close();
+await close();

@@ -1,10 +1,7 @@
 // What a reply of code, tables and lists costs the page while it streams in at 200 pieces a second,
 // on the whole way through store, conversation and Markdown; in a real browser.
-import { join } from 'node:path';
-import process from 'node:process';
-import { pathToFileURL } from 'node:url';
-import { launch, type Page } from 'puppeteer-core';
-import { findBrowser } from '../../src/platform/chromium/find-browser.mjs';
+import type { Page } from 'puppeteer-core';
+import { openGallery } from '#test/gallery';
 
 const SECONDS = 10;
 
@@ -88,32 +85,25 @@ async function measure(page: Page, characters: number): Promise<number> {
   return total;
 }
 
-// It finds its sources from where it lies, so it cannot be a part of this program.
-const script = pathToFileURL(join(process.cwd(), 'scripts/gallery.mjs')).href;
-const { serveGallery }: typeof import('../../scripts/gallery.mjs') = await import(script);
-const gallery = await serveGallery({ source: 'test/bench/page-replies.ts', fast: true });
-const browser = await launch({
-  executablePath: findBrowser(),
-  pipe: true,
-  args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
+const { page, address, close } = await openGallery({
+  source: 'test/bench/page-replies.ts',
+  fast: true,
+  viewport: { width: 1440, height: 900 },
 });
+page.on('pageerror', (error) => console.error(error));
 try {
-  const page = await browser.newPage();
-  page.on('pageerror', (error) => console.error(error));
-  await page.setViewport({ width: 1440, height: 900 });
   const totals: number[] = [];
   for (const characters of [200_000, 400_000]) {
-    await page.goto(gallery.address);
+    await page.goto(address);
     await page.waitForSelector('.thread');
     totals.push(await measure(page, characters));
   }
   const [once = 0, twice = 0] = totals;
   console.log(`twice the text costs ${(twice / once).toFixed(2)} times the work`);
-  await page.goto(gallery.address);
+  await page.goto(address);
   await page.waitForSelector('.thread');
   const perFrame = workPerFrame(await trace(page, 200_000, true));
   console.log(`10000 paragraphs: ${perFrame.toFixed(1)} ms of all work in a frame`);
 } finally {
-  await browser.close();
-  await gallery.close();
+  await close();
 }

@@ -1,27 +1,38 @@
+import { join } from 'node:path';
 import process from 'node:process';
+import { pathToFileURL } from 'node:url';
 import { launch, type Page } from 'puppeteer-core';
-import { serveGallery } from '../../scripts/gallery.mjs';
 import { findBrowser } from '../../src/platform/chromium/find-browser.mjs';
+
+// The script finds the project by its own place, so benchmarks can't have it in their bundle.
+const script = pathToFileURL(join(process.cwd(), 'scripts/gallery.mjs')).href;
+const { serveGallery }: typeof import('../../scripts/gallery.mjs') = await import(script);
 
 /** The gallery of controls in a real browser. */
 export interface GalleryBrowser {
   page: Page;
+  address: string;
   /** Opens a view anew, as it is at first. */
   open(view: string, settings?: Record<string, string>): Promise<void>;
   close(): Promise<void>;
 }
 
-export async function openGallery(): Promise<GalleryBrowser> {
-  const gallery = await serveGallery();
+/** With a `source`, shows the page that this script draws. Benchmarks want the build for users: `fast`. */
+export async function openGallery(
+  options: { source?: string; fast?: boolean; viewport?: { width: number; height: number } } = {},
+): Promise<GalleryBrowser> {
+  const { viewport = { width: 1200, height: 800 }, ...served } = options;
+  const gallery = await serveGallery(served);
   const browser = await launch({
     executablePath: findBrowser(),
     pipe: true,
     args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
   });
   const page = await browser.newPage();
-  await page.setViewport({ width: 1200, height: 800 });
+  await page.setViewport(viewport);
   return {
     page,
+    address: gallery.address,
     async open(view, settings = {}) {
       await page.mouse.move(0, 0);
       await page.goto(`${gallery.address}?${new URLSearchParams({ view, ...settings })}`);

@@ -1,27 +1,12 @@
+import type { RemoteHostBootstrapRequest, RemoteHostSsh } from '#shared/ipc';
 import { trimmed } from '#shared/values';
 import { slug } from '../host-key.ts';
 import { assertSshArgument, assertSshPassword, invalid, type SshTarget } from './target.ts';
 
 /** The form as the user has filled it in. */
-export interface SshBootstrapRequest {
-  host: string;
-  port?: number | string;
-  user?: string;
-  identityFile?: string;
-  password?: string;
-  label?: string;
-  hostKey?: string;
-  /** The port for the program there; it chooses one when this is absent. */
-  remotePort?: number | string;
-}
-
-/** How to reach a machine again on which the program was installed. Holds no secret. */
-export interface SshHostMetadata extends Omit<SshTarget, 'password'> {
-  /** Absent for a key or an agent. */
-  auth?: 'password';
-  remotePort: number;
-  version: string;
-}
+export type SshBootstrapRequest = RemoteHostBootstrapRequest;
+/** The way to a machine on which the program was installed. Holds no secret. */
+export type SshHostMetadata = RemoteHostSsh;
 
 function portOf(value: unknown, least: 0 | 1, field: string): number {
   const port = typeof value === 'string' && value.trim() === '' ? Number.NaN : Number(value);
