@@ -183,6 +183,17 @@ it.each([
   expect(turns.steps).toContain('agent.prompt');
 });
 
+it('waits for an agent that is being brought back', async () => {
+  const turns = createTurns();
+  const { sidecar } = turns.running;
+  turns.running.sidecar = null;
+  const answer = turns.invoke('agentPrompt', prompt);
+  await new Promise((over) => setTimeout(over, 60));
+  expect(turns.steps).not.toContain('agent.prompt');
+  turns.running.sidecar = sidecar;
+  expect(await answer).toMatchObject({ accepted: true });
+});
+
 it('puts the new prompt in the place of the old one also when the agent dies meanwhile', async () => {
   const turns = createTurns();
   turns.host.answers['session.appendMessage'] = () => {
