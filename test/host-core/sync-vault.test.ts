@@ -9,7 +9,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, expect, it } from 'vitest';
-import type { ConfigSyncState } from '#shared/host';
+import type { ConfigSyncState, McpServerRecord } from '#shared/host';
 import { eventually } from '#test/eventually';
 import type { HostCore } from '#test/host-core';
 import { endAll, joinVault, later, PASSWORD, startDevice, startVault } from '#test/sync-devices';
@@ -26,6 +26,14 @@ const PROVIDER = {
   models: [{ id: 'm' }],
   secretValue: 'very-secret-key',
 } as const;
+
+const SERVER: McpServerRecord = {
+  ...{ id: 'files', label: 'Files', transport: 'stdio', command: 'files-server' },
+  args: ['--all'],
+  env: { TOKEN: 'very-secret-token' },
+  enabled: true,
+  scope: { mode: 'global', projects: [] },
+};
 
 const syncNow = (device: HostCore) => device.call('configSync.syncNow');
 
@@ -45,15 +53,7 @@ it('asks on each device before servers and secrets take effect, for exactly what
   const { connection } = await startVault();
   const [one, other] = [startDevice(), startDevice()];
   await one.call('providers.create', { ...PROVIDER, models: [{ id: 'm' }] });
-  await one.call('mcp.upsert', {
-    server: {
-      ...{ id: 'files', label: 'Files', transport: 'stdio', command: 'files-server' },
-      args: ['--all'],
-      env: { TOKEN: 'very-secret-token' },
-      enabled: true,
-      scope: { mode: 'global', projects: [] },
-    },
-  });
+  await one.call('mcp.upsert', { server: SERVER });
   await joinVault(one, connection);
   await joinVault(other, connection);
 
@@ -236,6 +236,27 @@ it('lets a copy of the whole data folder live on as a device of its own', async 
   for (const device of [again, copied]) {
     expect(await device.call('settings.get')).toMatchObject({ theme: 'dark', language: 'de' });
   }
+});
+
+it('takes keys that a copied data folder can’t open for no deletion', async () => {
+  const { connection } = await startVault();
+  const one = startDevice();
+  const { provider } = await one.call('providers.create', { ...PROVIDER, models: [{ id: 'm' }] });
+  await one.call('mcp.upsert', { server: SERVER });
+  await joinVault(one, connection);
+  await one.end();
+  const copy = `${one.dataDir}-copy`;
+  cpSync(one.dataDir, copy, { recursive: true });
+  // On another machine, the key of the stored secrets is missing.
+  rmSync(join(copy, 'host-core.key'));
+  const [again, copied] = [startDevice(one.dataDir), startDevice(copy)];
+  await joinVault(copied, connection);
+  await syncNow(again);
+  expect(await again.call('providers.getSecret', { id: provider.id })).toEqual({
+    value: PROVIDER.secretValue,
+  });
+  const { servers } = await again.call('mcp.list');
+  expect(servers.find(({ id }) => id === SERVER.id)).toMatchObject({ env: SERVER.env });
 });
 
 it('lets members merge, and asks where two devices want different things', async () => {

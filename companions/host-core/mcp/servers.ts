@@ -96,6 +96,10 @@ function parseDefinition({ id, text }: ItemDocument): { server?: Definition; rea
   }
 }
 
+/** The name of a server's values among the secrets. */
+export const secretOf = (id: string, { level, projectPath }: Place): string =>
+  `mcp:values:${id}:${level === 'project' ? folderKey(projectPath ?? '') : ''}`;
+
 const facts = ({ path: _, ...server }: Item<Content>): McpServerRecord => server;
 
 /**
@@ -107,8 +111,6 @@ export function createMcpServers(
   secrets: Secrets,
   agentsFolder: string,
 ): TaskHandlers<keyof McpMethods> {
-  const secretOf = (id: string, { level, projectPath }: Place) =>
-    `mcp:values:${id}:${level === 'project' ? folderKey(projectPath ?? '') : ''}`;
   const sealedValues = (id: string, place: Place): Values =>
     JSON.parse(secrets.read(secretOf(id, place)) ?? '{}');
 

@@ -14,6 +14,8 @@ export interface Secrets {
   /** An empty value takes the secret away. */
   write(ref: string, value: string): void;
   has(ref: string): boolean;
+  /** The names of all that are stored, also of those that can't be opened. */
+  refs(): string[];
   handlers: StoreHandlers<
     'secrets.set' | 'secrets.has' | 'secrets.delete' | 'secrets.getForRuntime'
   >;
@@ -27,6 +29,7 @@ export function createSecrets({ database }: Core, vault: Vault): Secrets {
     'INSERT INTO secrets (ref, sealed) VALUES (?, ?) ON CONFLICT DO UPDATE SET sealed = excluded.sealed',
   );
   const remove = database.prepare<[string]>('DELETE FROM secrets WHERE ref = ?');
+  const refs = database.prepare<[], string>('SELECT ref FROM secrets').pluck();
 
   const read = (ref: string) => {
     const secret = find.get(ref);
@@ -46,6 +49,7 @@ export function createSecrets({ database }: Core, vault: Vault): Secrets {
     read,
     write,
     has,
+    refs: () => refs.all(),
     handlers: {
       'secrets.set': accept(named.extend({ value: z.string() }), ({ secretRef, value }) => {
         write(secretRef, value);

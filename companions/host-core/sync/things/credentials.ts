@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { McpMethods } from '#shared/host';
 import { OAUTH_AUTH_KIND } from '#shared/models';
+import { secretOf } from '../../mcp/servers.ts';
 import type { ProviderStore } from '../../providers/providers.ts';
 import { secretRef } from '../../providers/providers.ts';
 import type { Secrets } from '../../providers/secrets.ts';
@@ -16,7 +17,7 @@ const SECRET = 'secret:';
 const PROVIDER = 'provider:';
 
 export interface CredentialOptions {
-  providers: Pick<ProviderStore, 'all'>;
+  providers: Pick<ProviderStore, 'find'>;
   secrets: Secrets;
   servers: Pick<TaskHandlers<keyof McpMethods>, 'mcp.list' | 'mcp.upsert'>;
   /** The folder of the servers' descriptions. */
@@ -45,17 +46,21 @@ export function credentialThings({
   serverFolder,
   key,
 }: CredentialOptions): FiledThings {
-  const own = () =>
-    providers.all().filter((row) => isOwnProvider(row) && row.authKind !== OAUTH_AUTH_KIND);
+  const own = (id: string) => {
+    const row = providers.find(id);
+    return row && isOwnProvider(row) && row.authKind !== OAUTH_AUTH_KIND ? row : undefined;
+  };
+  const isClosed = (ref: string) => secrets.refs().includes(ref) && !secrets.has(ref);
   const sealed = (name: string, value: string): [string, Members] => [
     name,
     { value: sealSecret(key(), name, value) },
   ];
 
   async function read(): Promise<Map<string, Members>> {
-    const keys = own().flatMap(({ id, hasSecret }) => {
-      const value = hasSecret && secrets.read(secretRef(id));
-      return value ? [sealed(`${SECRET}${PROVIDER}${id}`, value)] : [];
+    const keys = secrets.refs().flatMap((ref) => {
+      const value =
+        ref.startsWith(PROVIDER) && own(ref.slice(PROVIDER.length)) && secrets.read(ref);
+      return value ? [sealed(SECRET + ref, value)] : [];
     });
     const { servers: all } = await servers['mcp.list']({});
     const values = all.flatMap((server) =>
@@ -78,19 +83,25 @@ export function credentialThings({
 
   return {
     guarded: () => ['value'],
-    // The values of a server whose description somebody is writing are still there.
-    isHidden: (name) =>
-      !providerOf(name) && isUnreadable(join(serverFolder, `${serverOf(name).id}.json`)),
+    // What can't be opened here, as in a copied data folder, is still good elsewhere. So are the
+    // values of a server whose description somebody is writing.
+    isHidden(name) {
+      const id = providerOf(name);
+      if (id) return own(id) !== undefined && isClosed(secretRef(id));
+      const { id: server } = serverOf(name);
+      const file = join(serverFolder, `${server}.json`);
+      return isUnreadable(file) || (existsSync(file) && isClosed(secretOf(server, {})));
+    },
     label(name) {
       const id = providerOf(name);
-      if (id) return own().find((provider) => provider.id === id)?.name ?? id;
+      if (id) return own(id)?.name ?? id;
       const { id: server, variable } = serverOf(name);
       return `${server}: ${variable}`;
     },
     missing(name) {
       const id = providerOf(name);
       const isThere = id
-        ? own().some((provider) => provider.id === id)
+        ? own(id) !== undefined
         : existsSync(join(serverFolder, `${serverOf(name).id}.json`));
       return isThere ? undefined : {};
     },
