@@ -259,6 +259,21 @@ it('takes keys that a copied data folder can’t open for no deletion', async ()
   expect(servers.find(({ id }) => id === SERVER.id)).toMatchObject({ env: SERVER.env });
 });
 
+it('says that something can’t be used here, after it was allowed', async () => {
+  const { connection } = await startVault();
+  const [one, other] = [startDevice(), startDevice()];
+  await one.call('mcp.upsert', { server: { ...SERVER, env: {} } });
+  for (const device of [one, other]) await joinVault(device, connection);
+  const asked = await other.call('configSync.getState');
+  // No folder can be made where a file lies.
+  const agents = join(other.dataDir, 'agents');
+  writeFileSync(agents, '');
+  await expect(decide(other, asked, 'files-server')).rejects.toThrow('CONFIG_SYNC_UNUSABLE');
+  rmSync(agents);
+  await syncNow(other);
+  expect((await other.call('mcp.list')).servers.some(({ id }) => id === 'files')).toBe(true);
+});
+
 it('lets members merge, and asks where two devices want different things', async () => {
   const { connection } = await startVault();
   const [one, other] = [startDevice(), startDevice()];

@@ -303,13 +303,18 @@ export class SyncEngine {
     const work = this.#inTurn(async () => {
       const met = memory.get('met') ?? [];
       await ledger.capture(connection.categories().filter((category) => met.includes(category)));
-      ledger.decide(id, digest, answer);
+      const keys = ledger.decide(id, digest, answer);
       await ledger.settle(connection.categories());
       this.#countChanges();
       this.announce();
+      const why = answer === 'approve' && ledger.failureOf(keys);
+      if (why) throw new SyncError('UNUSABLE', why);
     });
-    await within(work, DECISION_MS, () => {});
-    this.#schedule(RUN_AFTER_CHANGE_MS);
+    try {
+      await within(work, DECISION_MS, () => {});
+    } finally {
+      this.#schedule(RUN_AFTER_CHANGE_MS);
+    }
   }
 
   async mapProject({ logicalId, path, paths }: ConfigSyncMapping): Promise<void> {

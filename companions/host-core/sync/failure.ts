@@ -18,7 +18,8 @@ export type SyncFailure =
   | 'PASSWORD'
   | 'LIMIT_EXCEEDED'
   | 'DAMAGED'
-  | 'SET_BACK';
+  | 'SET_BACK'
+  | 'UNUSABLE';
 
 /** The page tells failures apart by the code within the text. */
 export class SyncError extends CodedError {

@@ -7,6 +7,7 @@ import { decided, restored, takenBack } from './decisions.ts';
 import { SyncError } from './failure.ts';
 import {
   type Changes,
+  first,
   type Here,
   isAlive,
   isSame,
@@ -57,6 +58,9 @@ export class Ledger {
   /** Records put in force since the last look: keys by category. */
   readonly arrived = new Map<ConfigSyncCategory, string[]>();
 
+  /** Does all of a work or nothing. */
+  readonly atOnce: (work: () => void) => void;
+
   readonly #things: AllThings;
   readonly #changes: Changes;
   readonly #database: Database;
@@ -71,7 +75,7 @@ export class Ledger {
    * Records that arrived but can't be used here, with the values that were tried. Each start tries
    * them again.
    */
-  readonly #failed = new Map<string, string>();
+  readonly #failed = new Map<string, { digest: string; why: string }>();
   readonly #open = new Map<string, OpenQuestion[]>();
 
   constructor({ database, things, changes }: LedgerOptions) {
@@ -79,6 +83,7 @@ export class Ledger {
     this.#things = things;
     this.#changes = changes;
     this.#statements = prepareRows(database);
+    this.atOnce = database.transaction((work: () => void) => work());
     for (const row of this.#statements.asked.all()) {
       const { open } = parseAsked(row);
       if (open?.length) this.#open.set(row.key, open);
@@ -114,20 +119,16 @@ export class Ledger {
   ): boolean {
     const things = this.#things[category];
     const row = this.#statements.get.get(key);
-    const before = {
-      record: row ? readRecord(row.state) : NEVER,
-      here: row && parseHere(row),
-    };
-    const asked = row ? parseAsked(row) : {};
+    if (!row) return found !== undefined && this.#begin(category, key, found);
+    const before = { record: readRecord(row.state), here: parseHere(row) };
+    const asked = parseAsked(row);
     if (!found && before.here && things.isHidden?.(key)) return false;
-    if (found && !before.here && row && !isAlive(before.record) && (joins || asked.isUnshared)) {
+    if (found && !before.here && !isAlive(before.record) && (joins || asked.isUnshared)) {
       return this.#save(row, before, { ...asked, isUnshared: true });
     }
     if (!found && before.here && things.whenGone === 'released') {
       const answers = { released: 'reject' } as const;
-      return (
-        row !== undefined && this.#save(row, { ...before, here: undefined }, { ...asked, answers })
-      );
+      return this.#save(row, { ...before, here: undefined }, { ...asked, answers });
     }
     const present = !found && before.here && things.whenGone === 'emptied' ? {} : found;
     const mayYield = (member: string) => things.mayYield?.(member) ?? false;
@@ -136,13 +137,16 @@ export class Ledger {
       return false;
     }
     const { isUnshared: _, ...rest } = asked;
-    const state = writeRecord(after.record);
     // Too large to travel: it stays as it is, here.
+    if (writeRecord(after.record).length > MAX_RECORD_BYTES) return false;
+    return this.#save(row, after, rest);
+  }
+
+  /** Takes up something new, in which nobody else has a say yet. */
+  #begin(category: ConfigSyncCategory, key: string, found: Members): boolean {
+    const state = writeRecord(first(found, this.#changes));
     if (state.length > MAX_RECORD_BYTES) return false;
-    // Of something new, nobody else has a say yet.
-    if (!row) {
-      this.#statements.put.run({ key, category, state, packs: '', here: WHOLE, asked: null });
-    } else this.#save(row, after, rest);
+    this.#statements.put.run({ key, category, state, packs: '', here: WHOLE, asked: null });
     return true;
   }
 
@@ -154,17 +158,13 @@ export class Ledger {
     const { key, category } = row;
     const state = writeRecord(record);
     const packs = state === row.state ? row.packs : '';
-    this.#put({ key, category, state, packs, record, here, asked });
-    this.#unsettled.add(key);
-    return true;
-  }
-
-  #put({ key, category, state, packs, record, here, asked }: NewRow): void {
     this.#statements.put.run({
       ...{ key, category, state, packs },
       here: textOfHere(here, record),
       asked: textOfAsked(asked),
     });
+    this.#unsettled.add(key);
+    return true;
   }
 
   /**
@@ -174,7 +174,7 @@ export class Ledger {
   async join(
     pack: string,
     category: ConfigSyncCategory,
-    records: readonly (readonly [key: string, record: SharedRecord])[],
+    records: Iterable<readonly [key: string, record: SharedRecord]>,
     isListed: (pack: string) => boolean,
   ): Promise<boolean> {
     let cameBack = false;
@@ -213,15 +213,11 @@ export class Ledger {
   /** Puts in force what needs no question, and says what failed by itself. */
   async settle(categories: readonly ConfigSyncCategory[]): Promise<void> {
     this.#sharesSecrets = categories.includes('credentials');
-    const all = [...this.#unsettled].sort();
     const byCategory = new Map<ConfigSyncCategory, string[]>();
-    for (const key of all) {
+    await inSlices(this.#database, [...this.#unsettled].sort(), (key) => {
       const category = this.#statements.categoryOf.get(key);
-      if (!category || !categories.includes(category)) continue;
-      const keys = byCategory.get(category) ?? [];
-      if (keys.length === 0) byCategory.set(category, keys);
-      keys.push(key);
-    }
+      if (category && categories.includes(category)) add(byCategory, category, key);
+    });
     // Categories that others need come first.
     for (const category of categories) {
       const keys = byCategory.get(category) ?? [];
@@ -231,9 +227,7 @@ export class Ledger {
           const found = things.find(key);
           const plan = this.#plan(key, found);
           if (plan.isChange) {
-            this.#attempt(plan, () =>
-              this.#database.transaction(() => things.write(key, plan.wanted, found))(),
-            );
+            this.#attempt(plan, () => this.atOnce(() => things.write(key, plan.wanted, found)));
           }
           this.#finish(plan, plan.isChange ? things.find(key) : found);
         });
@@ -259,8 +253,9 @@ export class Ledger {
   }
 
   #fail(plan: Plan, error: unknown): void {
-    console.error(`warning: ${plan.row.key} came, but can't be used: ${messageOf(error)}`);
-    this.#failed.set(plan.row.key, digestOf(plan.wanted ?? null));
+    const why = messageOf(error);
+    console.error(`warning: ${plan.row.key} came, but can't be used: ${why}`);
+    this.#failed.set(plan.row.key, { digest: digestOf(plan.wanted ?? null), why });
   }
 
   /** Decides what to do about a record, now that `found` is here. */
@@ -311,7 +306,13 @@ export class Ledger {
   }
 
   #hasFailed(key: string, wanted: Members | undefined): boolean {
-    return this.#failed.has(key) && this.#failed.get(key) === digestOf(wanted ?? null);
+    const failed = this.#failed.get(key);
+    return failed !== undefined && failed.digest === digestOf(wanted ?? null);
+  }
+
+  /** Why the first of these that can't be used here can't be. */
+  failureOf(keys: readonly string[]): string | undefined {
+    return keys.map((key) => this.#failed.get(key)?.why).find(Boolean);
   }
 
   /** The user asks for another try. */
@@ -345,7 +346,7 @@ export class Ledger {
     const before = parseHere(row);
     let here = hasFailed ? before : plan.here;
     if (isChange && !hasFailed) {
-      this.arrived.set(row.category, [...(this.arrived.get(row.category) ?? []), key]);
+      add(this.arrived, row.category, key);
       // Values read back count as arrived, so that they are not taken for changes by the user.
       here =
         found &&
@@ -361,13 +362,14 @@ export class Ledger {
     const legibleOnes = open.filter(({ label }) => label.length <= MAX_LABEL);
     const next: Asked = { ...asked, ...(legibleOnes.length > 0 && { open: legibleOnes }) };
     if (here) delete next.isNew;
-    if (legibleOnes.length < open.length) this.#failed.set(key, '');
-    else if (!hasFailed) this.#failed.delete(key);
+    if (legibleOnes.length < open.length) {
+      this.#failed.set(key, { digest: '', why: 'it is too long to be shown' });
+    } else if (!hasFailed) this.#failed.delete(key);
     const isHeld = row.packs === HELD && legibleOnes.some(({ reason }) => reason !== 'conflict');
     const packs = row.packs === HELD && !isHeld ? '' : row.packs;
-    const isSameHere = textOfHere(here, record) === row.here;
-    if (!isSameHere || packs !== row.packs || textOfAsked(next) !== row.asked) {
-      this.#put({ ...row, packs, record, here, asked: next });
+    const texts = { here: textOfHere(here, record), asked: textOfAsked(next) };
+    if (texts.here !== row.here || packs !== row.packs || texts.asked !== row.asked) {
+      this.#statements.put.run({ ...row, ...texts, packs });
     }
     if (found) this.#found.set(key, JSON.stringify(found));
     else this.#found.delete(key);
@@ -381,8 +383,8 @@ export class Ledger {
     return approvalsOf(this.#open);
   }
 
-  /** Takes the user's decision about exactly what was shown. */
-  decide(id: string, digest: string, answer: Answer): void {
+  /** Takes the user's decision about exactly what was shown, and says which records it concerns. */
+  decide(id: string, digest: string, answer: Answer): string[] {
     const shown = this.approvals().find((approval) => approval.id === id);
     if (!shown) throw new SyncError('CONFLICT', 'nothing waits there any more');
     if (shown.digest !== digest) {
@@ -391,13 +393,17 @@ export class Ledger {
     if (shown.reason === 'mapping' && answer === 'approve') {
       throw new SyncError('INVALID', 'choose a folder first');
     }
-    this.#database.transaction(() => {
+    const answered: string[] = [];
+    this.atOnce(() => {
       for (const [key, questions] of this.#open) {
         for (const question of questions) {
-          if (isBehind(id, key, question)) this.#answer(key, question, answer);
+          if (!isBehind(id, key, question)) continue;
+          this.#answer(key, question, answer);
+          answered.push(key);
         }
       }
-    })();
+    });
+    return answered;
   }
 
   #answer(key: string, question: OpenQuestion, answer: Answer): void {
@@ -537,10 +543,6 @@ export class Ledger {
     this.#save(row, { record, here: undefined }, {});
   }
 
-  atOnce(work: () => void): void {
-    this.#database.transaction(work)();
-  }
-
   /** The vault lies elsewhere now, where all is still to be published. */
   forgetPacks(): void {
     this.#statements.forget.run();
@@ -565,12 +567,11 @@ export class Ledger {
   }
 }
 
-type NewRow = Pick<Row, 'key' | 'category' | 'state' | 'packs'> & {
-  /** The record's state. */
-  record: SharedRecord;
-  here: Here | undefined;
-  asked: Asked;
-};
+function add(lists: Map<ConfigSyncCategory, string[]>, category: ConfigSyncCategory, key: string) {
+  const keys = lists.get(category);
+  if (keys) keys.push(key);
+  else lists.set(category, [key]);
+}
 
 interface Plan {
   row: Row;

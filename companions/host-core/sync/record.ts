@@ -140,7 +140,7 @@ export function revive(record: SharedRecord, members: Members, changes: Changes)
 }
 
 /** The beginning of a history. */
-function first(members: Members, changes: Changes): SharedRecord {
+export function first(members: Members, changes: Changes): SharedRecord {
   const names = Object.keys(members).sort();
   const versions = names.map((name) => [name, [version(members[name], {}, changes)]]);
   return { ...NEVER, members: Object.fromEntries(versions) };
@@ -163,7 +163,7 @@ export function note(
 ): Noted {
   if (!found) return here ? { record: deleted(record), here: undefined } : { record, here };
   if (!here && !isAlive(record)) {
-    const made = record === NEVER ? first(found, changes) : revive(record, found, changes);
+    const made = revive(record, found, changes);
     return { record: made, here: hereFrom(made, found) };
   }
   const names = new Set([...Object.keys(here ?? {}), ...Object.keys(found)]);

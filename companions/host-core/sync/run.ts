@@ -102,12 +102,12 @@ async function receive(options: RunOptions): Promise<Reading> {
       const some = wanted.slice(done, done + AT_ONCE);
       const contents = await Promise.all(some.map(([name]) => vault.readPack(name)));
       for (const [index, [name, category]] of some.entries()) {
-        const { records } = contents[index] ?? {};
-        if (!records) continue;
-        if (records.length > MAX_RECORDS) {
+        const pack = contents[index];
+        if (!pack) continue;
+        if (pack.size > MAX_RECORDS) {
           throw new SyncError('LIMIT_EXCEEDED', `more than ${MAX_RECORDS} records`);
         }
-        const isBack = await ledger.join(name, category, records, isListedIn(reading));
+        const isBack = await ledger.join(name, category, pack.records, isListedIn(reading));
         if (isBack) cameBack.add(category);
         joined.add(name);
         memory.set('joined', [...joined]);

@@ -2,7 +2,7 @@ import { setImmediate as turn } from 'node:timers/promises';
 import type { Database } from 'better-sqlite3';
 
 /** Others wait so long at most. */
-const SLICE_MS = 12;
+const SLICE_MS = 8;
 
 /**
  * Does the same with each item, in one transaction after the other. Others get their turn between.

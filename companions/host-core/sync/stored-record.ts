@@ -11,8 +11,12 @@ interface Stored {
 
 const RUN = /^[a-z2-7]{10}$/;
 
-const sorted = <Value>(entries: Readonly<Record<string, Value>>): Record<string, Value> =>
-  Object.fromEntries(Object.entries(entries).sort(([a], [b]) => (a < b ? -1 : 1)));
+function sorted<Value>(entries: Readonly<Record<string, Value>>): Readonly<Record<string, Value>> {
+  const names = Object.keys(entries);
+  // Nearly all are in order already, and there are many.
+  if (names.every((name, index) => index === 0 || String(names[index - 1]) < name)) return entries;
+  return Object.fromEntries(Object.entries(entries).sort(([a], [b]) => (a < b ? -1 : 1)));
+}
 
 const isEmpty = (entries: object) => Object.keys(entries).length === 0;
 

@@ -38,17 +38,21 @@ export function writePack(category: ConfigSyncCategory, records: readonly PackRe
 
 export interface ReceivedPack {
   category: string;
-  records: [key: string, value: SharedRecord][];
+  size: number;
+  /** Each is checked when it is taken, so that a full pack holds nobody up. Can be taken once. */
+  records: Iterable<[key: string, record: SharedRecord]>;
+}
+
+function* soundRecords(entries: readonly [string, unknown][]): ReceivedPack['records'] {
+  for (const [key, value] of entries) {
+    const received = receivedRecord(value);
+    if (received) yield [key, received];
+  }
 }
 
 /** A pack that another device wrote. What is no record is left out. */
 export function readPack(text: string): ReceivedPack {
   const { category, records } = record(JSON.parse(text)) ?? {};
-  return {
-    category: String(category),
-    records: Object.entries(record(records) ?? {}).flatMap(([key, value]) => {
-      const received = receivedRecord(value);
-      return received ? [[key, received]] : [];
-    }),
-  };
+  const entries = Object.entries(record(records) ?? {});
+  return { category: String(category), size: entries.length, records: soundRecords(entries) };
 }

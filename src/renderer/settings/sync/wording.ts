@@ -39,6 +39,7 @@ const ADVICE = {
   LIMIT_EXCEEDED: 'limit',
   DAMAGED: 'damaged',
   SET_BACK: 'setBack',
+  UNUSABLE: 'unusable',
 } as const;
 
 /** What the user can do about a failure, told by the code within its text. */
