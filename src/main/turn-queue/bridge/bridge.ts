@@ -17,7 +17,7 @@ import {
   type RacpTurnEnd,
 } from '#shared/racp';
 import { AgentHost } from '../engine/agent-host.ts';
-import type { QueueEntry } from '../engine/session.ts';
+import type { QueueEntry } from '../engine/ports.ts';
 import { createApprovalsPort } from './approvals-port.ts';
 import { createHostQueueStore, createHostSessionPort, requireHost } from './host-records.ts';
 import { createRuntimePort } from './runtime-port.ts';

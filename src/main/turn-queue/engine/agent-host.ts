@@ -19,8 +19,8 @@ import {
 } from '#shared/racp';
 import { EventStream } from './events.ts';
 import { type OpenRequest, OpenRequests, requestOf, toolRequest } from './open-requests.ts';
-import type { ApprovalsPort, SessionSummary, TurnInput } from './ports.ts';
-import { HostedSession, type QueueEntry, type TurnPorts } from './session.ts';
+import type { ApprovalsPort, QueueEntry, SessionSummary, TurnInput, TurnPorts } from './ports.ts';
+import { HostedSession } from './session.ts';
 import { HostedTurns, requestOfStored } from './turns.ts';
 
 export interface AgentHostOptions extends TurnPorts {

@@ -8,6 +8,7 @@ import type {
   ToolPermissionRequest,
 } from '#shared/chat';
 import type { QueueRecord } from '#shared/host';
+import type { RacpTurn } from '#shared/racp';
 
 /** The content of a turn's prompt. */
 export interface TurnInput {
@@ -98,4 +99,22 @@ export interface QueueStore {
   /** Takes a prompt's priority away. It stays before all that were never moved to the front. */
   demote(id: string): Promise<void>;
   reorder(id: string, direction: 'up' | 'down'): Promise<boolean>;
+}
+
+/** A waiting turn, with its content. */
+export interface QueueEntry extends Omit<TurnInput, 'text'> {
+  turn: RacpTurn;
+  content: string;
+  /** Set on turns that were moved to the front, in the order of the moves. */
+  priority?: number;
+}
+
+export interface TurnPorts {
+  runtime: AgentRuntimePort;
+  sessions: SessionsPort;
+  queueStore: QueueStore;
+  /** Gets the whole queue of the session after each change. */
+  onQueueChange(sessionId: string, entries: QueueEntry[]): void;
+  /** A turn from the queue could not start. Who asks for one at once gets the error itself. */
+  onStartFailed?(sessionId: string, error: unknown): void;
 }

@@ -11,19 +11,14 @@ import {
   type RacpTurnEnd,
 } from '#shared/racp';
 import type { EventStream } from './events.ts';
-import type {
-  AgentRuntimePort,
-  QueueStore,
-  SessionSummary,
-  SessionsPort,
-  TurnInput,
-} from './ports.ts';
+import type { QueueEntry, SessionSummary, TurnInput, TurnPorts } from './ports.ts';
 import {
   type HostedTurn,
   type HostedTurns,
   requestOfStored,
   type TurnRequestKey,
 } from './turns.ts';
+import { WaitingTurns } from './waiting-turns.ts';
 
 /** A turn that the engine has admitted, and starts when its time has come. */
 interface AdmittedTurn extends HostedTurn {
@@ -36,24 +31,6 @@ interface AdmittedTurn extends HostedTurn {
   isInDoubt?: boolean;
 }
 
-/** A turn that waits, with what it is to work on. */
-export interface QueueEntry extends Omit<TurnInput, 'text'> {
-  turn: RacpTurn;
-  content: string;
-  /** Set on turns that were moved to the front, in the order of the moves. */
-  priority?: number;
-}
-
-export interface TurnPorts {
-  runtime: AgentRuntimePort;
-  sessions: SessionsPort;
-  queueStore: QueueStore;
-  /** Gets the whole queue of the session after each change. */
-  onQueueChange(sessionId: string, entries: QueueEntry[]): void;
-  /** A turn from the queue could not start. Who asks for one at once gets the error itself. */
-  onStartFailed?(sessionId: string, error: unknown): void;
-}
-
 const { maxQueuedTurnsPerSession } = RACP_DEFAULT_LIMITS;
 
 const codeOf = (error: unknown) =>
@@ -63,8 +40,7 @@ const conflict = (message: string) => new RacpError('CONFLICT', message);
 
 /** The turns of one session: one runs, the others wait. */
 export class HostedSession {
-  /** In the order of delivery. */
-  #queue: AdmittedTurn[] = [];
+  readonly #queue = new WaitingTurns<AdmittedTurn>();
   /** The turn that runs or is being started. */
   #active?: HostedTurn;
   /**
@@ -97,7 +73,7 @@ export class HostedSession {
 
   /** A turn as others see it. */
   view({ id, sessionId, status, startedAt, error }: HostedTurn): RacpTurn {
-    const place = this.#queue.findIndex((queued) => queued.id === id);
+    const place = this.#queue.all.findIndex((queued) => queued.id === id);
     return {
       id,
       sessionId,
@@ -109,7 +85,7 @@ export class HostedSession {
   }
 
   entries(): QueueEntry[] {
-    return this.#queue.map((turn) => {
+    return this.#queue.all.map((turn) => {
       const { text: content, ...input } = turn.input;
       const { priority } = turn;
       return {
@@ -144,7 +120,7 @@ export class HostedSession {
       this.turns.remember(requestOfStored(stored), turn);
       return turn;
     });
-    this.#queue.unshift(...turns);
+    this.#queue.restore(turns);
     for (const { id, priority } of records.toReversed()) {
       if (priority !== undefined) this.ports.queueStore.demote(id).catch(() => {});
     }
@@ -262,10 +238,10 @@ export class HostedSession {
   /** Takes a waiting turn out of the queue; answers nothing when no such turn waits. */
   cancel(isMeant: (turn: AdmittedTurn) => boolean): Promise<HostedTurn | undefined> {
     return this.#inLine(async () => {
-      const turn = this.#queue.find(isMeant);
+      const turn = this.#queue.all.find(isMeant);
       if (!turn) return undefined;
       await this.ports.queueStore.remove(turn.id);
-      this.#queue = this.#queue.filter((queued) => queued !== turn);
+      this.#queue.remove(turn);
       turn.status = 'canceled';
       this.events.publish('turn.canceled', { turn: this.view(turn) });
       this.#queueChanged();
@@ -276,13 +252,13 @@ export class HostedSession {
   /** Puts a waiting turn behind the last one that was moved to the front. */
   prioritize(turnId: string): Promise<void> {
     return this.#inLine(async () => {
-      const turn = this.#queue.find(({ id }) => id === turnId);
+      const turn = this.#queue.find(turnId);
       if (!turn) throw conflict('only a queued turn can be prioritized');
       if (turn.priority !== undefined) throw conflict('the turn is already prioritized');
-      const last = this.#queue.findLast(({ priority }) => priority !== undefined)?.priority ?? 0;
-      turn.priority = (await this.ports.queueStore.prioritize(turnId)) ?? last + 1;
-      this.#queue = this.#queue.filter((queued) => queued !== turn);
-      this.#insert(turn);
+      const { nextPriority } = this.#queue;
+      turn.priority = (await this.ports.queueStore.prioritize(turnId)) ?? nextPriority;
+      this.#queue.remove(turn);
+      this.#queue.insert(turn);
       this.#queueChanged();
       this.resume();
     });
@@ -291,18 +267,12 @@ export class HostedSession {
   /** Lets a waiting turn change places with its neighbour. Turns at the front stay where they are. */
   reorder(turnId: string, direction: 'up' | 'down'): Promise<boolean> {
     return this.#inLine(async () => {
-      const place = this.#queue.findIndex(({ id }) => id === turnId);
-      const turn = this.#queue[place];
+      const turn = this.#queue.find(turnId);
       if (!turn) throw conflict('only a queued turn can be reordered');
-      const neighbour = this.#queue[place + (direction === 'up' ? -1 : 1)];
-      if (!neighbour || turn.priority !== undefined || neighbour.priority !== undefined) {
-        return false;
-      }
+      const neighbour = this.#queue.neighbourOf(turn, direction);
+      if (!neighbour) return false;
       if (!(await this.ports.queueStore.reorder(turnId, direction))) return false;
-      this.#queue = this.#queue.map((queued) => {
-        if (queued === turn) return neighbour;
-        return queued === neighbour ? turn : queued;
-      });
+      this.#queue.swap(turn, neighbour);
       this.#queueChanged();
       this.resume();
       return true;
@@ -394,16 +364,9 @@ export class HostedSession {
       throw error;
     });
     turn.isStored = true;
-    this.#queue.push(turn);
+    this.#queue.append(turn);
     this.events.publish('turn.queued', { turn: this.view(turn) });
     this.#queueChanged();
-  }
-
-  /** Puts a turn before the plain ones, but behind those that were moved to the front before it. */
-  #insert(turn: AdmittedTurn): void {
-    const rank = ({ priority = Number.MAX_VALUE }: AdmittedTurn) => priority;
-    const behind = this.#queue.findIndex((queued) => rank(queued) >= rank(turn));
-    this.#queue.splice(behind < 0 ? this.#queue.length : behind, 0, turn);
   }
 
   /** When it fails, the turn keeps the session until `#withdraw`. */
@@ -506,7 +469,7 @@ export class HostedSession {
    * False when there is nothing to deliver now.
    */
   async #settleDoubts(): Promise<boolean> {
-    for (let first = this.#queue[0]; first?.isInDoubt; first = this.#queue[0]) {
+    for (let { first } = this.#queue; first?.isInDoubt; first = this.#queue.first) {
       const stillWaits = await this.#stillWaits(first);
       if (stillWaits === undefined) return false;
       first.isInDoubt = false;
@@ -519,7 +482,7 @@ export class HostedSession {
   }
 
   #putBack(turn: AdmittedTurn): void {
-    this.#insert(turn);
+    this.#queue.insert(turn);
     this.#queueChanged();
   }
 
