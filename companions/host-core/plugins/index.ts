@@ -17,7 +17,7 @@ import { createPluginRegistry } from './registry.ts';
 export { createPluginSessions } from './sessions.ts';
 export { createPluginUsage } from './usage.ts';
 
-/** Where the files of packages lie, a folder for each plugin. Nothing that is kept by it lies there. */
+/** The folder for the files of packages, with a folder for each plugin. It holds nothing else. */
 export const installedPlugins = (dataDir: string) => join(dataDir, 'plugins', 'installed');
 
 /** The installed plugins and their market. */

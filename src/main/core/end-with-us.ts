@@ -11,7 +11,7 @@ const WATCH = 'read -r _; kill -9 "$1"';
 export function endWithUs(child: ChildProcess): void {
   if (process.platform === 'win32' || child.pid === undefined) return;
   const watcher = spawn('/bin/sh', ['-c', WATCH, 'sh', String(child.pid)], {
-    // What ends this process's group must not end the watcher first.
+    // A group of its own: a signal that ends this process's group must not end the watcher first.
     detached: true,
     env: {},
     stdio: ['pipe', 'ignore', 'ignore'],

@@ -165,7 +165,7 @@ export function createRemoteHosts(options: RemoteHostsOptions): RemoteHosts {
       log,
       onSubscriptionClosed: ({ sessionId }) => void connection.watchAgain(sessionId),
       onStateChange(state) {
-        // Who quits has lost no line: the next start finds what runs there.
+        // A quit is no lost line: the next start finds the turns that run there.
         if (isClosed) return;
         if (state === 'disconnected' || state === 'error') connection.endRunning();
       },

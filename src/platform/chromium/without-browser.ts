@@ -3,7 +3,7 @@ import { findBrowser } from './find-browser.mjs';
 import { macDialogs } from './system/dialogs/mac.ts';
 import { hasProgram, run } from './system/programs.ts';
 
-/** What can show a sentence on Linux, the best first. */
+/** Programs that can show a sentence on Linux, the best first. */
 const SPEAKERS: [program: string, ...args: string[]][] = [
   ['zenity', '--error', '--no-markup', '--width=400', '--text'],
   ['kdialog', '--error'],

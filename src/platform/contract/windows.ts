@@ -107,7 +107,7 @@ export interface ViewOptions extends PageOptions {
   backgroundColor?: string;
   /** The view's title, for systems on which it needs a window of its own. */
   title?: string;
-  /** Where that window opens. */
+  /** The place of that window. */
   position?: Point;
 }
 

@@ -83,8 +83,8 @@ export function credentialThings({
 
   return {
     guarded: () => ['value'],
-    // What can't be opened here, as in a copied data folder, is still good elsewhere. So are the
-    // values of a server whose description somebody is writing.
+    // A secret that can't be opened here, as in a copied data folder, is still good elsewhere. So
+    // are the values of a server whose description somebody is writing.
     isHidden(name) {
       const id = providerOf(name);
       if (id) return own(id) !== undefined && isClosed(secretRef(id));

@@ -60,7 +60,7 @@ export interface UserMcpRuntimeOptions {
   onLateFailure?(serverId: string): void;
 }
 
-/** Whoever looks at the list need not wait for a server that is gone. */
+/** Longest wait of the list of servers for one that is gone. */
 const CHECK_MS = 300;
 const MAX_ACTIVE_SERVERS = 16;
 /** A server that `npx` has yet to fetch takes longer than a prompt may wait. */

@@ -154,7 +154,7 @@ export function createPluginPages(options: PluginPagesOptions): PluginPages {
       };
       const domains = domainsOf(run);
       surfaces.set(page, { ...surface, dropped: createDroppedPaths() });
-      // What a page says as it closes is on its way while its window is gone already.
+      // The last messages of a closing page arrive when its window is gone already.
       page.onDestroyed(() => setTimeout(() => surfaces.delete(page), GOODBYE_MS).unref());
       page.onRequestRefused(tellRefused);
       // Elsewhere the page would still have its bridge, and with it what the plugin may do.
