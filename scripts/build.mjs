@@ -30,15 +30,17 @@ const FROM_SOURCES = {
   'companions/phone-connector': 'companions/phone-connector/main.ts',
 };
 
-/** What is installed begins by itself, and not with the scripts. */
+/** An installed application has an entry of its own, as it starts without the scripts. */
 const INSTALLED = { ...PROGRAMS, 'main/main': 'src/main/composition/installed.ts' };
 
-/** What several programs need is there once, where the main process finds its threads beside it. */
+/**
+ * The pieces that several programs share, in the folder where the main process finds its threads.
+ */
 const SHARED_PIECES = 'main/[name]-[hash]';
 
 /**
- * What runs in the processes of plugins, as one file in a folder of its own: they may read nothing
- * else of ours, and there may be many.
+ * The program in the processes of plugins: one file in a folder of its own, since they may read
+ * nothing else of ours, and there may be many.
  */
 const PLUGIN_HOST = 'companions/plugin-host/main.ts';
 
@@ -67,7 +69,7 @@ export const EXTERNAL = [
 const REQUIRE = `import { createRequire as $createRequire } from 'node:module';
 const require = $createRequire(import.meta.url);`;
 
-/** What a page loads by its name, with the first diagram and the first formula. */
+/** Files that a page loads by their names, with the first diagram and the first formula. */
 const LATER = {
   'diagram-worker': 'src/renderer/transcript/markdown/diagram-worker.ts',
   math: 'node_modules/katex/dist/katex.min.css',
@@ -167,8 +169,8 @@ await import('./${program}.mjs');
 `;
 
 /**
- * What a program imports later comes in pieces of their own. `compiled` are the parts of a path, as
- * an expression: where the program keeps what was compiled.
+ * Builds programs. Their later imports come in pieces of their own. `compiled` has the parts of a
+ * path, as an expression: the folder in which the program keeps its compiled code.
  */
 export async function buildPrograms(
   bundle,

@@ -1,4 +1,5 @@
-// What lies in dist/: of which sources it is made, and how long replaced pieces stay.
+// The contents of dist/: the sources that they were built from, and the time for which replaced
+// pieces stay.
 import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { mkdir, readdir, rename, rm, stat, utimes, writeFile } from 'node:fs/promises';

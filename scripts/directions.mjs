@@ -1,4 +1,4 @@
-// Who may import whom. Reads the import lines of all sources and holds them to the rules below.
+// Holds the import lines of all sources to the rules below, which say who may import whom.
 import { readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, relative, sep } from 'node:path';
 import process from 'node:process';

@@ -74,7 +74,7 @@ const SCREENS = [
   'guide-keys',
 ];
 const SHEETS = ['basics', 'controls', 'code', 'prose', 'lists', 'settings', 'market', 'palettes'];
-/** What has to be pressed first in the view of overlays. */
+/** The buttons to press first in the view of overlays. */
 const OVERLAYS = {
   'dialog-large': '#large-trigger',
   'dialog-form': '#form-trigger',
@@ -86,7 +86,7 @@ const OVERLAYS = {
   announcements: '.platform-notice-button',
 };
 
-/** What leads to the other screens of a view, press by press. */
+/** The presses that lead to the other screens of a view. */
 const MARKET_TAB = '[aria-controls="plugins-panel-market"]';
 const PRESSED = {
   'phone-code': ['turn', '[data-nav="phone"]'],

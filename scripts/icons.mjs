@@ -33,7 +33,7 @@ const onAnyBar = bird({
   nib: '#9a7b66',
   page: '#fffdf7',
 });
-/** What is white here becomes a hole: macOS colours the rest by itself. */
+/** The white parts become holes: macOS colours the rest by itself. */
 const silhouette = bird({
   body: '#000',
   deep: '#000',

@@ -27,14 +27,14 @@ const PROGRAMS = {
 
 const RESOURCES = ['models', 'skills'];
 
-/** What the programs leave in node_modules. */
+/** Packages that the programs load from node_modules. */
 const PACKAGES = ['better-sqlite3', '@vscode/ripgrep', 'jiti', 'quickjs-wasi'];
 
 const ENTRY = `#!/usr/bin/env node
 import('./dist/main/remote-host.mjs');
 `;
 
-/** Whatever runs from the version before keeps its files until the next installation. */
+/** Installs the program. A running earlier version keeps its files until the next installation. */
 const INSTALL = `#!/bin/sh
 set -eu
 umask 077

@@ -8,7 +8,7 @@ import { projectRoot } from './runtime.mjs';
 const FOLDER = join(projectRoot, 'resources/release-notes');
 const read = (name) => JSON.parse(readFileSync(join(FOLDER, name), 'utf8'));
 
-/** What is wrong with one highlight, in a few words; nothing when it is sound. */
+/** Names the fault of one highlight in a few words; nothing when it is sound. */
 function faultOf(text, original, others) {
   if (text === original) return 'is left in English';
   if (text !== text.trim() || /[\n\t]| {2}/.test(text)) return 'has blanks or breaks too many';

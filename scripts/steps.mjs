@@ -1,4 +1,4 @@
-// What a command says while it works: a line for each step, and how far a long one has come.
+// The output of a command while it works: a line for each step, with the progress of long ones.
 import process from 'node:process';
 
 /** In a terminal the line renews itself; a file gets a new one now and then. */

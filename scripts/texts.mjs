@@ -15,7 +15,9 @@ const SHARED = /^(?:asr|phone|notice|account|accountKeys)\./;
 const marksOf = (text) => (text.match(/\{+\w+\}+|<\/?highlight>/g) ?? []).sort().join(' ');
 const edgesOf = (text) => [/^\s*/, /\s*$/].map((edge) => edge.exec(text)[0]).join('|');
 
-/** What is wrong with one text, in a few words; nothing when it is sound. A term may ask for "...". */
+/**
+ * Names the fault of one text in a few words; nothing when it is sound. A term may ask for "...".
+ */
 function faultOf(locale, key, text, english, term = '') {
   const original = english[key];
   if (original === undefined) return 'is no text of the application';
@@ -27,7 +29,9 @@ function faultOf(locale, key, text, english, term = '') {
   return wanted.includes(marksOf(text)) ? undefined : `needs the marks ${wanted[0] || 'none'}`;
 }
 
-/** Where English writes "1", other languages may give the number. */
+/**
+ * The marks that a translation needs. Other languages may give a number where English writes "1".
+ */
 function wantedMarks(locale, key, original, english) {
   const own = marksOf(original);
   if (!key.endsWith('_one')) return [own];

@@ -9,7 +9,7 @@ import { temporaryFolder } from '#test/host-core';
 import { type RunningService, startService } from '#test/service';
 import { createSourceProgram } from '#test/source-program';
 
-// What is ordered by the media script is paid for once, whatever dies in between.
+// An order of the media script is paid for once, whatever dies in between.
 
 const DYING_PYTHON = join(process.cwd(), 'test/support/dying-python.py');
 const SIDE_BY_SIDE = 8;
@@ -114,7 +114,7 @@ it.skipIf(!hasPython).each([
         const second = receipt
           ? await session.recover('second', { operation: fetch, receipt })
           : undefined;
-        // What was under way when the script died may have arrived since.
+        // A result that was under way when the script died may have arrived since.
         const ordered = ordersOf(prompt).length;
         const wasOrdered = ordered > 0;
         expect([step, second?.ok ?? false, second?.text ?? '']).toEqual([

@@ -164,7 +164,7 @@ it.each(['SIGTERM', 'SIGKILL'] as const)(
     const { child, url } = running;
     const gone = once(child, 'exit');
     child.kill(signal);
-    // Whoever installs it again waits ten seconds, but the next one starts in any case.
+    // The installer waits ten seconds for the former program, but the next one starts in any case.
     const starting = host.start();
     await gone;
     running = await starting;

@@ -5,7 +5,7 @@ import { buildInstalled, EXTERNAL } from '../build.mjs';
 import { projectRoot, runtimePackage } from '../runtime.mjs';
 import { layPackages } from './packages.mjs';
 
-/** What is read at run time; the programs have the others in them. */
+/** Resources that are read at run time; the programs have the others in them. */
 const RESOURCES = ['icons', 'models', 'plugins', 'skills'];
 
 /** Named so that nobody ends the application by ending all of Node.js. */
@@ -16,7 +16,7 @@ export const runtimeName = (system) => (system.startsWith('win32') ? `${RUNTIME}
 /** The program that the runtime is given, below the folder of the application. */
 export const MAIN_PROGRAM = 'dist/main/main.mjs';
 
-/** What is the same on all systems: the programs, and the resources that they read. */
+/** Writes the part that all systems share: the programs, and the resources that they read. */
 export async function layPrograms(folder, { name, version, description }) {
   const files = await buildInstalled(version);
   await Promise.all([

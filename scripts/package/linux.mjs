@@ -1,4 +1,5 @@
-// What Linux gets: an archive that runs from any folder, and a package for Debian and its relatives.
+// Packs for Linux: an archive that runs from any folder, and a package for Debian and its
+// relatives.
 import { cp, mkdir, rename, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { laySystem, MAIN_PROGRAM, runtimeName } from './application.mjs';

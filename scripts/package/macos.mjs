@@ -1,4 +1,4 @@
-// What macOS gets: an archive with an application folder, unsigned.
+// Packs for macOS: an archive with an application folder, unsigned.
 import { cp, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { APP_ID, APP_NAME } from '../../src/shared/app/index.ts';

@@ -1,4 +1,4 @@
-// What Windows gets: an archive that runs from any folder, and an installer for one user.
+// Packs for Windows: an archive that runs from any folder, and an installer for one user.
 import { cp } from 'node:fs/promises';
 import { join } from 'node:path';
 import { APP_ID, APP_NAME } from '../../src/shared/app/index.ts';

@@ -71,7 +71,7 @@ const asking = (apiStyle: Format, more: object = {}): Partial<SidecarParams> => 
   },
 });
 
-/** What the transcript holds of the session so far. */
+/** The rows of the session's transcript so far. */
 function rows(): TranscriptMessage[] {
   return sidecar.events.flatMap(({ event, ts }) => {
     if (event.type === 'message_end') return [event.message];

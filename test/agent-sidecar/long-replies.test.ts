@@ -4,7 +4,7 @@ import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { type ModelAnswer, piece, says, send } from '#test/scripted-model';
 import { type SidecarUnderTest, startSidecar } from '#test/sidecar';
 
-/** What minutes of work do to a program within a second: it collects its garbage all the time. */
+/** Collects garbage all the time, as happens to a program over minutes of work. */
 const COLLECTOR = `
   import { setFlagsFromString } from 'node:v8';
   import { runInNewContext } from 'node:vm';

@@ -111,7 +111,7 @@ it('leaves a picture of the user out for good when the service refuses it, and s
     await sidecar.call('agent.prompt', { ...sidecar.launch(), ...asked });
     return await sidecar.ended(turnId);
   };
-  // What else is wrong with a request says nothing about its pictures.
+  // Another fault of the request says nothing about its pictures.
   sidecar.model.script(refused, refuses(400, { message: 'Invalid temperature' }));
   expect(await look('wrong')).toMatchObject({ type: 'error', error: { code: 'PROVIDER_ERROR' } });
   sidecar.model.script(refused, says('I cannot see it.'), says('Yes.'));

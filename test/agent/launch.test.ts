@@ -40,7 +40,7 @@ afterAll(async () => {
   await rm(folder, { recursive: true });
 });
 
-/** What the application puts together; only now, since the service's address is read at the start. */
+/** Composes the application's parts; only now, since the service's address is read at the start. */
 async function assemble() {
   const providers = await import('#main/providers');
   const agent = await import('#main/agent');

@@ -108,7 +108,7 @@ it.skipIf(process.platform === 'win32')(
     const folder = newFolder();
     const hang = join(folder, 'hang.cjs');
     writeFileSync(hang, `process.on('SIGUSR2', () => { for (;;); });`);
-    // It answers once, so it has the store, and then never again.
+    // This host-core answers once, so it has the store, and then never again.
     const parent = `
       const { spawn } = require('node:child_process');
       const child = spawn(process.execPath, ['--require', '${hang}', '${HOST_CORE}']);

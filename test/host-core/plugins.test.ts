@@ -199,7 +199,7 @@ it('keeps what the user has accepted for a folder under development', async () =
 
 describe('the market', () => {
   let service: RunningService;
-  /** What the desktop does for host-core; some addresses are away, and some never answer. */
+  /** The desktop's services for host-core; some addresses are away, and some never answer. */
   const files: Record<string, string | Uint8Array<ArrayBuffer>> = {};
   const away = new Set<string>();
   const silent = new Set<string>();
@@ -274,7 +274,7 @@ describe('the market', () => {
     const { results, waiting } = await host.call('market.applyUpdates', {});
     expect(results).toEqual([]);
     expect(waiting).toEqual([{ id, version: '2.0.0', permissionDiff: ['clipboard.write'] }]);
-    // Whoever installs it without accepting that gets it without the right.
+    // Without the user's acceptance, the new version comes without the new right.
     const { result } = await host.call('market.install', install);
     expect(result.plugin).toMatchObject({ version: '2.0.0', permissions: held });
   });

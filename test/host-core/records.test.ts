@@ -140,7 +140,7 @@ it('takes a plan from planning through its approval to its end', async () => {
   await expect(host.call('plans.claimExecution', { executionId })).rejects.toMatchObject({
     errorCode: 'PLAN_EXECUTION_ALREADY_CLAIMED',
   });
-  // What was approved runs without asking, and only its own turn does.
+  // An approved plan runs without asking, in its own turn only.
   const run = (toolCallId: string) =>
     host.call('tools.execute', {
       sessionId,

@@ -215,7 +215,7 @@ it('saves what a crash left of a reply, and takes the whole reply when it comes 
   });
   await host.kill();
   host = await startHostCore(folder.path);
-  // It may come late, when others are at work again.
+  // The recovery may come late, when others are at work again.
   const other = await newSession();
   await beginTurn(other);
   expect(await host.call('session.recoverInflightMessages')).toEqual({ recovered: 1 });

@@ -112,7 +112,7 @@ describe('the dialog programs of Linux', () => {
     programs.add('zenity', { output: '/zenity' });
     programs.add('kdialog', { output: '/kdialog' });
     expect(await open()).toEqual({ paths: ['/kdialog'] });
-    // It cannot choose several folders.
+    // This dialog can't choose several folders.
     expect(await dialogs.open({ choose: 'folder', multiple: true })).toEqual({
       paths: ['/zenity'],
     });

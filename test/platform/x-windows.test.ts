@@ -28,7 +28,7 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
   const browser = findBrowser() ?? '';
   let shell: Shell;
   let desktop: TestBus | undefined;
-  /** What the panel was asked to show last. */
+  /** The last notification that the panel was asked to show. */
   let shownAs: unknown[] = [];
   let stop = () => {};
 

@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { expect, it, vi } from 'vitest';
 import { createPluginBench, type PluginBench } from '#test/plugin';
 
-/** What a plugin does to the others, from the moment that it has started. */
+/** The hostile code of each plugin, which runs from its start on. */
 const DEEDS = {
   loops: 'for (;;);',
   eats: 'const eaten = []; for (;;) eaten.push(new Array(1e5).fill(eaten.length));',

@@ -97,7 +97,7 @@ beforeEach(async () => {
   await guardIsOpen();
 });
 
-/** What has just come into view takes no press. */
+/** A card takes no press in its first moment. */
 const guardIsOpen = () => new Promise((open) => setTimeout(open, 550));
 
 const textOf = (selector: string) =>

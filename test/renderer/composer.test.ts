@@ -3,7 +3,7 @@ import { type GalleryBrowser, openGallery } from '#test/gallery';
 
 let gallery: GalleryBrowser;
 
-/** What the main process would answer, by channel. Runs in the page. */
+/** A main process with fixed answers, by channel. Runs in the page. */
 const bridge = `{
   const commands = [
     { name: 'plan-mode', kind: 'builtin', title: 'Plan', id: 'builtin.mode.plan' },
@@ -67,7 +67,7 @@ async function press(...keys: string[]): Promise<void> {
   }
 }
 
-/** What stands in the field, files in brackets. */
+/** The text of the field, files in brackets. */
 const written = async () =>
   String(
     await gallery.page.evaluate(`{

@@ -11,7 +11,7 @@ afterAll(() => gallery.close());
 
 type Rgb = [number, number, number];
 
-/** What the browser paints when it lays these colours of a palette over one another. */
+/** The colour that the browser paints when it lays these of a palette over one another. */
 function paint(palette: string, theme: string, layers: string[]): Promise<Rgb> {
   const sample = `[data-palette="${palette}"][data-theme="${theme}"]`;
   return gallery.page.evaluate(`(() => {
@@ -50,7 +50,7 @@ const CODE = ['text', 'name', 'string', 'number', 'type', 'function', 'keyword',
   (kind) => `code-${kind}`,
 );
 
-/** What stands on what, and how clearly it has to. */
+/** Inks and the papers that they stand on, with the least contrast. */
 const PAIRS: { on: string[]; inks: string[]; least: number }[] = [
   ...PAPERS.flatMap((paper) => [
     { on: [paper], inks: ['ink', 'ink-soft', 'ink-faint', 'accent', ...SIGNALS], least: 4.5 },

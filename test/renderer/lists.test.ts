@@ -21,7 +21,7 @@ const rows = () =>
   );
 const FIRST = 'Times Move Cache Import Print Ask';
 
-/** Where a row is: its middle, or nearer to its upper edge. */
+/** The place of a row: its middle, or nearer to its upper edge. */
 async function placeOf(row: number, from = 0.5) {
   const box = await (await gallery.page.$$(ROWS))[row]?.boundingBox();
   if (!box) throw new Error(`no row ${row}`);

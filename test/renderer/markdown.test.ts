@@ -3,7 +3,7 @@ import { IPC } from '#shared/ipc';
 import { type GalleryBrowser, openGallery } from '#test/gallery';
 
 let gallery: GalleryBrowser;
-/** What the page has asked of the hosts that the texts name. */
+/** The page's requests to the hosts that the texts name. */
 let requested: string[] = [];
 
 beforeAll(async () => {

@@ -49,7 +49,7 @@ const isSettled = async () => {
   await vi.waitFor(async () => expect(await browser.page.$(unsettled)).toBeNull(), 5000);
 };
 
-/** Where a text stands on screen. */
+/** The place of a text on screen. */
 const topOf = (text: string) =>
   browser.page.evaluate((searched) => {
     const found = [...document.querySelectorAll('.user-text, .message-row p, .process-header')];

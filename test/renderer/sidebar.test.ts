@@ -144,7 +144,7 @@ it('moves a project among its like, by the pointer and by keys', async () => {
   await gallery.page.keyboard.press('ArrowDown');
   const order = ['quay-signs', 'harbor-times', 'field-notes', 'ferry-board'];
   expect(await projects()).toEqual(order);
-  // Who has pressed it only wants to open it, and to go on from there.
+  // After a press, the arrow keys move the focus, not the project.
   for (let press = 0; press < 2; press += 1) {
     await gallery.page.click(`${project(NOTES)} .project-toggle`);
     await gallery.page.keyboard.press('ArrowUp');

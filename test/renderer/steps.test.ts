@@ -97,7 +97,7 @@ describe('a step', () => {
     expect(await show({ outer: true, inner: true })).toEqual(['outer', 'inner']);
     expect(await show({ outer: true, inner: false })).toEqual(['outer']);
     await press('inner');
-    // Whoever has opened a step wants to go on reading it: what is around it stays open, too.
+    // A step that the user has opened keeps the steps around it open, too.
     expect(await show({ outer: false, inner: false })).toEqual(['outer', 'inner']);
   });
 

@@ -12,7 +12,7 @@ const RUNS = Number(process.argv[2] ?? 10);
 const FIRST_SEED = Number(process.argv[3] ?? Math.floor(Math.random() * 1_000_000));
 const SIDE_BY_SIDE = 2;
 
-/** So many moments a story has, more or less. */
+/** Number of moments in a story, more or less. */
 const MOMENTS = 260;
 /** Replies come in so many pieces that most of them count for nothing. */
 const PIECES_PER_MOMENT = 5;

@@ -1,6 +1,6 @@
 import { beforeEach, onTestFinished, vi } from 'vitest';
 
-/** What the main process says when it has done what a view of the account asked for. */
+/** The main process's answer to a view of the account. */
 export const answer = <Value>(value: Value) => ({ ok: true, value }) as const;
 
 export const refusal = (code: string, message = 'accountKeys.failed') =>

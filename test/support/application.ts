@@ -64,7 +64,7 @@ export function openApplication(
   });
   desktopShell.registerIpc(registrar);
 
-  /** What the window's page gets for a request. */
+  /** Sends a request from the window's page, and answers what comes back. */
   async function ask(window: MemoryWindow, key: RequestKey, ...args: unknown[]) {
     const call = [IPC.invoke[key], ...args].map((arg) => JSON.stringify(arg)).join(', ');
     return (await window.page.evaluate(`bridge.invoke(${call})`)) as IpcResult;

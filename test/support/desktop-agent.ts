@@ -32,7 +32,7 @@ export interface DesktopAgent {
   invoke: InvokeInternal;
   /** Lets plugins have sessions work together. */
   collaboration: SessionCollaboration;
-  /** What the page is told. */
+  /** The events that reach the page. */
   events: AgentEventEnvelope[];
   pushes: { key: string; payload: unknown }[];
   /** Every turn whose end was announced, in their order. */

@@ -3,7 +3,7 @@ import type { Shell, ShellWindow, WindowOptions } from '#platform';
 import { eventually } from '#test/eventually';
 import { pageFolder } from '#test/pages';
 
-/** What every layer that drives a desktop has to do, whatever lies behind it. */
+/** Tests the duties of every layer that drives a desktop. */
 export function describeDesktop(
   name: string,
   create: (options: { folder: string; endProcess(code: number): void }) => Shell,

@@ -15,7 +15,7 @@ export type ProgramName = 'main' | 'host-core' | 'agent-sidecar';
 export interface DesktopProcess {
   /** Settles when the window stands; fails when the application dies before. */
   ready: Promise<void>;
-  /** What the page asks. Fails when the application dies over it. */
+  /** Sends a request of the page. Fails when the application dies over it. */
   request: InvokeInternal;
   /** The same for what nobody but the page may ask. */
   requestFromPage: InvokeInternal;

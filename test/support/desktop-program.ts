@@ -11,7 +11,7 @@ import { IPC, type IpcResult, type RequestKey } from '#shared/ipc';
 import { createApplication } from '../../src/main/composition/application.ts';
 
 /**
- * What the page asks for, or host-core is asked. With `fromPage` the page really asks: some
+ * A request for the main process or host-core. With `fromPage` the page really sends it: some
  * requests are for nobody else.
  */
 export type Order = { id: number } & (

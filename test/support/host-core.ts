@@ -20,7 +20,7 @@ const LIMITED = 'trap "" XFSZ; ulimit -f "$0"; exec "$@"';
 export interface HostCoreOptions {
   /** No file may grow beyond so many blocks of 512 bytes. */
   fileBlocks?: number;
-  /** Where it finds what the user keeps beside the application's own folder. */
+  /** The user's home folder, with the files outside the application's own. */
   home?: string;
 }
 

@@ -5,7 +5,7 @@ import { createMainEvents, createSessionProjects } from '#main/core';
 
 const programPath = fileURLToPath(new URL('../../dist/main', import.meta.url));
 
-/** What ties host-core to a desktop that has no sessions, no plugins and no window. */
+/** The collaborators of host-core in a desktop without sessions, plugins and window. */
 export function loneHostRuntime(state: ChildrenState, dataDir = '/data'): HostRuntimeOptions {
   return {
     state,

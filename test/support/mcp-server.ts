@@ -30,7 +30,7 @@ const inputSchema = { type: 'object' };
 const text = (value: unknown) => ({ content: [{ type: 'text', text: String(value) }] });
 const cancelled: unknown[] = [];
 
-/** What the server answers; nothing where it keeps silent. */
+/** The server's answer; nothing where it keeps silent. */
 function resultOf({ method, params = {} }: Message): unknown {
   if (method === 'initialize') {
     const serverInfo = { name: 'test', version: '1' };

@@ -21,7 +21,7 @@ export interface PlayedPhone {
   send(what: string, body?: string | Uint8Array): Promise<number>;
   write(text: string, files?: { mime: string; data: string }[]): Promise<number>;
   view(): Promise<View>;
-  /** What the application has answered so far. */
+  /** The application's answers so far. */
   answers(): Promise<string[]>;
   /** Waits for an answer with these words. */
   expectAnswer(words: string): Promise<string>;

@@ -23,7 +23,7 @@ export interface PluginBench {
   runtime: PluginRuntime;
   contributions: Contributions;
   folder: string;
-  /** What the runtime has told, such as "crash one" and "reloaded one". */
+  /** The news of the runtime, such as "crash one" and "reloaded one". */
   news: string[];
   /** Writes the plugin's folder, and answers its path. */
   write(id: string, plugin: TestPlugin): string;

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 
-/** What the model was asked, as far as tests look at it. */
+/** A request to the model, as far as tests look at it. */
 export interface ModelCall {
   headers: Record<string, string | string[] | undefined>;
   body: {

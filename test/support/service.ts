@@ -11,7 +11,7 @@ export interface RunningService {
   /** Name and password of an account that has a subscription. */
   accountFile: string;
   process: ChildProcess;
-  /** What it has told the user of its accounts, and its failures. */
+  /** The service's output: its accounts and its failures. */
   printed(): string;
   stop(): Promise<void>;
 }

@@ -16,7 +16,7 @@ export interface SidecarUnderTest {
   model: ScriptedModel;
   /** Answers what the sidecar asks the desktop for; tests put their own in. */
   host: Host;
-  /** What the sidecar asked the desktop for. */
+  /** The sidecar's requests to the desktop. */
   asked: { method: string; params: Record<string, unknown> }[];
   events: AgentEventEnvelope[];
   errorOutput(): string;

@@ -4,7 +4,7 @@ import SqliteDatabase from 'better-sqlite3';
 import { applyMessageUpdate, type TranscriptMessage } from '#shared/chat';
 import type { Life, Story } from './story.ts';
 
-/** What a killed application has heard so shortly before may not have reached the store. */
+/** Events this short before a kill may not have reached the store. */
 const LAST_WORDS_MS = 2500;
 
 interface Shown {
@@ -13,7 +13,7 @@ interface Shown {
   isCertain: boolean;
 }
 
-/** It ended before it said anything, so the transcript does without it. */
+/** An empty reply that ended early is left out of the transcript. */
 const saysNothing = ({ role, status, content, thinking, error }: TranscriptMessage) =>
   role === 'assistant' && status !== 'complete' && !content.trim() && !thinking?.trim() && !error;
 
@@ -86,7 +86,7 @@ export function faultsOf(story: Story, dataDir: string): string[] {
       const shown = shownIn(life, sessionId);
       for (const { message, isCertain } of shown) {
         const stored = transcript[places.get(message.id) ?? -1];
-        // What was shown of a plan ends with a question that the user may have answered since.
+        // A shown plan ends with a question that the user may have answered since.
         const [certain = ''] = message.content.split(' The user decides now.');
         if (isCertain && !stored?.content.startsWith(certain)) {
           faults.push(`${JSON.stringify(message)} is stored as ${JSON.stringify(stored)}`);

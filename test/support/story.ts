@@ -14,7 +14,7 @@ export interface Saying {
 
 /** One life of the application, from its start to its end. */
 export interface Life {
-  /** What the page was told, and when. */
+  /** The events that reached the page, with their times. */
   seen: { at: number; envelope: AgentEventEnvelope }[];
   /** Set when it was killed: it could not bring its last words to the store. */
   killedAt?: number;
@@ -36,7 +36,7 @@ export interface StoryOptions {
 /** A person gives up when something has not worked for so long. */
 const PATIENCE_MS = 60_000;
 const LOOK_AGAIN_MS = 50;
-/** So often the person looks at a queue that stands still before sending its first prompt. */
+/** The person looks this often at a queue that stands still before sending its first prompt. */
 const LOOKS_AT_A_RESTING_QUEUE = 20;
 
 const SLOWLY = 'be slow for 2 seconds, then say';
@@ -84,7 +84,7 @@ export class Story {
     await this.#rest();
     await this.#quit();
 
-    // What was still on its way then arrives with the next start, and nothing disturbs that one.
+    // Messages still under way arrive with the next start, which nothing disturbs.
     this.#isAtPeace = true;
     await this.#open();
     await this.#quit();

@@ -8,7 +8,7 @@ import { type ServerName, startWebDavServer } from './webdav-servers.ts';
 export const PASSWORD = 'correct horse';
 const ends: (() => unknown)[] = [];
 
-/** What is to be ended after the test, the last one first. */
+/** Notes a task for the end of the test; the last one comes first. */
 export const later = (end: () => unknown): void => void ends.push(end);
 
 export async function endAll(): Promise<void> {

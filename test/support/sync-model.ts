@@ -238,7 +238,7 @@ class Machine {
   }
 }
 
-/** What somebody does. The numbers choose the machine, the thing and so on. */
+/** A step of somebody. The numbers choose the machine, the thing and so on. */
 export interface Step {
   what: keyof typeof STEPS;
   numbers: readonly number[];

@@ -191,9 +191,9 @@ export function createTurns(overrides: Partial<ChatCommandsOptions> = {}) {
     steps,
     /** The wanted steps as they came, without all others in between. */
     order: (...wanted: string[]): string[] => steps.filter((step) => wanted.includes(step)),
-    /** What each such step came with. */
+    /** The details of each such step. */
     all: (step: string): unknown[] => details.get(step) ?? [],
-    /** What the latest such step came with. */
+    /** The details of the latest such step. */
     detail: (step: string): unknown => details.get(step)?.at(-1),
     host,
     sidecarAnswers,

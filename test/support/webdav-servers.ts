@@ -19,7 +19,7 @@ interface Running {
 }
 
 export interface WebDavServer extends Running {
-  /** Where it keeps its files. */
+  /** The folder with the server's files. */
   folder: string;
 }
 
@@ -27,7 +27,7 @@ export type ServerName = 'webdav-server' | 'nephele' | 'apache';
 
 const PATIENCE_MS = 15_000;
 
-/** Where Debian's package has it, or wherever somebody has unpacked that. */
+/** The root of Apache's files: the system's own, or a folder where its package was unpacked. */
 const APACHE = process.env.APACHE_ROOT ?? '';
 export const hasApache = existsSync(`${APACHE}/usr/sbin/apache2`);
 
@@ -126,7 +126,7 @@ const PROGRAMS = {
       authenticate: async (request, response) => (response.locals.user = user),
       cleanAuthentication: async () => {},
     };
-    // It ends when a file goes while it lists a folder.
+    // This server ends when a file goes while it lists a folder.
     process.on('uncaughtException', () => {});
     const app = express();
     app.use('/', nephele({ adapter: new FileSystem({ root: ${JSON.stringify(folder)} }), authenticator }));
@@ -158,7 +158,10 @@ export async function startWebDavServer(name: ServerName): Promise<WebDavServer>
   };
 }
 
-/** What stands before a server for some requests: an answer of its own, or nothing to let one pass. */
+/**
+ * A fault in front of a server, for some requests: an answer of its own, or nothing to let one
+ * pass.
+ */
 export type Fault = (request: IncomingMessage, response: ServerResponse) => boolean;
 
 export interface Proxy extends Running {

@@ -41,7 +41,7 @@ export function installWindowBridge(script: Script = {}) {
     locale: 'en-US',
     invoke(channel: string, ...args: unknown[]): Promise<IpcResult> {
       const key = keysByChannel.get(channel) ?? channel;
-      // What crosses the bridge is a copy, and later changes do not travel.
+      // Values that cross the bridge are copied, so later changes do not travel.
       const sent = structuredClone(args);
       calls.push([key, ...sent]);
       return wrap(async () => {
@@ -63,7 +63,7 @@ export function installWindowBridge(script: Script = {}) {
     /** May be changed at any time. */
     script,
     calls,
-    /** What was sent with a request, call by call. */
+    /** The arguments of each call of a request. */
     sent: <Key extends RequestKey>(key: Key) =>
       calls.filter(([called]) => called === key).map(([, ...args]) => args),
     push<Key extends PushKey>(key: Key, payload: PushContract[Key]) {

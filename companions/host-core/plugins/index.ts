@@ -17,7 +17,7 @@ import { createPluginRegistry } from './registry.ts';
 export { createPluginSessions } from './sessions.ts';
 export { createPluginUsage } from './usage.ts';
 
-/** The folder for the files of packages, with a folder for each plugin. It holds nothing else. */
+/** The folder for the files of packages, with a folder for each plugin. Their data lies elsewhere. */
 export const installedPlugins = (dataDir: string) => join(dataDir, 'plugins', 'installed');
 
 /** The installed plugins and their market. */

@@ -52,7 +52,7 @@ function cut(text, most) {
 
 const line = ({ type, text }) => `[${type}] ${text}`;
 
-/** What went wrong on the page since it was opened. */
+/** The errors of the page since it was opened. */
 async function troubles() {
   const { messages } = await wexa.browser.console(100);
   const opened = messages.findLastIndex(({ type }) => type === 'page');

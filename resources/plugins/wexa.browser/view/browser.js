@@ -7,7 +7,7 @@ const input = one('input');
 const hole = one('main');
 
 let state = { url: '' };
-/** What the user types stays, whatever the page does meanwhile. */
+/** True while the user types: the text then stays, whatever the page does. */
 let isTyped = false;
 let texts = textsFor('en');
 

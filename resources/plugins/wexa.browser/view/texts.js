@@ -1,6 +1,6 @@
 /*
- * What stands in the browser's frame. "{host}" is whose page was wanted. The keys of `failures` are
- * the reasons below.
+ * The texts of the browser's frame. "{host}" is the site of the wanted page. The keys of `failures`
+ * are the reasons below.
  */
 const TEXTS = {
   en: {
@@ -221,7 +221,7 @@ const TEXTS = {
   },
 };
 
-/** What the reasons of the browser come down to. */
+/** The reason behind each error of the browser. */
 const REASONS = [
   [/^ERR_CONNECTION_REFUSED$/, 'refused'],
   [/^ERR_NAME_(NOT_RESOLVED|RESOLUTION_FAILED)$/, 'unknown'],
