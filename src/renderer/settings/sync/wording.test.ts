@@ -21,7 +21,7 @@ it.each<[Partial<ConfigSyncProgress>, share: number | undefined, figures: string
   [
     { done: 3, total: 4, bytesDone: 1536, bytesTotal: 3 * 1024 ** 2 },
     1536 / (3 * 1024 ** 2),
-    ['3 / 4', '1.5 KB / 3.00 MB'],
+    ['3 / 4', '1.5 KB / 3.0 MB'],
   ],
   [{ done: 7, total: 5 }, 1, ['7 / 5']],
   [{ done: Number.NaN, total: 5 }, 0, ['0 / 5']],

@@ -72,7 +72,7 @@ export function progressView(progress: ConfigSyncProgress): ProgressView {
       textKey: 'settings.configSync.progress.bytes' as const,
       done: countOf(progress.bytesDone),
       total: countOf(progress.bytesTotal),
-      textOf: formatBytes,
+      textOf: (bytes: number) => formatBytes(bytes),
     },
   ].filter(({ total }) => total > 0);
   const last = known.at(-1);

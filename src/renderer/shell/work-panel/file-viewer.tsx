@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import { parentFolderPath } from '#renderer/commands';
-import { api, useTranslator, windowBridge } from '#renderer/foundation';
+import { api, formatBytes, useTranslator, windowBridge } from '#renderer/foundation';
 import {
   Button,
   ChevronLeftIcon,
@@ -11,7 +11,7 @@ import {
   TooltipButton,
 } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
-import { DiskVideo, formatSize, isVideoReference, Markdown } from '#renderer/transcript';
+import { DiskVideo, isVideoReference, Markdown } from '#renderer/transcript';
 import type { FilePreview } from '#shared/ipc';
 import { FilePathBar } from './file-path-bar.tsx';
 
@@ -133,7 +133,7 @@ export function FileViewer({ file, onBack }: { file: ShownFile; onBack(): void }
           <ChevronLeftIcon size={14} />
         </TooltipButton>
         {typeof preview === 'object' && (
-          <span className="file-viewer-size tabular">{formatSize(preview.size)}</span>
+          <span className="file-viewer-size tabular">{formatBytes(preview.size)}</span>
         )}
         <TooltipButton
           className="icon-btn"

@@ -32,7 +32,6 @@ export { ToolPermissionCard, type ToolPermissionCardProps } from './permission-c
 export { DiffCounts, FileDiffCard, ReviewChangeCard } from './review-change.tsx';
 export { StepRow } from './step-row.tsx';
 export { ThinkingRow } from './thinking-row.tsx';
-export { formatSize } from './tool-chips.ts';
 export { SubagentSteps, ToolRow } from './tool-row.tsx';
 export { TurnChanges } from './turn-changes.tsx';
 export { TurnOutcomeCard } from './turn-outcome-card.tsx';

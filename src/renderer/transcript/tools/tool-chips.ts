@@ -1,3 +1,4 @@
+import { formatBytes } from '#renderer/foundation';
 import type { TranscriptMessage } from '#shared/chat';
 import { record } from '#shared/values';
 import { toolKind } from '../projection/tool-names.ts';
@@ -8,13 +9,6 @@ export type ToolResultChip =
   | { role: 'exit' | 'matches' | 'files' | 'replacements'; count: number }
   | { role: 'lines' | 'size'; text: string }
   | { role: 'truncated' | 'scratch' };
-
-/** "1.5 KB" */
-export function formatSize(bytes: number): string {
-  if (bytes < 1024) return `${bytes} B`;
-  const [size, unit] = bytes < 1024 ** 2 ? [bytes / 1024, 'KB'] : [bytes / 1024 ** 2, 'MB'];
-  return `${size.toFixed(1)} ${unit}`;
-}
 
 /** "50,L1-L50": how many lines were read, and which. `offset` counts from 0. */
 export function lineRangeLabel(result: { offset?: unknown; lineCount?: unknown }) {
@@ -44,7 +38,7 @@ export function toolResultChips(message: TranscriptMessage): ToolResultChip[] {
     if (text) chips.push({ role: 'lines', text });
   } else {
     const bytes = numberOf(result.bytes) ?? numberOf(result.fileBytes);
-    if (bytes !== undefined) chips.push({ role: 'size', text: formatSize(bytes) });
+    if (bytes !== undefined) chips.push({ role: 'size', text: formatBytes(bytes) });
   }
   if (result.truncated === true) chips.push({ role: 'truncated' });
   if (result.root === 'scratch') chips.push({ role: 'scratch' });

@@ -15,7 +15,7 @@ import { beginningOf, type SheetBlock } from './folded-blocks.ts';
 import { failedImagesOf, filmOf, generatedImagesOf } from './generated-image-list.ts';
 import { permissionBlocks } from './permission-blocks.ts';
 import { blockCopyText, toolResultBlocks } from './tool-blocks.ts';
-import { formatSize, toolResultChips } from './tool-chips.ts';
+import { toolResultChips } from './tool-chips.ts';
 import { toolState } from './tool-state.ts';
 
 const call = (
@@ -177,14 +177,6 @@ describe('the row of a call', () => {
       return `${chip.role} ${value || ''}`;
     });
     expect(told).toEqual(chips);
-  });
-
-  it.each([
-    [1023, '1023 B'],
-    [1024, '1.0 KB'],
-    [1_048_576, '1.0 MB'],
-  ])('writes %i bytes as %s', (bytes, text) => {
-    expect(formatSize(bytes)).toBe(text);
   });
 
   const failed = { toolStatus: 'error', isError: true } as const;
