@@ -6,6 +6,7 @@ export * from './ends.ts';
 export * from './events.ts';
 export * from './in-order.ts';
 export * from './local-requests.ts';
+export * from './lost-programs.ts';
 export * from './open-outside.ts';
 export * from './paths.ts';
 export * from './push.ts';

@@ -194,6 +194,17 @@ it('waits for an agent that is being brought back', async () => {
   expect(await answer).toMatchObject({ accepted: true });
 });
 
+it('begins its turn with the host-core that follows one which hung', async () => {
+  const turns = createTurns();
+  const answer = turns.host.answers['settings.get'];
+  turns.host.answers['settings.get'] = () => {
+    Object.assign(turns.host.answers, { 'settings.get': answer });
+    return failing('HOST_UNAVAILABLE')();
+  };
+  expect(await turns.invoke('agentPrompt', prompt)).toMatchObject({ accepted: true });
+  expect(turns.all('session.beginTurn')).toHaveLength(1);
+});
+
 it('puts the new prompt in the place of the old one also when the agent dies meanwhile', async () => {
   const turns = createTurns();
   turns.host.answers['session.appendMessage'] = () => {

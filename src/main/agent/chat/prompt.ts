@@ -1,4 +1,4 @@
-import type { MainWindowState } from '#main/core';
+import { type MainWindowState, readAgain } from '#main/core';
 import type { PersistenceOutbox } from '#main/outbox';
 import type { resolveSessionMessageInput } from '#main/turn-queue';
 import type {
@@ -119,15 +119,17 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
       if (!isStopped() && (!turnId || coordination.isTurnDispatchable(sessionId, turnId))) return;
       throw new CodedError('TURN_ABORTED', 'The turn was stopped');
     };
-    const delivery = await options.resolveSessionMessageInput(host(), request);
+    const { delivery, settings, session } = await readAgain(backends, async () => ({
+      delivery: await options.resolveSessionMessageInput(host(), request),
+      settings: await host().call('settings.get'),
+      session: await readSession(sessionId),
+    }));
     // A prompt that was queued, or that a plugin sends, says nothing of what the user looks at.
     if (request.viewingSessionId !== undefined) {
       const isViewed = trimmed(request.viewingSessionId) === sessionId;
       options.state.notificationViewingSessionId = isViewed ? sessionId : null;
     }
 
-    const settings = await host().call('settings.get');
-    const session = await readSession(sessionId);
     if (!session) throw new CodedError('NOT_FOUND', 'Session not found');
     assertCurrentAccount();
     const launch = await options.resolveAgentRuntimeLaunch(sessionId, session, settings);

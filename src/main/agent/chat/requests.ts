@@ -1,5 +1,4 @@
-import { setTimeout as wait } from 'node:timers/promises';
-import type { Backends, IpcRegistrar } from '#main/core';
+import { type Backends, type IpcRegistrar, untilBack } from '#main/core';
 import type { AskToolRequest } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import { isNativeSession } from '#shared/sessions';
@@ -18,16 +17,6 @@ export interface AgentIpcOptions {
   assertChatAccount(): Promise<AssertCurrentAccount>;
 }
 
-/** A program that has died is back sooner; one that keeps dying stays away for longer. */
-const RETURNS_MS = 5_000;
-const LOOKS_MS = 50;
-
-/** Waits a moment for a program that is being brought back, so that no prompt has to be sent twice. */
-async function untilBack({ getHost, getSidecar }: Backends): Promise<void> {
-  const end = Date.now() + RETURNS_MS;
-  while (!(getHost() && getSidecar()) && Date.now() < end) await wait(LOOKS_MS);
-}
-
 /** Registers the requests of the chat. */
 export function registerAgentIpc(options: AgentIpcOptions): void {
   const { registrar, backends, chat, queue } = options;
@@ -37,9 +26,9 @@ export function registerAgentIpc(options: AgentIpcOptions): void {
     if (typeof request.content !== 'string') {
       throw new CodedError('INVALID_ARGUMENT', 'content required');
     }
+    await untilBack(backends);
     // Conditions that stop every prompt are checked first, before this one has to wait.
     const assertCurrentAccount = await options.assertChatAccount();
-    await untilBack(backends);
     backends.sidecar();
     if (isNativeSession(sessionId)) {
       throw new CodedError(

@@ -1,4 +1,4 @@
-import type { Backends } from '#main/core';
+import { type Backends, readAgain } from '#main/core';
 import { normalizeGlobalPermissionMode } from '#shared/chat';
 import type { HostClient } from '#shared/host';
 import { RacpError } from '#shared/racp';
@@ -41,11 +41,11 @@ export function createHostQueueStore(backends: Backends): QueueStore {
 export function createHostSessionPort(backends: Backends): SessionsPort {
   return {
     async get(sessionId) {
-      const answer = await backends.getHost()?.call('session.get', {
-        id: sessionId,
-        messageLimit: 1,
-        contentLimit: 1,
-      });
+      const request = { id: sessionId, messageLimit: 1, contentLimit: 1 };
+      const answer = await readAgain(
+        backends,
+        async () => await backends.getHost()?.call('session.get', request),
+      );
       if (!answer?.session) return null;
       const { id, title, projectId, projectPath, mode, planningState, createdAt, updatedAt } =
         answer.session;
