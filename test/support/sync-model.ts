@@ -214,7 +214,7 @@ class Machine {
     const vault = new Vault({ folder, memory, key: this.key, mode: this.mode, pause });
     try {
       const options = {
-        ...{ folder, vault, memory, pause },
+        ...{ folder, vault, memory, pause, earlyPackBytes: 200 },
         ledger: this.ledger,
         categories: this.categories,
         assertGoesOn() {},

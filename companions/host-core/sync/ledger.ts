@@ -43,6 +43,8 @@ export interface LedgerOptions {
   changes: Changes;
 }
 
+type Begun = (category: ConfigSyncCategory, record: PackRecord) => void;
+
 /** Stands for the packs of a restored record that the user has to allow here before it travels. */
 const HELD = 'held';
 export const MAX_RECORD_BYTES = 1024 * 1024;
@@ -91,15 +93,22 @@ export class Ledger {
     for (const key of this.#statements.keys.all()) this.#unsettled.add(key);
   }
 
-  /** Takes up what the user has changed. Those that `joins` meet the others' for the first time. */
-  async capture(categories: readonly ConfigSyncCategory[], joins = false): Promise<void> {
+  /**
+   * Takes up what the user has changed. Those that `joins` meet the others' for the first time.
+   * `begun` is told what nobody has shared before.
+   */
+  async capture(
+    categories: readonly ConfigSyncCategory[],
+    joins = false,
+    begun?: Begun,
+  ): Promise<void> {
     for (const category of categories) {
       const things = this.#things[category];
       const missing = new Set(this.#statements.here.all(category));
       const look = (key: string, found?: Members) => {
         const text = found ? JSON.stringify(found) : '';
         if (this.#found.get(key) === text) return;
-        this.#note(category, key, found, joins);
+        this.#note(category, key, found, joins, begun);
         // A thing that is only hidden may be gone at the next look, so its absence is not noted.
         if (found || !things.isHidden?.(key)) this.#found.set(key, text);
       };
@@ -116,10 +125,11 @@ export class Ledger {
     key: string,
     found: Members | undefined,
     joins: boolean,
+    begun?: Begun,
   ): boolean {
     const things = this.#things[category];
     const row = this.#statements.get.get(key);
-    if (!row) return found !== undefined && this.#begin(category, key, found);
+    if (!row) return found !== undefined && this.#begin(category, key, found, begun);
     const before = { record: readRecord(row.state), here: parseHere(row) };
     const asked = parseAsked(row);
     if (!found && before.here && things.isHidden?.(key)) return false;
@@ -143,10 +153,11 @@ export class Ledger {
   }
 
   /** Takes up something new, in which nobody else has a say yet. */
-  #begin(category: ConfigSyncCategory, key: string, found: Members): boolean {
+  #begin(category: ConfigSyncCategory, key: string, found: Members, begun?: Begun): boolean {
     const state = writeRecord(first(found, this.#changes));
     if (state.length > MAX_RECORD_BYTES) return false;
     this.#statements.put.run({ key, category, state, packs: '', here: WHOLE, asked: null });
+    begun?.(category, { key, state });
     return true;
   }
 

@@ -1,4 +1,5 @@
 import type { ConfigSyncCategory, ConfigSyncProgress } from '#shared/host';
+import { EarlyPacks } from './early-packs.ts';
 import { SyncError } from './failure.ts';
 import { type Ledger, MAX_RECORDS } from './ledger.ts';
 import type { Memory } from './memory.ts';
@@ -20,6 +21,8 @@ export interface RunOptions {
   assertGoesOn(): void;
   tell?(progress: ConfigSyncProgress): void;
   pause?(ms: number): Promise<unknown>;
+  /** Most text in a pack that goes up before all is taken up. Less in tests. */
+  earlyPackBytes?: number;
 }
 
 export interface RunResult {
@@ -45,9 +48,17 @@ export async function synchronise(options: RunOptions): Promise<RunResult> {
   await ledger.capture(categories.filter((category) => met.includes(category)));
 
   let reading = await receive(options);
+  const early = new EarlyPacks({
+    async putPack(...pack) {
+      assertGoesOn();
+      return vault.putPack(...pack);
+    },
+    mostBytes: PART_BYTES,
+    ...(options.earlyPackBytes && { packBytes: options.earlyPackBytes }),
+  });
   const newcomers = categories.filter((category) => !met.includes(category));
   if (newcomers.length > 0) {
-    await ledger.capture(newcomers, true);
+    await ledger.capture(newcomers, true, (...begun) => early.add(...begun));
     memory.set('met', [...met, ...newcomers]);
   }
   tell?.({ phase: 'apply' });
@@ -66,7 +77,7 @@ export async function synchronise(options: RunOptions): Promise<RunResult> {
   const lost = await vault.checkPacks(reading);
   if (options.isAsked) await vault.keepKey();
   const before = reading;
-  reading = await publish(options, reading, lost);
+  reading = await publish(options, reading, lost, early);
   vault.remember(reading);
   if (ledger.hasUnsettled) await ledger.settle(categories);
   if (reading !== before || Object.keys(memory.get('heads') ?? {}).length > 1) {
@@ -159,6 +170,7 @@ async function publish(
   options: RunOptions,
   reading: Reading,
   lost: ReadonlySet<string>,
+  early: EarlyPacks,
 ): Promise<Reading> {
   const { vault, ledger, memory, categories, folder, assertGoesOn, tell } = options;
   let current = reading;
@@ -172,7 +184,7 @@ async function publish(
       const small = foldable(current, category, keys.length, missing, memory.get('joined') ?? []);
       const isLeft = (pack: string) => isKept(pack) && !small.has(pack);
       const all = small.size > 0 ? ledger.unpublished([category], isLeft).get(category) : keys;
-      const records = ledger.statesOf(all ?? keys);
+      const records = ledger.statesOf(all ?? keys).filter((record) => !early.holds(record));
       const size = records.reduce((sum, { state }) => sum + state.length, 0);
       if (wanted.length > 0 && bytes + size > PART_BYTES) break;
       bytes += size;
@@ -183,6 +195,7 @@ async function publish(
 
     // A device that slept meanwhile may have missed that the vault was cleared.
     if (folder.now() - current.readAt > DAY_MS) {
+      await early.take();
       current = await receive(options);
       continue;
     }
@@ -199,6 +212,7 @@ async function publish(
       );
       added.push(...some.map((pack, index) => ({ ...pack, name: names[index] ?? '' })));
     }
+    added.push(...(await early.take()));
     assertGoesOn();
     const { records } = ledger.counts();
     if (records > MAX_RECORDS) {
