@@ -58,6 +58,27 @@ it('makes several pictures in one call, shows them, and goes by them next', asyn
   expect(orders()).toHaveLength(4);
 });
 
+it('shows what was paid for when the user had stopped it, before more is ordered', async () => {
+  const shown = () => read<number>(`document.querySelectorAll('.generated-images img').length`);
+  const before = await shown();
+  await prompt('draw a heron, a gull, a tern, a plover, a curlew and a puffin');
+  await allow();
+  const isOrdered = (name: string) => orders().some((order) => order.prompt === name);
+  await vi.waitFor(() => expect(isOrdered('a heron')).toBe(true), {
+    timeout: PATIENCE,
+    interval: 5,
+  });
+  await read(`document.querySelector('.stop-btn').click()`);
+  await vi.waitFor(async () =>
+    expect(await read(`!document.querySelector('.stop-btn')`)).toBe(true),
+  );
+
+  await prompt('draw a seal');
+  await allow();
+  await vi.waitFor(async () => expect(await shown()).toBeGreaterThan(before), PATIENCE);
+  expect([isOrdered('a puffin'), isOrdered('a seal')]).toEqual([false, false]);
+});
+
 it('has a film made, which plays in the chat', async () => {
   await prompt('film waves at the harbour');
   await allow();
