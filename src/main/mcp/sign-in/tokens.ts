@@ -1,10 +1,10 @@
-import type { Backends } from '#main/core';
+import { type Backends, createInOrder } from '#main/core';
 import { messageOf } from '#shared/errors';
 import { type JsonRecord, record } from '#shared/values';
 import { type Answer, askForToken } from './ask.ts';
 import type { AssertProtected } from './discovery.ts';
 
-/** As whom the application signs in. */
+/** The client as which the application signs in. */
 export interface SignInClient {
   clientId: string;
   clientSecret?: string;
@@ -74,18 +74,7 @@ export function createSignInTokens({
   warn(message: string, data: JsonRecord): void;
 }): SignInTokens {
   /** A renewed token makes the former useless, so what concerns one server happens in turn. */
-  const turns = new Map<string, Promise<unknown>>();
-
-  function inTurn<Result>(serverId: string, work: () => Promise<Result>): Promise<Result> {
-    const result = (turns.get(serverId) ?? Promise.resolve()).then(work);
-    const over = result
-      .catch(() => {})
-      .then(() => {
-        if (turns.get(serverId) === over) turns.delete(serverId);
-      });
-    turns.set(serverId, over);
-    return result;
-  }
+  const inTurn = createInOrder<string>();
 
   async function read(serverId: string): Promise<StoredToken | undefined> {
     try {
