@@ -10,8 +10,13 @@ beforeAll(async () => {
 afterAll(() => gallery.close());
 beforeEach(() => gallery.open('plugins'));
 
-const { marketSearch, marketGetDetail, pluginCreateFromTemplate, pluginLoadDevConfirm } =
-  IPC.invoke;
+const {
+  marketSearch,
+  marketGetDetail,
+  marketCheckUpdates,
+  pluginCreateFromTemplate,
+  pluginLoadDevConfirm,
+} = IPC.invoke;
 
 /** A market whose answers come when the test says so: `answer(channel, argument)`. */
 const MAIN_PROCESS = `
@@ -26,6 +31,7 @@ const MAIN_PROCESS = `
   const horn = offer('horn', 'Horn');
   const answers = {
     '${marketSearch}': ({ query }) => ({ plugins: query === 'horn' ? [horn] : [bell, horn] }),
+    '${marketCheckUpdates}': () => ({ updates: [] }),
     '${marketGetDetail}': (id) => ({ plugin: id === 'bell' ? bell : horn }),
     '${pluginCreateFromTemplate}': () => ({
       canceled: false, id: 'new', name: 'New Bell', dir: '/plugins/new', files: [],
@@ -37,7 +43,8 @@ const MAIN_PROCESS = `
     '${pluginLoadDevConfirm}': () => ({ plugin: { id: 'new', enabled: true } }),
   };
   const isSlow = (channel, argument) =>
-    channel === '${marketGetDetail}' || ['bel', 'horn'].includes(argument?.query);
+    channel === '${marketGetDetail}' ||
+    argument?.refreshRemote || ['bel', 'horn'].includes(argument?.query);
   wexaDesktop = {
     platform: 'linux',
     on: () => () => {},
@@ -74,6 +81,17 @@ it('shows the details that were asked for last, whatever is answered later', asy
   expect(await textOf('.market-sheet h2')).toContain('Horn');
   await press('.market-sheet-lead .btn');
   expect(await textOf('.plugin-dialog h2')).toBe('Install Horn?');
+});
+
+it('says that it looks for updates until the market has answered', async () => {
+  const { page } = gallery;
+  await press('.plugins-menu-wrap button');
+  await press('[data-action="checkUpdates"]');
+  await page.waitForFunction(
+    `document.querySelector('.plugins-under-way').textContent === 'Checking for updates…'`,
+  );
+  await page.evaluate(`answer('${marketCheckUpdates}', { refreshRemote: true })`);
+  await page.waitForFunction(`document.querySelector('.plugins-under-way').textContent === ''`);
 });
 
 it('narrows the list with each letter, and asks the market once one rests', async () => {

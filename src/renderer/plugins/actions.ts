@@ -3,7 +3,7 @@ import { api, translator } from '#renderer/foundation';
 import { useAppStore } from '#renderer/store';
 import type { PluginAccessReview, PluginTemplateName } from '#shared/ipc';
 import type { TextKey } from '#shared/texts';
-import { closeDialog, openDialog } from './page-state.ts';
+import { closeDialog, openDialog, useUpdateTask } from './page-state.ts';
 
 const refresh = () => useAppStore.getState().refreshPlugins();
 
@@ -42,16 +42,28 @@ async function pick(
 }
 export const loadDevPlugin = () => pick(api.loadDevPlugin).catch(showError);
 
+/** Has the page say what is under way until it has ended. */
+async function saying<Answer>(textKey: TextKey, ask: () => Promise<Answer>): Promise<Answer> {
+  useUpdateTask.setState({ textKey });
+  try {
+    return await ask();
+  } finally {
+    useUpdateTask.setState({ textKey: undefined });
+  }
+}
+
 /** The entries of the page's menu, in their order. */
 export const PAGE_ACTIONS = {
   async checkUpdates() {
-    const { updates } = await api.marketCheckUpdates(true);
+    const { updates } = await saying('updates.checking', () => api.marketCheckUpdates(true));
     await refresh();
     const count = updates.length;
     say('plugins.updatesFound', { count }, count > 0 ? 'success' : 'info');
   },
   async applyAutoUpdates() {
-    const { results, failed } = await api.marketApplyUpdates(true);
+    const { results, failed } = await saying('plugins.applyingAutoUpdates', () =>
+      api.marketApplyUpdates(true),
+    );
     await refresh();
     say('plugins.autoUpdatesApplied', { count: results.length });
     for (const { id, error } of failed) showError(new Error(`${id}: ${error}`));

@@ -1,6 +1,7 @@
 import { create } from 'zustand';
 import { EVERYTHING } from '#renderer/market';
 import type { PluginAccessReview } from '#shared/ipc';
+import type { TextKey } from '#shared/texts';
 
 export type PluginsTab = 'installed' | 'market';
 
@@ -10,6 +11,9 @@ export const usePluginsView = create(() => ({
   installedQuery: '',
   choice: EVERYTHING,
 }));
+
+/** What the page says while the market is asked, which takes long when the service is slow. */
+export const useUpdateTask = create<{ textKey?: TextKey | undefined }>()(() => ({}));
 
 /** What the user judges before a version of the market is installed. */
 export interface InstallQuestion {

@@ -10,6 +10,7 @@ import {
   MoreIcon,
   PluginIcon,
   SearchField,
+  Spinner,
   TabBar,
   TooltipButton,
 } from '#renderer/kit';
@@ -23,7 +24,13 @@ import { leaveInstall, useInstalls } from './install-job.ts';
 import { findPlugins, groupPlugins } from './installed-groups.ts';
 import { InstalledPanel } from './installed-panel.tsx';
 import { MarketPanel } from './market-panel.tsx';
-import { closeDialog, type PluginsTab, usePluginDialog, usePluginsView } from './page-state.ts';
+import {
+  closeDialog,
+  type PluginsTab,
+  usePluginDialog,
+  usePluginsView,
+  useUpdateTask,
+} from './page-state.ts';
 import { ProgressDialog } from './progress-dialog.tsx';
 import { AccessReview, InstallReview } from './review-dialog.tsx';
 import { SettingsDialog } from './settings-dialog.tsx';
@@ -42,8 +49,11 @@ const textsOf = ({ id, name, author, description, categories }: MarketPlugin) =>
   ...categories,
 ];
 
+const UPDATE_ACTIONS = ['checkUpdates', 'applyAutoUpdates'];
+
 function ActionsMenu() {
   const { t } = useTranslator();
+  const { textKey } = useUpdateTask();
   const label = t('plugins.moreActions');
   return (
     <Menu
@@ -62,6 +72,7 @@ function ActionsMenu() {
           <MenuItem
             key={action}
             data-action={action}
+            disabled={textKey !== undefined && UPDATE_ACTIONS.includes(action)}
             onClick={() => {
               close();
               PAGE_ACTIONS[action]().catch(showError);
@@ -72,6 +83,21 @@ function ActionsMenu() {
         ))
       }
     </Menu>
+  );
+}
+
+function UpdateTask() {
+  const { t } = useTranslator();
+  const { textKey } = useUpdateTask();
+  return (
+    <span role="status" className="plugins-under-way">
+      {textKey && (
+        <>
+          <Spinner size={14} />
+          {t(textKey)}
+        </>
+      )}
+    </span>
   );
 }
 
@@ -177,6 +203,7 @@ export function PluginsPage() {
         icon={PluginIcon}
         actions={
           <>
+            <UpdateTask />
             {isMarket ? (
               <Button busy={refreshes > 0} onClick={refreshMarket}>
                 {t('plugins.refreshMarket')}
