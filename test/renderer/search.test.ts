@@ -31,6 +31,20 @@ const MAIN_PROCESS = `
   };
 `;
 
+it('takes the place of a menu that is open, and gives the focus back to its button', async () => {
+  const { page } = gallery;
+  await gallery.open('home');
+  const trigger = '.project-underline';
+  await page.locator(trigger).click();
+  await page.waitForSelector('.popup input:focus');
+  // A shortcut opens the search without a press outside the menu.
+  await page.evaluate(`document.querySelector('[aria-label^="Search"]').click()`);
+  await page.waitForSelector('.global-search input:focus');
+  await page.waitForSelector('.popup', { hidden: true });
+  await page.keyboard.press('Escape');
+  await page.waitForSelector(`${trigger}:focus`);
+});
+
 it('goes on with the first of the results that it was asked to load', async () => {
   const { page } = gallery;
   await gallery.open('long');

@@ -69,8 +69,10 @@ function OpenDialog(props: DialogProps) {
   const isTopmost = useEscape(true, leave);
 
   useEffect(() => {
-    const focusedBefore = document.activeElement;
+    let focusedBefore = document.activeElement;
     const frame = requestAnimationFrame(() => {
+      // A menu that has made way for the dialog has given the focus back by now.
+      if (!focusedBefore?.isConnected) focusedBefore = document.activeElement;
       const field = dialog.current?.querySelector<HTMLElement>(FIELDS);
       (initialFocus === 'field' && field ? field : dialog.current)?.focus();
     });

@@ -72,8 +72,38 @@ const modals = createPresence();
 export const useOverlayPresence = overlays.usePresence;
 export const useAnyOverlayOpen = overlays.useAny;
 
-/** Counts the calling component as a modal dialog. */
-export const useModalPresence = modals.usePresence;
+const closeOpenMenus = new Set<() => void>();
+const PopupContent = createContext(false);
+
+/** Marks what a popup shows: a dialog that is opened from there belongs to the popup. */
+export function PopupContentProvider({ children }: { children: ReactNode }) {
+  return <PopupContent value={true}>{children}</PopupContent>;
+}
+
+/**
+ * Closes a menu or popup when a dialog opens that is not its own, as a shortcut can do: it would lie
+ * above the dialog.
+ */
+export function useCloseForModal(onClose: () => void): void {
+  const close = useEffectEvent(onClose);
+  useEffect(() => {
+    const closeMenu = () => close();
+    closeOpenMenus.add(closeMenu);
+    return () => {
+      closeOpenMenus.delete(closeMenu);
+    };
+  }, []);
+}
+
+/** Counts the calling component as a modal dialog, for which open menus make way. */
+export function useModalPresence(): void {
+  const belongsToPopup = useContext(PopupContent);
+  modals.usePresence();
+  useLayoutEffect(() => {
+    if (belongsToPopup) return;
+    for (const close of [...closeOpenMenus]) close();
+  }, [belongsToPopup]);
+}
 export const useAnyModalOpen = modals.useAny;
 
 const escapeHandlers: (() => void)[] = [];

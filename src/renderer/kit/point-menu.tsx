@@ -11,7 +11,7 @@ import { joinClassNames } from './elements.ts';
 import { fadeAway } from './fade-away.ts';
 import { useFloating } from './floating.ts';
 import { moveFocusByKey } from './list-keys.ts';
-import { portalToBody, useEscape, useOverlayPresence } from './overlays.tsx';
+import { portalToBody, useCloseForModal, useEscape, useOverlayPresence } from './overlays.tsx';
 import { clampPopupPosition, type Point } from './popup-position.ts';
 
 export interface PointMenuProps {
@@ -39,6 +39,7 @@ function OpenPointMenu({ point, label, onClose, children, className }: PointMenu
   useOverlayPresence();
   useFloating(menu);
   useEscape(true, onClose);
+  useCloseForModal(onClose);
 
   useLayoutEffect(() => {
     const element = menu.current;

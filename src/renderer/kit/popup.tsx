@@ -13,7 +13,13 @@ import {
 import { joinClassNames } from './elements.ts';
 import { fadeAway } from './fade-away.ts';
 import { useFloating } from './floating.ts';
-import { portalToBody, useEscape, useOverlayPresence } from './overlays.tsx';
+import {
+  PopupContentProvider,
+  portalToBody,
+  useCloseForModal,
+  useEscape,
+  useOverlayPresence,
+} from './overlays.tsx';
 import { type AnchoredPopup, anchoredPosition, type PopupPosition } from './popup-position.ts';
 import { keepTabInside } from './tab-stops.ts';
 
@@ -95,6 +101,7 @@ function OpenPopup(props: OpenPopupProps) {
   useOverlayPresence();
   useFloating(popup);
   useEscape(true, props.onClose);
+  useCloseForModal(props.onClose);
 
   const closeOutside = useEffectEvent((event: MouseEvent) => {
     const isAnchor = anchor.current?.contains(event.target as Node);
@@ -160,7 +167,7 @@ function OpenPopup(props: OpenPopupProps) {
       tabIndex={-1}
       onKeyDown={handleKey}
     >
-      {props.children}
+      <PopupContentProvider>{props.children}</PopupContentProvider>
     </div>
   );
 }
