@@ -444,6 +444,9 @@ const STEPS = {
     const names = [...packs.keys()];
     if (names.length > 0) packs.delete(pick(names, which));
   },
+  damage({ server: { files } }: History) {
+    for (const file of files.packs.values()) file.content = Buffer.from(file.content).fill(0, 40);
+  },
 } satisfies Record<string, (history: History, numbers: readonly number[]) => unknown>;
 
 const WEIGHTS: readonly (keyof typeof STEPS)[] = [

@@ -47,7 +47,8 @@ export async function synchronise(options: RunOptions): Promise<RunResult> {
   tell?.({ phase: 'capture' });
   await ledger.capture(categories.filter((category) => met.includes(category)));
 
-  let reading = await receive(options);
+  const unread = new Set<string>();
+  let reading = await receive(options, unread);
   const early = new EarlyPacks({
     async putPack(...pack) {
       assertGoesOn();
@@ -70,11 +71,14 @@ export async function synchronise(options: RunOptions): Promise<RunResult> {
   if (isLess()) {
     await (options.pause ?? pauseFor)(SECOND_LOOK_MS);
     assertGoesOn();
-    reading = await receive(options);
+    unread.clear();
+    reading = await receive(options, unread);
     wasSetBack = isLess();
     if (wasSetBack) await vault.keepKey();
   }
-  const lost = await vault.checkPacks(reading);
+  const lost = new Set(await vault.checkPacks(reading));
+  // Without them in the next head, those who have the records put them up anew.
+  for (const name of unread) if (await vault.isLost(name)) lost.add(name);
   if (options.isAsked) await vault.keepKey();
   const before = reading;
   reading = await publish(options, reading, lost, early);
@@ -96,8 +100,8 @@ const isListedIn =
 
 const newestOf = ({ head }: Reading) => head.revisions.at(-1)?.name;
 
-/** Joins all that the vault has and this device has not seen. */
-async function receive(options: RunOptions): Promise<Reading> {
+/** Joins all that the vault has and this device has not seen. Names the packs that did not open. */
+async function receive(options: RunOptions, unread = new Set<string>()): Promise<Reading> {
   const { vault, ledger, memory, categories, assertGoesOn, tell } = options;
   assertGoesOn();
   const reading = await vault.read();
@@ -114,7 +118,10 @@ async function receive(options: RunOptions): Promise<Reading> {
       const contents = await Promise.all(some.map(([name]) => vault.readPack(name)));
       for (const [index, [name, category]] of some.entries()) {
         const pack = contents[index];
-        if (!pack) continue;
+        if (!pack) {
+          unread.add(name);
+          continue;
+        }
         if (pack.size > MAX_RECORDS) {
           throw new SyncError('LIMIT_EXCEEDED', `more than ${MAX_RECORDS} records`);
         }
