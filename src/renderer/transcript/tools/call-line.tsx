@@ -26,16 +26,20 @@ import {
 } from './tool-labels.ts';
 import { toolResultRecord } from './tool-result.ts';
 import { toolState } from './tool-state.ts';
+import { useContributedTitle } from './tool-title.ts';
 
 /**
  * The name of a step in its row. A verb tells what happened, so a call that came to nothing is told
- * by its tool's name, like one for which there is no verb.
+ * by its tool's name, like one for which there is no verb. Tools that plugins and servers have brought
+ * are always named with their owner: only ours do what the verbs say.
  */
 export function useCallName(message: TranscriptMessage): string {
   const { t } = useTranslator();
   const { toolName } = message;
+  const title = useContributedTitle(toolName);
   const state = toolState(message);
   const isRunning = state === 'running';
+  if (title) return title;
   const control = taskControlToolKind(toolName);
   if (control) {
     return t((isRunning ? TASK_CONTROL_RUNNING_LABEL_KEYS : TASK_CONTROL_DONE_LABEL_KEYS)[control]);

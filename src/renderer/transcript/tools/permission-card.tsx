@@ -10,6 +10,7 @@ import { pendingRequestSecondsLeft } from '../projection/durations.ts';
 import { useNow } from '../use-now.ts';
 import { permissionBlocks } from './permission-blocks.ts';
 import { ToolBlocks } from './tool-body.tsx';
+import { useContributedTitle } from './tool-title.ts';
 
 function CardPlace({ sessionId }: { sessionId: string }) {
   const { t } = useTranslator();
@@ -36,8 +37,11 @@ export function ToolPermissionCard({ permission, queued = 0 }: ToolPermissionCar
   const { t, pieces } = useTranslator();
   const { sessionId, requestId, toolName, argsPreview, sentences } = permission;
   const { agentName, receivedAt, risk = 'high' } = permission;
+  const shownName = useContributedTitle(toolName) ?? toolName;
   const [reason, sessionScope] = sentences
-    ? [sentences.reason, sentences.sessionScope].map(({ key, values }) => t(key, values))
+    ? [sentences.reason, sentences.sessionScope].map(({ key, values }) =>
+        t(key, values?.tool === toolName ? { ...values, tool: shownName } : values),
+      )
     : [permission.reason, permission.sessionScope];
   const [isBusy, setBusy] = useState(false);
   const wasDenied = useRef(false);
@@ -86,8 +90,14 @@ export function ToolPermissionCard({ permission, queued = 0 }: ToolPermissionCar
         <p className="permission-reason">{t('permission.fromSubagent', { agent: agentName })}</p>
       )}
       <h2>
-        {pieces('permission.allowPrompt', { tool: toolName }).map(({ text, tag }) =>
-          tag ? <strong key={text}>{text}</strong> : text,
+        {pieces('permission.allowPrompt', { tool: shownName }).map(({ text, tag }) =>
+          tag ? (
+            <strong key={text} title={shownName === toolName ? undefined : toolName}>
+              <bdi>{text}</bdi>
+            </strong>
+          ) : (
+            text
+          ),
         )}
       </h2>
       {reason && <p className="permission-reason">{reason}</p>}

@@ -22,6 +22,7 @@ import { hasToolDetails, toolResultBlocks } from './tool-blocks.ts';
 import { ToolBlocks } from './tool-body.tsx';
 import { TOOL_ICONS, TOOL_STATE_LABEL_KEYS } from './tool-labels.ts';
 import { toolState } from './tool-state.ts';
+import { useContributedTitle } from './tool-title.ts';
 
 export interface ToolRowProps {
   message: TranscriptMessage;
@@ -86,11 +87,12 @@ export const ToolRow = memo(function ToolRow(props: ToolRowProps) {
     disclosureKey('tool', id),
   );
   const name = useCallName(message);
+  const title = useContributedTitle(toolName);
   const control = taskControlStatus(taskControlEntries(message));
   const status = t(control ? `chat.subagentStatus.${control}` : TOOL_STATE_LABEL_KEYS[state]);
   const isSubagent = kind === 'delegate' && !taskControlToolKind(toolName);
   const agentName = isSubagent ? agentNameOf({ message, ...(delegate && { delegate }) }) : '';
-  const label = [prettyToolName(toolName) || t('chat.tool'), agentName, status];
+  const label = [title || prettyToolName(toolName) || t('chat.tool'), agentName, status];
   return (
     <>
       <StepRow
