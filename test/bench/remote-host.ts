@@ -26,6 +26,8 @@ const folder = temporaryFolder();
 const service = await startService(join(folder.path, 'service'), { TESSARY_MODEL_SPEED: '1' });
 Object.assign(process.env, {
   WEXA_DESKTOP_DATA_DIR: join(folder.path, 'data'),
+  // Nobody is there to be asked whether to quit.
+  WEXA_DESKTOP_BOOT_PROBE: '1',
   TESSARY_SERVICE_URL: service.url,
   TESSARY_SERVICE_KEY_FILE: service.keyFile,
   TESSARY_SERVICE_ACCOUNT_FILE: service.accountFile,
