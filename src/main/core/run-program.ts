@@ -4,6 +4,7 @@ import { access, stat } from 'node:fs/promises';
 import { delimiter, isAbsolute, join } from 'node:path';
 import process from 'node:process';
 import { messageOf } from '#shared/errors';
+import { windowsProgram } from '#shared/shells';
 
 export interface ProgramResult {
   /** 1 also when the program could not start, or was ended. */
@@ -62,7 +63,10 @@ function endGroup(child: ChildProcess): void {
     if (process.platform !== 'win32') process.kill(-child.pid, 'SIGKILL');
     else {
       const tree = ['/pid', String(child.pid), '/t', '/f'];
-      spawn('taskkill', tree, { stdio: 'ignore' }).on('error', () => child.kill('SIGKILL'));
+      spawn(windowsProgram('taskkill.exe', process.env), tree, { stdio: 'ignore' }).on(
+        'error',
+        () => child.kill('SIGKILL'),
+      );
     }
   } catch {
     // The process has ended meanwhile.

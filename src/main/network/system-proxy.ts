@@ -1,5 +1,7 @@
 import { execFile } from 'node:child_process';
+import process from 'node:process';
 import { promisify } from 'node:util';
+import { windowsProgram } from '#shared/shells';
 
 type Environment = Record<string, string | undefined>;
 
@@ -103,7 +105,10 @@ export async function readSystemProxy({
 }: SystemProxyOptions = {}): Promise<SystemProxy> {
   try {
     if (platform === 'darwin') return readMacSettings(await run('scutil', ['--proxy']));
-    if (platform === 'win32') return readWindowsSettings(await run('reg', ['query', REGISTRY_KEY]));
+    if (platform === 'win32')
+      return readWindowsSettings(
+        await run(windowsProgram('reg.exe', process.env), ['query', REGISTRY_KEY]),
+      );
     const schema = 'org.gnome.system.proxy';
     return readLinuxSettings(await run('gsettings', ['list-recursively', schema]));
   } catch {

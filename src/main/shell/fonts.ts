@@ -1,5 +1,7 @@
 import { execFile } from 'node:child_process';
+import process from 'node:process';
 import { promisify } from 'node:util';
+import { windowsProgram } from '#shared/shells';
 import { record, trimmed } from '#shared/values';
 
 const MIB = 1024 * 1024;
@@ -55,7 +57,13 @@ async function familiesOn(platform: string, run: RunProgram): Promise<string[]> 
   const limits = { maxBuffer: 10 * MIB };
   if (platform === 'win32') {
     const script = Buffer.from(WINDOWS_SCRIPT, 'utf16le').toString('base64');
-    return linesOf(await run('powershell.exe', ['-NoProfile', '-EncodedCommand', script], limits));
+    return linesOf(
+      await run(
+        windowsProgram('powershell.exe', process.env),
+        ['-NoProfile', '-EncodedCommand', script],
+        limits,
+      ),
+    );
   }
   return platform === 'linux'
     ? linesOf(await run('fc-list', ['-f', '%{family[0]}\n'], limits))

@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process';
 import process from 'node:process';
+import { windowsProgram } from '#shared/shells';
 import type { Theme } from '../contract/desktop.ts';
 import { Emitter } from '../support/emitter.ts';
 
@@ -8,7 +9,7 @@ const QUESTIONS: Record<string, [command: string, args: string[], dark: RegExp]>
   linux: ['gsettings', ['get', 'org.gnome.desktop.interface', 'color-scheme'], /dark/],
   darwin: ['defaults', ['read', '-g', 'AppleInterfaceStyle'], /dark/i],
   win32: [
-    'reg',
+    windowsProgram('reg.exe', process.env),
     [
       'query',
       String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Themes\Personalize`,

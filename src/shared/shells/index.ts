@@ -1,2 +1,3 @@
 export { isCommandShellCatalog } from './catalog.ts';
 export * from './shells.ts';
+export { windowsProgram } from './windows-programs.ts';

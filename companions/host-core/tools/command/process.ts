@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import process from 'node:process';
+import { windowsProgram } from '#shared/shells';
 
 /** Between the friendly signal and the one that no program can refuse. */
 const GRACE_MS = 1000;
@@ -35,7 +36,11 @@ function signalGroup({ pid }: ChildProcess, signal: NodeJS.Signals | 0): boolean
 /** Ends the whole group, and answers when it is gone. */
 async function endGroup(child: ChildProcess): Promise<void> {
   if (process.platform === 'win32') {
-    const killer = spawn('taskkill', ['/pid', String(child.pid), '/t', '/f'], { stdio: 'ignore' });
+    const killer = spawn(
+      windowsProgram('taskkill.exe', process.env),
+      ['/pid', String(child.pid), '/t', '/f'],
+      { stdio: 'ignore' },
+    );
     await new Promise((resolve) => killer.once('error', resolve).once('exit', resolve));
     return;
   }

@@ -1,6 +1,7 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process';
 import process from 'node:process';
 import type { Readable, Writable } from 'node:stream';
+import { windowsProgram } from '#shared/shells';
 import { type CommandPolicy, resolveMcpCommand } from '../launch/command.ts';
 import { mcpProcessEnv, readLoginPath } from '../launch/environment.ts';
 import { type McpStdioLaunch, resolveMcpStdioLaunch } from '../launch/plan.ts';
@@ -43,7 +44,9 @@ function signalTree({ pid, exitCode }: Child, signal: 'SIGTERM' | 'SIGKILL'): vo
   if (!pid) return;
   if (process.platform === 'win32') {
     if (signal === 'SIGTERM' || exitCode !== null) return;
-    spawn('taskkill', ['/pid', String(pid), '/t', '/f'], { stdio: 'ignore' }).on('error', () => {});
+    spawn(windowsProgram('taskkill.exe', process.env), ['/pid', String(pid), '/t', '/f'], {
+      stdio: 'ignore',
+    }).on('error', () => {});
     return;
   }
   try {

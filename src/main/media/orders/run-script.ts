@@ -3,6 +3,7 @@ import process from 'node:process';
 import { CodedError } from '#shared/errors';
 import { TESSARY_BASE_URL } from '#shared/models';
 import { proxyVariablesOf } from '#shared/network';
+import { windowsProgram } from '#shared/shells';
 import { cutText, record } from '#shared/values';
 
 /** An interpreter, and what it is told before all else. */
@@ -63,9 +64,11 @@ function endTree(child: ChildProcess): void {
   if (!child.pid) return;
   if (process.platform === 'win32') {
     const options = { stdio: 'ignore', windowsHide: true, env: environment('') } as const;
-    spawn('taskkill.exe', ['/pid', String(child.pid), '/T', '/F'], options).on('error', () =>
-      child.kill('SIGKILL'),
-    );
+    spawn(
+      windowsProgram('taskkill.exe', process.env),
+      ['/pid', String(child.pid), '/T', '/F'],
+      options,
+    ).on('error', () => child.kill('SIGKILL'));
     return;
   }
   try {

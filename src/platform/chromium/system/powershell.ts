@@ -1,4 +1,6 @@
 import { spawnSync } from 'node:child_process';
+import process from 'node:process';
+import { windowsProgram } from '#shared/shells';
 import { run } from './programs.ts';
 
 /** How a script reads `data`: as an object, never as text of its own. */
@@ -17,7 +19,10 @@ function encoded(script: string): string {
 
 /** The program and arguments of a script that reads lines from `$reader` as they come. */
 export function powershellCommand(script: string): { program: string; args: string[] } {
-  return { program: 'powershell.exe', args: [...ARGUMENTS, encoded(script)] };
+  return {
+    program: windowsProgram('powershell.exe', process.env),
+    args: [...ARGUMENTS, encoded(script)],
+  };
 }
 
 /** An error that the script does not catch is written as XML, so it is caught and told in words. */
