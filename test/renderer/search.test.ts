@@ -31,16 +31,18 @@ const MAIN_PROCESS = `
   };
 `;
 
-it('takes the place of a menu that is open, and gives the focus back to its button', async () => {
+it.each([
+  ['.project-underline', '.popup'],
+  ['[aria-label="Open actions for harbor-times"]', '.sidebar-floating-menu'],
+])('takes the place of the open menu of %s, and gives the focus back', async (trigger, menu) => {
   const { page } = gallery;
   await gallery.open('home');
-  const trigger = '.project-underline';
   await page.locator(trigger).click();
-  await page.waitForSelector('.popup input:focus');
+  await page.waitForSelector(`${menu} :focus`);
   // A shortcut opens the search without a press outside the menu.
   await page.evaluate(`document.querySelector('[aria-label^="Search"]').click()`);
   await page.waitForSelector('.global-search input:focus');
-  await page.waitForSelector('.popup', { hidden: true });
+  await page.waitForSelector(menu, { hidden: true });
   await page.keyboard.press('Escape');
   await page.waitForSelector(`${trigger}:focus`);
 });
