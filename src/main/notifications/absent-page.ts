@@ -31,11 +31,12 @@ export function speakForAbsentPage({ events, backends, state, show }: AbsentPage
   events.agent.event(async ({ envelope: { sessionId, event } }) => {
     const id = questionId(event);
     if (!id || !isAbsent() || !questionNotice(texts(), event, '')) return;
-    const answer = await backends
-      .getHost()
-      ?.call('session.get', { id: sessionId, messageLimit: 1 })
-      .catch(() => undefined);
-    const notice = questionNotice(texts(), event, answer?.session?.title);
+    const host = backends.getHost();
+    const [answer, listed] = await Promise.all([
+      host?.call('session.get', { id: sessionId, messageLimit: 1 }).catch(() => undefined),
+      host?.call('plugins.list').catch(() => undefined),
+    ]);
+    const notice = questionNotice(texts(), event, answer?.session?.title, listed?.plugins);
     if (notice && isAbsent()) show({ id, sessionId, kind: 'interactive', ...notice });
   });
 }

@@ -30,6 +30,9 @@ async function setUp() {
     'notification.markAllRead': { ok: true },
     'notification.clear': { ok: false },
     'session.get': { session: { id: 's', title: 'Ships' } as SessionWindow },
+    'plugins.list': {
+      plugins: [{ id: 'wexa.browser', name: 'Browser', enabled: true, bundled: true }],
+    },
   });
   const { registrar, invoke } = createRequests();
   const sendToRenderer = vi.fn();
@@ -87,7 +90,12 @@ it('calls the user by itself while there is no page', async () => {
   const { events, state } = application;
   const { window, shown, showPage, sendToRenderer } = await setUp();
   const news = { id: 'n', sessionId: 's', sessionTitle: 'Ships', kind: 'task.completed' } as const;
-  const request = { requestId: 'r', sessionId: 's', toolCallId: 'c', toolName: 'Bash' };
+  const request = {
+    requestId: 'r',
+    sessionId: 's',
+    toolCallId: 'c',
+    toolName: 'plugin_wexa_browser_page',
+  };
   const event = {
     type: 'tool_permission_request',
     request: { ...request, argsPreview: '', risk: 'low', reason: '' },
@@ -104,7 +112,7 @@ it('calls the user by itself while there is no page', async () => {
     'Ships finished',
     expect.stringContaining('Ships'),
   ]);
-  expect(shown[1]?.body).toContain('Bash');
+  expect(shown[1]?.body).toContain('Browser · page');
   shown[0]?.clicked.emit();
   await vi.waitFor(() => expect(sendToRenderer).toHaveBeenCalledOnce());
   expect(showPage).toHaveBeenCalledOnce();

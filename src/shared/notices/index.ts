@@ -1,6 +1,7 @@
 import type { AgentEvent } from '#shared/chat';
 import type { NotificationRecord } from '#shared/host';
 import { legibleName } from '#shared/legible';
+import { contributedToolTitle, type ToolOwner } from '#shared/plugins';
 import { isDefaultSessionTitle } from '#shared/sessions';
 import type { Texts } from '#shared/texts';
 import { trimmed } from '#shared/values';
@@ -34,11 +35,15 @@ export function endNotice(
   };
 }
 
-/** Tells that the agent waits for the user; nothing for an event after which it does not. */
+/**
+ * Tells that the agent waits for the user; nothing for an event after which it does not. A tool of one
+ * of the `plugins` is called by the plugin's name.
+ */
 export function questionNotice(
   { text }: Pick<Texts, 'text'>,
   event: AgentEvent,
   title: string | undefined,
+  plugins: readonly ToolOwner[] = [],
 ): Notice | undefined {
   const sessionTitle = shownTitle({ text }, title);
   switch (event.type) {
@@ -49,7 +54,8 @@ export function questionNotice(
           trimmed(event.request.questions[0]?.question) ?? text('notifications.askBodyFallback'),
       };
     case 'tool_permission_request': {
-      const toolName = event.request.toolName || 'tool';
+      const name = event.request.toolName || 'tool';
+      const toolName = contributedToolTitle(name, plugins) ?? name;
       return {
         title: text('notifications.permissionTitle', { sessionTitle }),
         body: text('notifications.permissionBody', { toolName }),

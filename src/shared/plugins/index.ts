@@ -46,6 +46,7 @@ export { relativePathError } from './relative-path.ts';
 export * from './theme-assets.ts';
 export * from './theme-css.ts';
 export * from './theme-variables.ts';
+export { contributedToolTitle, type ToolOwner } from './tool-title.ts';
 export {
   busTopicAllowed,
   isValidBusTopic,

@@ -10,8 +10,9 @@ export function createInteractivePromptNotifier({
   get,
 }: Pick<StoreAccess, 'get'>): NotifyInteractivePrompt {
   return (sessionId, event) => {
-    const session = get().sessions.find(({ id }) => id === sessionId);
-    const notice = questionNotice({ text: translator.t }, event, session?.title);
+    const { sessions, plugins } = get();
+    const session = sessions.find(({ id }) => id === sessionId);
+    const notice = questionNotice({ text: translator.t }, event, session?.title, plugins);
     if (!notice) return;
     const id = questionId(event) ?? crypto.randomUUID();
     // A system without notifications leaves it to the session's card.

@@ -1,5 +1,5 @@
 import { useAppStore } from '#renderer/store';
-import { contributedToolTitle } from '../projection/contributed-tools.ts';
+import { contributedToolTitle } from '#shared/plugins';
 
 /** How a tool that a plugin or MCP server has brought is called; nothing for all others. */
 export function useContributedTitle(toolName = ''): string | undefined {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { contributedToolTitle } from './contributed-tools.ts';
+import { contributedToolTitle } from './tool-title.ts';
 
 const PLUGINS = [
   { id: 'wexa.browser', name: 'Browser', bundled: true },

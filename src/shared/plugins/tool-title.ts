@@ -1,5 +1,5 @@
 import { legibleName } from '#shared/legible';
-import { pluginToolName } from '#shared/plugins';
+import { pluginToolName } from './ids.ts';
 
 /** The facts about an installed plugin that its tools are named by. */
 export interface ToolOwner {
