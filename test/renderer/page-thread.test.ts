@@ -194,6 +194,36 @@ it('keeps what stands below the steps of a turn below them while they fold', asy
   expect(Math.min(...(await distances()))).toBeGreaterThan(0);
 });
 
+it('brings the text above a step down calmly when the step closes for the next one', async () => {
+  await show('s', exchanges(8));
+  await isSettled();
+  const start = (id: string) =>
+    ({ type: 'tool_start', toolCallId: id, toolName: 'Bash', args: { command: id } }) as AgentEvent;
+  const end = (id: string, stdout: string) =>
+    ({ type: 'tool_end', toolCallId: id, result: { stdout }, isError: false }) as AgentEvent;
+  await tell({ type: 'agent_start' }, start('one'), end('one', 'done'), start('two'));
+  await tell(end('two', 'A line.\n'.repeat(9)));
+  await vi.waitFor(async () => expect(await rest()).toBe(0));
+  await new Promise((over) => setTimeout(over, 400));
+  const before = await topOf('Processing');
+  await browser.page.evaluate(() => {
+    const places: number[] = [];
+    Object.assign(globalThis, { places });
+    const look = () => {
+      places.push(document.querySelector('.process-header')?.getBoundingClientRect().top ?? 0);
+      requestAnimationFrame(look);
+    };
+    look();
+  });
+  await tell(start('three'));
+  await new Promise((over) => setTimeout(over, 500));
+  const places = (await browser.page.evaluate('places')) as number[];
+  expect(places.at(-1)).toBeGreaterThan(before + 40);
+  const between = places.filter((place) => place > before + 2 && place < (places.at(-1) ?? 0) - 2);
+  expect(between.length).toBeGreaterThan(2);
+  expect(await rest()).toBe(0);
+});
+
 it('names the files that a finished turn has changed', async () => {
   const change = (path: string, state = 'active'): Messages[number] => ({
     role: 'tool',

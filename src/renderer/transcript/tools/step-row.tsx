@@ -1,6 +1,7 @@
 import './step-row.css';
 import { type ComponentProps, type ReactNode, useId } from 'react';
 import { ChevronIcon, joinClassNames } from '#renderer/kit';
+import { useCalmClosing } from '../scrolling/calm-closing.ts';
 import { CollapseRail, type DisclosureState, DisclosureVisibilityScope } from './disclosure.tsx';
 
 interface StepBodyProps {
@@ -14,6 +15,7 @@ interface StepBodyProps {
 /** The content of an open step. */
 export function StepBody({ id, disclosure, collapseLabel, children }: StepBodyProps) {
   const { collapse, bodyRef, bodyEvents, parentVisible } = disclosure;
+  useCalmClosing(bodyRef);
   return (
     parentVisible && (
       <div id={id} ref={bodyRef} className="tool-row-body" {...bodyEvents}>
