@@ -1,5 +1,6 @@
 import { useMemo, useRef } from 'react';
 import { useShallow } from 'zustand/react/shallow';
+import { shallow } from 'zustand/shallow';
 import { useAppStore } from '#renderer/store';
 import {
   buildSessionTree,
@@ -12,6 +13,23 @@ import {
 
 /** The user's arrangement of the sidebar. Changes to it take effect at once. */
 const ARRANGEMENT = ['sessionMeta', 'sessionView', 'projectMeta', 'projectSort'] as const;
+
+const SORTED_BY = ['sessions', 'sessionMeta', 'sessionView'] as const;
+
+/** The last tree outlives the sidebar, so that opening it again sorts nothing. */
+let built:
+  | { state: SessionTreeState; visible: ReturnType<typeof visibleSessions>; tree: SessionTree }
+  | undefined;
+
+function treeOf(state: SessionTreeState): SessionTree {
+  const last = built;
+  if (last && shallow(state, last.state)) return last.tree;
+  // Another project does not change the order of the sessions.
+  const isSorted = last && SORTED_BY.every((key) => state[key] === last.state[key]);
+  const visible = isSorted ? last.visible : visibleSessions(state);
+  built = { state, visible, tree: buildSessionTree(state, visible) };
+  return built.tree;
+}
 
 /**
  * Made anew only when something changes that it is made of: no state of a session is. While it is
@@ -33,18 +51,12 @@ export function useSessionTree(isHeld: boolean): SessionTree {
     })),
   );
   const known = useRef<{ state: SessionTreeState; tree: SessionTree }>(undefined);
-  const { sessions, sessionMeta, sessionView } = state;
-  // Kept for another project, which does not change the order.
-  const visible = useMemo(
-    () => visibleSessions({ sessions, sessionMeta, sessionView }),
-    [sessions, sessionMeta, sessionView],
-  );
   return useMemo(() => {
     const last = known.current;
     const isKept = isHeld && last && ARRANGEMENT.every((key) => state[key] === last.state[key]);
-    const built = buildSessionTree(state, visible);
-    const tree = keepGroups(isKept ? keepPlaces(built, last.tree) : built, last?.tree);
+    const next = treeOf(state);
+    const tree = keepGroups(isKept ? keepPlaces(next, last.tree) : next, last?.tree);
     known.current = { state, tree };
     return tree;
-  }, [state, visible, isHeld]);
+  }, [state, isHeld]);
 }
