@@ -16,7 +16,10 @@ function watchNearWindow(element: Element, onChange: (isNear: boolean) => void) 
   return () => observer?.unobserve(element);
 }
 
-/** Whether an element is in the window or close to it. One that holds selected text stays so. */
+/**
+ * Whether an element is in the window or close to it. One that holds selected text stays so, and so
+ * does one in a part of the page that is not shown for now.
+ */
 export function useNearWindow(ref: RefObject<Element | null>, isIdle = false): boolean {
   const [isNear, setNear] = useState(false);
   useEffect(() => {
@@ -25,7 +28,7 @@ export function useNearWindow(ref: RefObject<Element | null>, isIdle = false): b
     return watchNearWindow(element, (isNow) => {
       const selection = document.getSelection();
       const holdsSelection = !selection?.isCollapsed && selection?.containsNode(element, true);
-      if (isNow || !holdsSelection) setNear(isNow);
+      if (isNow || (!holdsSelection && element.checkVisibility())) setNear(isNow);
     });
   }, [ref, isIdle]);
   return isNear;

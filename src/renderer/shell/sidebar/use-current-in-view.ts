@@ -23,7 +23,8 @@ export function useCurrentInView(tree: SessionTree): void {
     }
     if (isFollowed) row.scrollIntoView({ block: 'nearest' });
     const observer = new IntersectionObserver(([entry]) => {
-      last.current.isInView = entry?.isIntersecting ?? false;
+      // Under the settings, nothing is in view: what was before still counts.
+      if (row.checkVisibility()) last.current.isInView = entry?.isIntersecting ?? false;
     });
     observer.observe(row);
     return () => observer.disconnect();
