@@ -296,6 +296,33 @@ it('keeps every version of a prompt with what followed it', async () => {
   expect(await sendAnew('u2d')).toMatchObject({ message: marks });
 });
 
+it('leads to the other versions from the next prompt when one in the middle is deleted', async () => {
+  const sessionId = await newSession('u1', 'u2', 'a2');
+  const sendAnew = (id: string, fromMessageId: string) =>
+    host.call('session.appendMessage', {
+      sessionId,
+      message: message(id),
+      inPlaceOf: { fromMessageId },
+    });
+  const shownAt = async (rootUserId: string, revisionIndex: number, deletesCurrent = false) => {
+    const request = { sessionId, rootUserId, revisionIndex, deletesCurrent };
+    return (await host.call('session.activateRevision', request)).messages.map(({ id }) => id);
+  };
+  await sendAnew('u2b', 'u2');
+  await append(sessionId, message('u3'));
+  await sendAnew('u3b', 'u3');
+  await append(sessionId, message('u4'));
+  expect(await shownAt('u2', 1, true)).toEqual(['u1', 'u3b', 'u4']);
+  expect((await read(sessionId)).messages[1]).toMatchObject({
+    revisionRootId: 'u2',
+    revisionCount: 3,
+    activeRevision: 2,
+  });
+  expect(await shownAt('u2', 1)).toEqual(['u1', 'u2', 'a2']);
+  expect(await shownAt('u2', 3)).toEqual(['u1', 'u3']);
+  expect(await shownAt('u2', 2)).toEqual(['u1', 'u3b', 'u4']);
+});
+
 it('cuts nothing for a prompt that was never stored', async () => {
   const sessionId = await newSession('u1', 'a1');
   expect(

@@ -75,6 +75,9 @@ export function createRevisions(
   const moveUp = database.prepare<[number, string, number]>(
     'UPDATE revisions SET number = number - 1 WHERE session = ? AND root_id = ? AND number = ?',
   );
+  const moveTo = database.prepare<[string, number, number, string, number]>(
+    'UPDATE revisions SET root_id = ?, number = ? WHERE session = ? AND root_id = ? AND number = ?',
+  );
   const copy = database.prepare<[number, number]>(`
     INSERT INTO revisions (session, root_id, number, prompt_id, messages, message_count, created_at)
     SELECT ?, root_id, number, prompt_id, messages, message_count, created_at
@@ -128,7 +131,34 @@ export function createRevisions(
     return position === undefined ? undefined : truncate(session, position);
   }
 
-  /** Puts a filed revision where another one stands now, which is filed or deleted. */
+  /**
+   * Has the standing revision begin with a later prompt, once those before it are deleted. Revisions
+   * of that prompt join the others: all of them go on from the same place.
+   */
+  function beginLater(
+    session: SessionRow,
+    rootId: string,
+    [prompt, ...rest]: readonly TranscriptMessage[],
+    position: number,
+  ) {
+    if (!prompt) return;
+    const revisions = all.all(session.number, rootId);
+    const activeRevision = revisions.find(isStanding)?.number ?? revisions.length;
+    let revisionCount = revisions.length;
+    const ownRootId = prompt.revisionRootId ?? prompt.id;
+    for (const own of all.all(session.number, ownRootId)) {
+      if (isStanding(own)) remove.run(session.number, ownRootId, own.number);
+      else moveTo.run(rootId, ++revisionCount, session.number, ownRootId, own.number);
+    }
+    store(session, rootId, activeRevision, prompt.id);
+    const marks = { revisionRootId: rootId, revisionCount, activeRevision };
+    cut(session, position, [{ ...prompt, ...marks }, ...rest]);
+  }
+
+  /**
+   * Puts a filed revision where another one stands now, which is filed or deleted. When the
+   * conversation has gone on from a deleted one, only its first prompt and the answer go.
+   */
   function activate(session: SessionRow, rootId: string, wantedNumber: number, deletes = false) {
     const revisions = all.all(session.number, rootId);
     const wanted = revisions.find((revision) => revision.number === wantedNumber);
@@ -138,6 +168,12 @@ export function createRevisions(
     const position = standing && transcript.position(session.number, standing.promptId);
     if (!standing || position === undefined) {
       throw new CodedError('CONFLICT', 'the prompt is no longer part of the transcript');
+    }
+    const branch = transcript.tail(session.number, position);
+    const next = branch.findIndex(({ role }, at) => at > 0 && role === 'user');
+    if (deletes && next > 0) {
+      beginLater(session, rootId, branch.slice(next), position);
+      return;
     }
     const [prompt, ...rest]: TranscriptMessage[] = JSON.parse(wanted.messages);
     if (!prompt) return;
@@ -149,7 +185,6 @@ export function createRevisions(
       }
       if (number > standing.number) number -= 1;
     } else {
-      const branch = transcript.tail(session.number, position);
       store(session, rootId, standing.number, standing.promptId, branch);
     }
     store(session, rootId, number, prompt.id);

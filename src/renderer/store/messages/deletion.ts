@@ -50,22 +50,16 @@ export function createDeletion(options: DeletionOptions): DeletionActions {
   const underWay = new SessionMap<Promise<void>>(runtime.sessionMaps);
 
   /**
-   * Lets another version of a prompt take the place of the deleted one. False where there is none, or
-   * where the conversation has gone on from the answer: what was said since then stays.
+   * Deletes one of several versions of a prompt. The others stay within reach: the one before it takes
+   * its place or, where the conversation has gone on, the next prompt leads to them.
    */
-  async function showOtherVersion(
-    sessionId: string,
-    stored: readonly TranscriptMessage[],
-    position: number,
-  ): Promise<boolean> {
-    const { revisionRootId, revisionCount = 1, activeRevision } = stored[position] ?? {};
-    const isLast = endOfExchange(stored, position) === stored.length;
-    if (!revisionRootId || revisionCount < 2 || !isLast) return false;
-    const current = activeRevision ?? revisionCount;
+  async function deleteVersion(sessionId: string, prompt: TranscriptMessage): Promise<boolean> {
+    const { revisionRootId, revisionCount = 1, activeRevision = revisionCount } = prompt;
+    if (!revisionRootId || revisionCount < 2) return false;
     const { messages, messageStart = 0 } = await api.activateSessionRevision({
       sessionId,
       rootUserId: revisionRootId,
-      revisionIndex: current > 1 ? current - 1 : 2,
+      revisionIndex: activeRevision > 1 ? activeRevision - 1 : 2,
       deletesCurrent: true,
     });
     const window = { messageStart, hasMoreBefore: messageStart > 0 };
@@ -78,8 +72,9 @@ export function createDeletion(options: DeletionOptions): DeletionActions {
     try {
       const stored = await transcripts.loadFullSessionMessages(sessionId);
       const position = stored?.findIndex(({ id }) => id === messageId) ?? -1;
-      if (!stored || position < 0 || isSessionRunning(store.get(), sessionId)) return;
-      if (await showOtherVersion(sessionId, stored, position)) return;
+      const message = stored?.[position];
+      if (!stored || !message || isSessionRunning(store.get(), sessionId)) return;
+      if (await deleteVersion(sessionId, message)) return;
       const messages = stored.toSpliced(position, endOfExchange(stored, position) - position);
       transcripts.replace(sessionId, messages, EMPTY_HISTORY_WINDOW, withoutErrorOf(sessionId));
       try {

@@ -205,7 +205,7 @@ describe('the transcript', () => {
     ]);
   });
 
-  it('shows the version before a deleted one, unless the conversation has gone on', async () => {
+  it('shows the version before a deleted one', async () => {
     const version = message('b', 'user', {
       revisionRootId: 'a',
       revisionCount: 3,
@@ -221,10 +221,6 @@ describe('the transcript', () => {
       [{ sessionId: 's', rootUserId: 'a', revisionIndex: 2, deletesCurrent: true }],
     ]);
     expect(page.sent('sessionReplaceMessages')).toEqual([]);
-
-    const longer = await openSession([version, message('a1'), message('u2', 'user')], script);
-    await longer.state().deleteMessage('b');
-    expect(longer.ids()).toEqual(['u2']);
   });
 
   it('keeps a message that could not be deleted, and says why', async () => {

@@ -94,7 +94,7 @@ export const MessageRow = memo(function MessageRow({ message, isRunning }: Messa
   const { id, content, createdAt, steering, sessionMessage } = message;
   const isOwn = !sessionMessage;
   const isEditable = useIsKeptHere() && isOwn;
-  const revision = isOwn ? revisionOf(message) : null;
+  const revision = revisionOf(message);
   const sessionId = useContext(TranscriptSession) ?? '';
   const isDeleted = useAppStore((state) => state.deletedMessages[sessionId] === id);
   const copied = hasText(content) ? () => readMessageText(sessionId, message) : undefined;
