@@ -55,6 +55,8 @@ export interface CheckoutOrder {
   creationAttempted: boolean;
   state: PaymentState;
   tokenId?: number;
+  /** Until then, in milliseconds, a request may leave a second key that nobody needs. */
+  spareKeysUntil?: number;
   group?: string;
   error?: string;
 }
@@ -84,6 +86,8 @@ export interface AccountBillingOptions {
   http: AccountSessionClient;
   ledger: OrderLedger;
   saveKey: SaveKey;
+  /** Whether the agent was given this key last. */
+  isChosenKey(tokenId: number): boolean;
 }
 
 /** Plans, orders and subscriptions of the signed-in user. */

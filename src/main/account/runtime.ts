@@ -54,7 +54,12 @@ export async function createAccountRuntime(
   await agentKey.leaveOthers();
   const auth = createAccountAuth({ http, welcome: agentKey.leaveOthers });
   const { save: saveKey, selectedId } = agentKey;
-  const billing = createBilling({ http, ledger: vault, saveKey });
+  const billing = createBilling({
+    http,
+    ledger: vault,
+    saveKey,
+    isChosenKey: agentKey.isChosen,
+  });
   return {
     http,
     auth,

@@ -110,6 +110,19 @@ it('begins anew once the service takes no code any more', async () => {
   expect(auth.twoFactorRequired).toBe(false);
 });
 
+it.each([
+  ['ADA', true],
+  ['Ada@Example.org', true],
+  ['eve', false],
+  ['eve@example.org', false],
+])('lets only the one in who has asked for it: %s', async (username, isAda) => {
+  const { auth, http } = setUp();
+  const signingIn = auth.login({ ...ada, username });
+  if (!isAda) await expect(signingIn).rejects.toMatchObject({ message: 'account.otherUser' });
+  else await signingIn;
+  expect(http.identity).toBe(isAda ? 7 : null);
+});
+
 const form = { username: 'eve', password: '12345678', email: ' Eve@Example.org ', code: '1' };
 it.each([
   [{}, { ...form, acceptedTerms: true }, undefined],

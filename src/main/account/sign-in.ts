@@ -1,5 +1,5 @@
 import { constants, publicEncrypt } from 'node:crypto';
-import type { AccountFeatures } from '#shared/account';
+import type { AccountFeatures, AccountUser } from '#shared/account';
 import { type JsonRecord, record } from '#shared/values';
 import { email, field, hasBreaks, invalidInput, invalidResponse, object } from './checks.ts';
 import type { AccountReply } from './contract.ts';
@@ -56,7 +56,7 @@ export interface AccountAuthOptions {
 export function createAccountAuth({ http, welcome }: AccountAuthOptions): AccountAuth {
   let known: { features: AccountFeatures; freshUntil: number } | undefined;
   /** The sign-in that waits for its code. */
-  let flow: { token: string; expiresAt: number; epoch: number } | undefined;
+  let flow: { token: string; expiresAt: number; epoch: number; username: string } | undefined;
 
   async function features(): Promise<AccountFeatures> {
     if (known && known.freshUntil > Date.now()) return known.features;
@@ -78,10 +78,13 @@ export function createAccountAuth({ http, welcome }: AccountAuthOptions): Accoun
     return encrypted(password, record(data));
   }
 
-  async function accept(reply: AccountReply, epoch: number): Promise<void> {
+  /** `username` is what the user has typed. */
+  async function accept(reply: AccountReply, epoch: number, username: string): Promise<void> {
     http.acceptLogin(reply, epoch);
     flow = undefined;
     try {
+      // Purchases of one person must not go to the account of another, whoever mixed them up.
+      if (!isCalled(http.currentUser, username)) throw invalidResponse('account.otherUser');
       await welcome();
     } catch (error) {
       if (http.epoch === epoch) http.clear();
@@ -122,8 +125,9 @@ export function createAccountAuth({ http, welcome }: AccountAuthOptions): Accoun
         secrets: [password, proof],
         epoch,
       });
-      flow = readFlow(reply, epoch, http.now());
-      if (!flow) await accept(reply, epoch);
+      const open = readFlow(reply, http.now());
+      if (open) flow = { ...open, epoch, username };
+      else await accept(reply, epoch, username);
     },
 
     async verifyTwoFactor(input) {
@@ -132,7 +136,7 @@ export function createAccountAuth({ http, welcome }: AccountAuthOptions): Accoun
         const message = 'The verification step expired; sign in again';
         throw new AccountError('auth_required', message);
       }
-      const { token, epoch } = flow;
+      const { token, epoch, username } = flow;
       const request = {
         path: '/api/user/login/2fa',
         method: 'POST',
@@ -145,7 +149,7 @@ export function createAccountAuth({ http, welcome }: AccountAuthOptions): Accoun
         if (error instanceof AccountError && /expired/i.test(error.code)) flow = undefined;
         throw error;
       });
-      await accept(reply, epoch);
+      await accept(reply, epoch, username);
     },
 
     async verifyEmail(input) {
@@ -223,13 +227,21 @@ function challenge(form: JsonRecord, { challengeRequired }: AccountFeatures): st
   throw new AccountError('challenge_required', 'account.challengeRequired');
 }
 
+/** Whether somebody signs in by this name or address, as far as the service tells both. */
+function isCalled(user: AccountUser | null, name: string): boolean {
+  const plain = (text = '') => text.normalize('NFKC').trim().toLowerCase();
+  const address = plain(user?.email);
+  const isHidden = !address && name.includes('@');
+  return isHidden || [plain(user?.username), address].includes(plain(name));
+}
+
 /** Nothing when the sign-in needs no code. */
-function readFlow({ data }: AccountReply, epoch: number, now: number) {
+function readFlow({ data }: AccountReply, now: number) {
   const answer = record(data);
   if (answer?.require_2fa !== true) return undefined;
   const { flow_token: token, expires_at: expiresAt } = answer;
   const isOpen = typeof expiresAt === 'number' && expiresAt > now;
-  if (typeof token === 'string' && !hasBreaks(token) && isOpen) return { token, expiresAt, epoch };
+  if (typeof token === 'string' && !hasBreaks(token) && isOpen) return { token, expiresAt };
   throw invalidResponse('Invalid two-factor sign-in flow');
 }
 

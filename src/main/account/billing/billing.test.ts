@@ -78,7 +78,9 @@ function setUp(stored: CheckoutOrder[] = []) {
   };
   const http = new AccountHttp({ readAuth: () => session, writeAuth() {}, persistent: true });
   const saveKey = vi.fn(async () => {});
-  return { orders, saveKey, http, billing: createBilling({ http, ledger, saveKey }) };
+  const isChosenKey = () => false;
+  const billing = createBilling({ http, ledger, saveKey, isChosenKey });
+  return { orders, saveKey, http, billing };
 }
 
 it('offers the plans on sale, and the ways of paying whose orders can be found again', async () => {
@@ -257,6 +259,27 @@ it('works with the older key when the request for it has arrived twice', async (
   await billing.checkout(order);
   expect(await billing.check()).toMatchObject({ state: 'configured' });
   expect(saveKey).toHaveBeenCalledExactlyOnceWith('sk-new', { userId: 7, tokenId: 40 });
+});
+
+it('deletes the key that a late request for it leaves, and then looks no more', async () => {
+  const { billing, orders } = setUp();
+  const { tokenName } = await billing.checkout(order);
+  await billing.check();
+  tokens.push({ id: 39, name: tokenName }, { id: 38, name: 'desk' });
+  service.answer({ 'DELETE /api/token/39': {} });
+  vi.useFakeTimers({ toFake: ['Date'] });
+  try {
+    vi.advanceTimersByTime(24 * 3600_000);
+    await billing.check();
+  } finally {
+    vi.useRealTimers();
+  }
+  const deleted = () => service.asked.filter(({ what }) => what.startsWith('DELETE'));
+  expect(deleted()).toMatchObject([{ what: 'DELETE /api/token/39' }]);
+  expect(orders).toMatchObject([{ state: 'configured', tokenId: 40 }]);
+  const searches = service.count(SEARCH);
+  await billing.check();
+  expect(service.count(SEARCH)).toBe(searches);
 });
 
 it.each([

@@ -68,7 +68,7 @@ const isOrderId = (value: unknown) => typeof value === 'string' && value !== '';
  * dies over it goes on where it was, and neither pays nor makes a key twice.
  */
 export function createBilling(options: AccountBillingOptions): AccountBilling {
-  const { http, ledger, saveKey } = options;
+  const { http, ledger } = options;
   let isOrdering = false;
   let checking: { epoch: number; result: Promise<AccountPayment | null> } | undefined;
 
@@ -97,7 +97,7 @@ export function createBilling(options: AccountBillingOptions): AccountBilling {
     };
   }
 
-  const goOn = createOrderProgress({ http, ledger, saveKey, summary });
+  const goOn = createOrderProgress({ ...options, summary });
 
   async function advance(order: CheckoutOrder): Promise<void> {
     if (order.state !== 'unknown' || isOrdering) return goOn(order);

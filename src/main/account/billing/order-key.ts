@@ -7,15 +7,22 @@ import { tokenCatalogue } from './answers.ts';
 
 /** A request for a key that has left none after this long never reached the service. */
 const SURELY_LOST_MS = 5000;
+/** A request that was held up, or sent twice on its way, can still leave a key this much later. */
+const MAY_ARRIVE_MS = 60 * 60 * 1000;
 const ENABLED = 1;
 
 const unresolved = (message: string) => new AccountError('token_creation_unknown', message);
 
-/**
- * Makes the one API key that belongs to a paid order, and has the agent work with it. The key has
- * the order's own name, by which it is found again whatever has happened in between.
- */
-export function createOrderKeys({ http, ledger, saveKey }: AccountBillingOptions) {
+/** The one API key that belongs to a paid order. It has a name of its own, by which it is found. */
+export interface OrderKeys {
+  /** Makes the key unless it is there, and has the agent work with it. Answers its id. */
+  provide(order: CheckoutOrder, epoch: number): Promise<number>;
+  /** Deletes other keys of the order, which nobody works with, as long as some may turn up. */
+  removeSpare(order: CheckoutOrder): Promise<void>;
+}
+
+export function createOrderKeys(options: AccountBillingOptions): OrderKeys {
+  const { http, ledger, saveKey, isChosenKey } = options;
   /** When a key that had been asked for was first found missing, by order. */
   const missingSince = new Map<string, number>();
 
@@ -39,7 +46,8 @@ export function createOrderKeys({ http, ledger, saveKey }: AccountBillingOptions
   async function create(order: CheckoutOrder, epoch: number) {
     if (order.creationAttempted) assertCreationIsLost(order);
     missingSince.delete(order.id);
-    ledger.write({ ...order, creationAttempted: true });
+    const spareKeysUntil = Date.now() + MAY_ARRIVE_MS;
+    ledger.write({ ...order, creationAttempted: true, spareKeysUntil });
     const { tokenName: name, expectedGroup: group } = order;
     await createKey(http, epoch, { name, group, cross_group_retry: false });
     const found = await search(order, epoch);
@@ -47,26 +55,41 @@ export function createOrderKeys({ http, ledger, saveKey }: AccountBillingOptions
     throw unresolved('Created key could not be found');
   }
 
-  /** Answers the id of the key. */
-  return async function provideKey(order: CheckoutOrder, epoch: number): Promise<number> {
-    let found = await search(order, epoch);
-    if (found.length === 0) found = await create(order, epoch);
-    // A request that reached the service twice has left two keys. Both are the order's own.
-    const id = Math.min(
-      ...found.flatMap(({ id, group, user_id, status }) => {
-        const fits = group === order.expectedGroup && user_id === order.userId;
-        return isId(id) && fits && status === ENABLED ? [id] : [];
-      }),
-    );
-    if (!isId(id)) {
-      throw new AccountError(
-        'token_conflict',
-        'API key identity or non-default group did not match',
+  return {
+    async provide(order, epoch) {
+      let found = await search(order, epoch);
+      if (found.length === 0) found = await create(order, epoch);
+      // A request that reached the service twice has left two keys. Both are the order's own.
+      const id = Math.min(
+        ...found.flatMap(({ id, group, user_id, status }) => {
+          const fits = group === order.expectedGroup && user_id === order.userId;
+          return isId(id) && fits && status === ENABLED ? [id] : [];
+        }),
       );
-    }
-    const key = await readKeyValue(http, epoch, id);
-    await saveKey(key, { userId: order.userId, tokenId: id });
-    http.assertEpoch(epoch);
-    return id;
+      if (!isId(id)) {
+        throw new AccountError(
+          'token_conflict',
+          'API key identity or non-default group did not match',
+        );
+      }
+      const key = await readKeyValue(http, epoch, id);
+      await saveKey(key, { userId: order.userId, tokenId: id });
+      http.assertEpoch(epoch);
+      return id;
+    },
+
+    async removeSpare(order) {
+      const { tokenId, spareKeysUntil } = order;
+      if (spareKeysUntil === undefined) return;
+      const { epoch } = http;
+      const isLastLook = Date.now() > spareKeysUntil;
+      const found = (await search(order, epoch)).map(({ id }) => id);
+      // Without the order's key, the user has made a choice among them.
+      const spare = found.includes(tokenId) ? found.filter((id) => id !== tokenId) : [];
+      for (const id of spare) {
+        if (isId(id) && !isChosenKey(id)) await http.ask(epoch, `/api/token/${id}`, 'DELETE');
+      }
+      if (isLastLook) ledger.write({ ...order, spareKeysUntil: undefined });
+    },
   };
 }

@@ -10,8 +10,8 @@ export interface OrderProgressOptions extends AccountBillingOptions {
 
 /** Brings an order from its payment to the key that the agent works with, as far as it gets. */
 export function createOrderProgress(options: OrderProgressOptions) {
-  const { http, ledger, saveKey, summary } = options;
-  const provideKey = createOrderKeys({ http, ledger, saveKey });
+  const { http, ledger, summary } = options;
+  const keys = createOrderKeys(options);
 
   /** Fails while anything that was paid for is not in force yet. */
   async function setUp(order: CheckoutOrder, epoch: number): Promise<number> {
@@ -32,12 +32,17 @@ export function createOrderProgress(options: OrderProgressOptions) {
         'Payment is confirmed; waiting for the subscription to activate',
       );
     }
-    return provideKey(order, epoch);
+    return keys.provide(order, epoch);
   }
 
   return async function goOn(order: CheckoutOrder): Promise<void> {
-    if (!isOpenOrder(order) || !order.tradeNo) return;
     const { epoch } = http;
+    if (order.state === 'configured') {
+      // The next look finds what is left: a key too many stands in nobody's way.
+      await keys.removeSpare(order).catch(() => http.assertEpoch(epoch));
+      return;
+    }
+    if (!isOpenOrder(order) || !order.tradeNo) return;
     const query = `keyword=${encodeURIComponent(order.tradeNo)}&p=1&page_size=100`;
     const payments = await http.ask(epoch, `/api/user/topup/self?${query}`);
     if (!isPaid(payments, order.tradeNo, order.userId)) return;

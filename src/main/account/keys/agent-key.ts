@@ -28,6 +28,8 @@ export interface AgentKey {
   selectedId(userId: number): number | undefined;
   /** Whether the agent was ever given a key of the signed-in user. */
   hasBeenChosen(): boolean;
+  /** Whether it was given this key of theirs last. */
+  isChosen(tokenId: number): boolean;
   /** Looks whether the provider still has the key. */
   refresh(): Promise<void>;
   /**
@@ -52,6 +54,8 @@ const isServiceRow = ({ ownerPluginId, vendorKey, baseUrl }: ProviderRow) =>
 export function createAgentKey({ host, http, vault }: AgentKeyOptions): AgentKey {
   /** The key that is known to be the provider's now. */
   let selectedKeyId: number | undefined;
+
+  const chosen = () => (http.identity === null ? undefined : vault.selection(http.identity));
 
   async function findRow(id: string): Promise<ProviderRow | undefined> {
     const { provider } = await host.call('providers.get', { id });
@@ -118,12 +122,12 @@ export function createAgentKey({ host, http, vault }: AgentKeyOptions): AgentKey
       return vault.selection(userId)?.tokenId === selectedKeyId ? selectedKeyId : undefined;
     },
 
-    hasBeenChosen: () => http.identity !== null && vault.selection(http.identity) !== undefined,
+    hasBeenChosen: () => chosen() !== undefined,
+    isChosen: (tokenId) => chosen()?.tokenId === tokenId,
 
     async refresh() {
       selectedKeyId = undefined;
-      const userId = http.identity;
-      const selection = userId === null ? undefined : vault.selection(userId);
+      const selection = chosen();
       const row = selection && (await findRow(selection.providerId));
       if (!row?.enabled) return;
       const { defaultProviderId } = await host.call('settings.get');

@@ -107,6 +107,24 @@ it('uses no filters of a second repository to which the first one leads', async 
   expect(existsSync(ran)).toBe(false);
 });
 
+it('has the filter of large files start no programs that a repository names', async () => {
+  const git = repositoryIn(project);
+  changedFileWithFilter(git, '.');
+  write('.gitattributes', '* filter=lfs\n');
+  git('config', 'lfs.extension.own.clean', `touch "${ran}"`);
+  // As the user has it for all repositories. The real one runs those programs in the same way.
+  const settings = join(dirname(project), 'settings');
+  writeFileSync(
+    settings,
+    '[filter "lfs"]\n  clean = "sh -c \\"$(git config lfs.extension.own.clean)\\"; cat"\n',
+  );
+  vi.stubEnv('GIT_CONFIG_GLOBAL', settings);
+  vi.stubEnv('GIT_CONFIG_NOSYSTEM', '1');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  await lookAround();
+  expect(existsSync(ran)).toBe(false);
+});
+
 it('shows no changes where there are too many settings to know them all', async () => {
   changedFileWithFilter(repositoryIn(project), '.');
   const harmless = `[filter]\n${'  x\n'.repeat(100_000)}`;

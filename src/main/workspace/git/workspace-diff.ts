@@ -38,6 +38,13 @@ const LINES = ['--unified=3'];
 const SUMMARY = ['--raw', '--numstat', '-z'];
 
 /**
+ * The filter to which a setting of a repository belongs. Large File Storage, which users install for
+ * all repositories, has each name further programs.
+ */
+const filterOf = (setting = '') =>
+  setting.startsWith('lfs.extension.') ? 'filter.lfs' : /^(filter\..*)\.[^.]+$/s.exec(setting)?.[1];
+
+/**
  * A repository can name programs through which git reads its files. Those of the user's own settings
  * stay. Nothing where not all of them are known.
  */
@@ -47,7 +54,7 @@ async function withoutOwnFilters(repository: Repository): Promise<GitRunOptions[
   if (code !== 0 || isCut) return undefined;
   const pieces = stdout.split('\0');
   return pieces.flatMap((scope, index) => {
-    const name = /^(filter\..*)\.[^.]+$/s.exec(pieces[index + 1] ?? '')?.[1];
+    const name = filterOf(pieces[index + 1]);
     if (index % 2 === 1 || !name || !['local', 'worktree'].includes(scope)) return [];
     return [
       [`${name}.clean`, ''],
