@@ -1,4 +1,5 @@
-import { constants } from 'node:os';
+import { syncBuiltinESMExports } from 'node:module';
+import os, { constants } from 'node:os';
 import process from 'node:process';
 import type { MessageFromPlugin, PluginLogLine } from '#shared/plugins';
 
@@ -41,22 +42,30 @@ const isShort = (value: unknown) =>
   (typeof value === 'string' && value.length < 1000) || typeof value !== 'object' || value === null;
 
 /**
- * The runtime's permissions leave out signals, and one of them would end the application. A plugin may
- * send them to its own process alone.
+ * The runtime's permissions leave out signals, one of which would end the application, and priorities,
+ * which would make it wait for all others. A plugin may reach its own process alone.
  */
-function keepSignals(): void {
+function keepToOneself(): void {
   const { pid, _kill: send } = process as NodeJS.Process & {
     _kill(pid: number, signal: number): void;
   };
   for (const name of ['_kill', '_debugProcess']) Reflect.deleteProperty(process, name);
+  const assertOwn = (target: number) => {
+    if (target === pid) return;
+    const code = 'ERR_ACCESS_DENIED';
+    throw Object.assign(new Error('a plugin can not reach other processes'), { code });
+  };
   process.kill = (target, signal = 'SIGTERM') => {
-    if (target !== pid) {
-      const code = 'ERR_ACCESS_DENIED';
-      throw Object.assign(new Error('a plugin can not signal other processes'), { code });
-    }
+    assertOwn(target);
     send(pid, typeof signal === 'number' ? signal : constants.signals[signal as NodeJS.Signals]);
     return true;
   };
+  const { setPriority } = os;
+  os.setPriority = (target: number, priority?: number) => {
+    if (priority !== undefined) assertOwn(target || pid);
+    setPriority(priority ?? target);
+  };
+  syncBuiltinESMExports();
 }
 
 export function openPort(): Port {
@@ -68,7 +77,7 @@ export function openPort(): Port {
   for (const name of ['send', '_send', 'disconnect', '_disconnect']) {
     Reflect.deleteProperty(process, name);
   }
-  keepSignals();
+  keepToOneself();
 
   let second = 0;
   let lines = 0;

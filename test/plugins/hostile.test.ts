@@ -64,6 +64,38 @@ it.each(Object.entries(DEEDS))(
   },
 );
 
+/** Functions for code that goes around its own side of the channel, which is this file. */
+const WRITE_ITSELF = `
+  const { writeSync } = require('node:fs');
+  const write = (bytes) => {
+    for (let from = 0; from < bytes.length; ) {
+      try { from += writeSync(3, bytes, from); } catch (error) { if (error.code !== 'EAGAIN') throw error; }
+    }
+  };
+  const frame = (bytes, size = bytes.length) => {
+    const head = Buffer.alloc(4);
+    head.writeUInt32BE(size);
+    return Buffer.concat([head, bytes]);
+  };`;
+
+it.each([
+  ['something unreadable', `write(frame(Buffer.from('what?')));`],
+  [
+    'a message without an end',
+    'write(frame(Buffer.alloc(0), 4e9)); for (;;) write(Buffer.alloc(1e6));',
+  ],
+  [
+    'more than it may',
+    `const line = frame(require('node:v8').serialize({ t: 'log', level: 'info', message: '' }));
+    for (;;) write(Buffer.concat(Array(1000).fill(line)));`,
+  ],
+])('ends a plugin that writes %s to the application', async (_, deed) => {
+  const bench = createPluginBench();
+  await bench.load('a.bad', { onLoad: `${WRITE_ITSELF} setTimeout(() => { ${deed} }, 50);` });
+  await vi.waitFor(() => expect(bench.news).toContain('crash a.bad'));
+  await bench.end();
+});
+
 it('keeps nothing for a plugin that does not read its messages', async () => {
   const bench = createPluginBench();
   await bench.load('a.deaf', { onLoad: 'setTimeout(() => { for (;;); }, 10);' });

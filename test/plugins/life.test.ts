@@ -74,6 +74,7 @@ it('keeps the process of a plugin from all that the gate does not see', async ()
         network: () => fetch('http://127.0.0.1:${port}'),
         port: () => process.send('x'),
         signal: () => process.kill(process.ppid, 0),
+        priority: () => require('os').setPriority(process.ppid, 0),
         debugger: () => process._debugProcess(process.ppid),
         own: async () => {
           
@@ -97,6 +98,7 @@ it('keeps the process of a plugin from all that the gate does not see', async ()
     network: 'refused',
     port: 'refused',
     signal: 'refused',
+    priority: 'refused',
     debugger: 'refused',
     own: 'allowed',
   });

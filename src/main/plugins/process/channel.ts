@@ -16,6 +16,8 @@ import { createPace } from './pace.ts';
 
 /** The plugin's process holds back more calls than a thousand; only one that was tampered with doesn't. */
 const MOST_WAITING = 5000;
+/** Nor does it send so many messages in one second that nobody waits for, such as lines of its log. */
+const MOST_STRAY = 5000;
 /** A process that has not read its messages for so long will not do so any more. */
 const DEAF_MS = 10_000;
 /** After an unanswered question, a process whose code still runs answers another one in this time. */
@@ -63,6 +65,16 @@ export function createChannel(options: ChannelOptions): Channel {
   let closed: Error | undefined;
   let deafSince: number | undefined;
   let isLooking = false;
+  let second = 0;
+  let stray = 0;
+
+  function countStray(): void {
+    const now = Math.floor(performance.now() / 1000);
+    if (now !== second) stray = 0;
+    second = now;
+    stray += 1;
+    if (stray > MOST_STRAY) options.onLost('it floods the application with messages');
+  }
 
   function send(result: PluginHostResult): void {
     if (!closed) process.postMessage(result);
@@ -90,13 +102,19 @@ export function createChannel(options: ChannelOptions): Channel {
 
   const stopListening = process.onMessage((received) => {
     const message = readPluginMessage(received);
-    if (!message || closed) return;
-    if (message.t === 'log') return log(message);
+    if (closed) return;
+    if (!message) return countStray();
+    if (message.t === 'log') {
+      countStray();
+      return log(message);
+    }
     if (message.t === 'call') {
       if (calls.add(message) > MOST_WAITING) options.onLost('it floods the application with calls');
       return;
     }
-    waiting.get(message.id)?.(
+    const settle = waiting.get(message.id);
+    if (!settle) return countStray();
+    settle(
       message.ok
         ? { value: message.value }
         : { error: new CodedError(message.error.code, message.error.message) },

@@ -10,6 +10,37 @@ import { createUtilityGuard } from './utility-guard.ts';
 /** How long a child's last words may take once it ended; what it started may hold its pipes open. */
 const LAST_WORDS_MS = 2000;
 
+/** The name under which the runtime keeps the channel of a child. */
+const CHANNEL = 'kChannelHandle';
+
+/** More than any message that a script of ours sends. */
+const MAX_MESSAGE_BYTES = 100 * 1024 * 1024;
+
+/**
+ * Tells of a child that writes to its channel by itself, as hostile code can: something unreadable,
+ * or a message that never ends, which would be kept in memory. The runtime has no limit of its own.
+ */
+function watchChannel(child: ChildProcess, onMisuse: () => void): void {
+  const members = child as unknown as Record<symbol, { onread(data?: ArrayBuffer): void }>;
+  const name = Object.getOwnPropertySymbols(child).find((own) => own.description === CHANNEL);
+  const channel = name && members[name];
+  if (!channel) return;
+  const { onread: read } = channel;
+  let unfinished = 0;
+  child.on('message', () => {
+    unfinished = 0;
+  });
+  channel.onread = (data) => {
+    unfinished += data?.byteLength ?? 0;
+    try {
+      if (unfinished <= MAX_MESSAGE_BYTES) return read.call(channel, data);
+    } catch {
+      // Ended below, like one that writes too much.
+    }
+    onMisuse();
+  };
+}
+
 /** A script that loops hears no other signal. */
 function endGroup(pid: number): void {
   try {
@@ -40,6 +71,7 @@ class ChildScript implements UtilityProcess {
     child.stdout?.setEncoding('utf8').on('data', (text: string) => this.#stdout.emit(text));
     child.stderr?.setEncoding('utf8').on('data', (text: string) => this.#stderr.emit(text));
     child.on('message', (message) => this.#message.emit(message));
+    watchChannel(child, () => this.kill());
     // A message that could not be written any more: the exit tells what happened.
     child.on('error', () => {});
     child.on('exit', (code) => this.#finish(code));
