@@ -20,6 +20,7 @@ const PROGRAMS = {
   'companions/host-core-parent-watch': 'companions/host-core/parent-watch.ts',
   'companions/host-core-key-store': 'companions/host-core/key-store-access.ts',
   'companions/agent-sidecar': 'companions/agent-sidecar/main.ts',
+  'companions/agent-sidecar-pictures': 'companions/agent-sidecar/pictures/thread.ts',
   'commands/wexa-plugin': 'src/main/plugins/packages/command.ts',
 };
 
@@ -61,6 +62,7 @@ export const EXTERNAL = [
   'jiti',
   'quickjs-wasi',
   '@napi-rs/canvas',
+  '@silvia-odwyer/photon-node',
   'h264-mp4-encoder',
   'silk-wasm',
 ];

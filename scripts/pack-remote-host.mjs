@@ -22,13 +22,20 @@ const PROGRAMS = {
     'host-core': 'companions/host-core/main.ts',
     'host-core-parent-watch': 'companions/host-core/parent-watch.ts',
     'agent-sidecar': 'companions/agent-sidecar/main.ts',
+    'agent-sidecar-pictures': 'companions/agent-sidecar/pictures/thread.ts',
   },
 };
 
 const RESOURCES = ['models', 'skills'];
 
 /** Packages that the programs load from node_modules. */
-const PACKAGES = ['better-sqlite3', '@vscode/ripgrep', 'jiti', 'quickjs-wasi'];
+const PACKAGES = [
+  'better-sqlite3',
+  '@vscode/ripgrep',
+  '@silvia-odwyer/photon-node',
+  'jiti',
+  'quickjs-wasi',
+];
 
 const ENTRY = `#!/usr/bin/env node
 import('./dist/main/remote-host.mjs');

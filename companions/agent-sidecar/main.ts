@@ -5,6 +5,7 @@ import { type JsonRecord, record } from '#shared/values';
 import { createModelClient } from './model/client.ts';
 import { createNetwork } from './model/network.ts';
 import { createPatience } from './model/retry.ts';
+import { createPictureFitting } from './pictures/fit.ts';
 import { Connection } from './protocol/connection.ts';
 import { createHostCall } from './protocol/host.ts';
 import { createService } from './service.ts';
@@ -57,4 +58,5 @@ const { handlers, hostNotified } = createService({
   host: createHostCall(connection),
   model: createModelClient({ fetch: network.fetch, idleMs: patience.idleMs }),
   patience,
+  fitPictures: createPictureFitting(new URL('./agent-sidecar-pictures.mjs', import.meta.url)),
 });

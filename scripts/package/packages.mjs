@@ -25,7 +25,7 @@ const RECORDERS = {
 
 /** Sources, tests, types and instructions for builders, by their places in a package. */
 const FOR_DEVELOPERS =
-  /^(?:src|deps|test|include|share|libuiohook|binding\.gyp|jest\.config\.js|copy\.js)(?:\/|$)|\.(?:map|md|[cm]?ts)$|^tsconfig/;
+  /^(?:src|deps|test|include|share|libuiohook|binding\.gyp|jest\.config\.js|copy\.js)(?:\/|$)|(?<!^LICENSE)\.(?:map|md|[cm]?ts)$|^tsconfig/;
 
 /** Only for compiling others. */
 const HEADERS = 'node-addon-api';

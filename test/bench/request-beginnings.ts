@@ -1,7 +1,8 @@
 // How much of each request to a model is the beginning of the next one, which services keep and
 // charge little for. "messages" only finds what it has kept near a mark; its share counts by that rule.
-import { createHash } from 'node:crypto';
+import { createHash, randomFillSync } from 'node:crypto';
 import type { ServerResponse } from 'node:http';
+import { PNG } from 'pngjs';
 import { endedToolRow, inCallOrder, type SessionMode, type TranscriptMessage } from '#shared/chat';
 import type { RequestFormat } from '#shared/model-requests';
 import { type JsonRecord, recordsOf } from '#shared/values';
@@ -80,9 +81,16 @@ const answers =
     response.end();
   };
 
-const PICTURE = 'x'.repeat(1_400_000);
+/** A picture of 1 MB that no format makes much smaller. */
+function picture(): string {
+  const png = new PNG({ width: 600, height: 600 });
+  randomFillSync(png.data);
+  return PNG.sync.write(png, { colorType: 2 }).toString('base64');
+}
+
+const PICTURE_DATA = /[A-Za-z0-9+/=]{100000,}/;
 /** A picture costs as much as this many letters, however large it is. */
-const AS_CHARGED = 'x'.repeat(6_000);
+const AS_CHARGED = 6_000;
 
 /** The parts of a request in the order in which services read them, and which of them are marked. */
 function partsOf(body: JsonRecord): { text: string; marked: boolean }[] {
@@ -100,7 +108,9 @@ function partsOf(body: JsonRecord): { text: string; marked: boolean }[] {
     // Chat completions leave out the thoughts of earlier turns, as their models want it.
     const text = JSON.stringify(part)
       .replace(/,"reasoning_content":"[^"]*"/, '')
-      .replace(PICTURE, AS_CHARGED);
+      .replace(PICTURE_DATA, (data) =>
+        createHash('sha256').update(data).digest('hex').padEnd(AS_CHARGED),
+      );
     const plain = text.replace(/,"cache_control":\{"type":"ephemeral"\}/, '');
     return { text: plain, marked: plain !== text };
   });
@@ -215,7 +225,7 @@ for (const [story, turns] of Object.entries(STORIES)) {
         if (path === 'a') await new Promise((resolve) => setTimeout(resolve, 50));
         const content = `${path}\n${'const door = "open";\n'.repeat(100)}`;
         if (!String(path).endsWith('.png')) return content;
-        const pictures = [{ mimeType: 'image/png', data: `${path}${PICTURE}` }];
+        const pictures = [{ mimeType: 'image/png', data: picture() }];
         return { ok: true, content: `${path} is a picture.`, pictures };
       },
     });

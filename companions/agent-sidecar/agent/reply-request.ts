@@ -66,21 +66,27 @@ export class ReplyRequest {
     }
   }
 
-  private ask(): Promise<ModelReply> {
+  private async ask(): Promise<ModelReply> {
     const { work } = this;
+    const signal = AbortSignal.any([work.signal, this.steered.signal]);
     const setup = work.setup();
     const { target, system, tools } = setup;
     const { sessionId, parentToolCallId } = work.events.origin;
     let silent = true;
     work.activity({ phase: 'waiting-model' });
-    return this.services.model.reply({
+    if (target.provider.supportsVision) {
+      await work.conversation.fitPictures((pictures) =>
+        this.services.fitPictures(pictures, signal),
+      );
+    }
+    return await this.services.model.reply({
       target,
       system,
       messages: work.conversation.messages(target.provider.supportsVision),
       tools: [...tools.values()],
       cacheKey: parentToolCallId ?? sessionId,
       tokens: work.conversation.tokens(setupTokens(setup)),
-      signal: AbortSignal.any([work.signal, this.steered.signal]),
+      signal,
       onDelta: ({ text, thinking, toolCall, searches }) => {
         if (silent) {
           work.activity();

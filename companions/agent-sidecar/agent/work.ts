@@ -2,6 +2,7 @@ import type { RunActivity, TokenUsage } from '#shared/chat';
 import { type Conversation, textTokens } from '../context/conversation.ts';
 import type { ModelClient, ModelTarget } from '../model/client.ts';
 import type { Patience } from '../model/retry.ts';
+import type { FitPictures } from '../pictures/fit.ts';
 import type { AgentTool } from '../tools/tool.ts';
 import type { AgentEvents } from './events.ts';
 import type { Inbox } from './inbox.ts';
@@ -51,4 +52,5 @@ export interface AgentWork {
 export interface LoopServices {
   model: ModelClient;
   patience: Patience;
+  fitPictures: FitPictures;
 }

@@ -19,6 +19,8 @@ export interface UserEntry {
   mode?: SessionMode;
   /** Work that was approved, or handed to a subagent. */
   kind?: ProposalKind | 'task';
+  /** The images have the form in which they are sent. */
+  fitted?: boolean;
   /** The service has refused the images, so they are not sent again. */
   refused?: boolean;
 }
@@ -71,7 +73,11 @@ export function entryTokens(entry: ContextEntry): number {
   return tokens;
 }
 
-/** Images travel with every request; the older half stays behind when there is more than this. */
+/**
+ * Images travel with every request; the older half stays behind when there are more than services
+ * take, or more of them in all than this.
+ */
+export const MAX_IMAGES = 100;
 const MAX_IMAGE_CHARS = 20_000_000;
 
 const HIDDEN_IMAGES = '[Pictures that came with this cannot be shown to you.]';
@@ -153,6 +159,20 @@ export class Conversation {
     this.instructions = new KnownInstructions();
   }
 
+  /** Gives the pictures that no model has seen yet the form that they keep from then on. */
+  async fitPictures(fitted: (images: ModelImage[]) => Promise<ModelImage[]>): Promise<void> {
+    const fresh = this.entries.filter(
+      (entry): entry is UserEntry =>
+        entry.role === 'user' && !entry.fitted && Boolean(entry.images?.length),
+    );
+    if (fresh.length === 0) return;
+    const images = await fitted(fresh.flatMap((entry) => entry.images ?? []));
+    for (const entry of fresh) {
+      entry.images = images.splice(0, entry.images?.length);
+      entry.fitted = true;
+    }
+  }
+
   /**
    * Leaves out the pictures since the last reply, or else all that are older: one that the service
    * refuses would fail every request from now on. Answers whose pictures they are.
@@ -229,9 +249,11 @@ export class Conversation {
   private seenImages(): Set<ModelImage> {
     const seen = new Set<ModelImage>();
     let size = 0;
-    const leaveOut = (images: Iterable<ModelImage>, limit: number) => {
+    const fits = (share: number) =>
+      size <= MAX_IMAGE_CHARS * share && seen.size <= MAX_IMAGES * share;
+    const leaveOut = (images: Iterable<ModelImage>, share: number) => {
       for (const image of images) {
-        if (size <= limit) return;
+        if (fits(share)) return;
         seen.delete(image);
         size -= image.data.length;
       }
@@ -243,9 +265,9 @@ export class Conversation {
         seen.add(image);
         size += image.data.length;
       }
-      if (size <= MAX_IMAGE_CHARS) continue;
-      leaveOut(older, MAX_IMAGE_CHARS / 2);
-      leaveOut(entry.images, MAX_IMAGE_CHARS);
+      if (fits(1)) continue;
+      leaveOut(older, 0.5);
+      leaveOut(entry.images, 1);
     }
     return seen;
   }

@@ -9,12 +9,10 @@ import { factsOf } from '#shared/tools';
 import { record, recordsOf, trimmed } from '#shared/values';
 import { promptText } from '../prompts/origin.ts';
 import { approvedPrompt } from '../prompts/system.ts';
-import type { ContextEntry, UserEntry } from './conversation.ts';
+import { type ContextEntry, MAX_IMAGES, type UserEntry } from './conversation.ts';
 import { contextText } from './results.ts';
 
 const STORED_IMAGE = /^attachments\/([0-9a-f]{64})$/;
-/** More than any model reads; how many of them it sees again is decided where a request is made. */
-const MAX_IMAGES = 200;
 
 /** The file behind an attachment's reference, as the agent's tools find it. */
 function pathOf(ref: string, attachmentsDir: string): string {
