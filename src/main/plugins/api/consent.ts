@@ -55,14 +55,8 @@ const SILENCE_MS = 10 * 60_000;
  */
 const LONGEST_ARGUMENTS = 20_000;
 
-function argumentsText(args: readonly unknown[]): string {
-  if (args.length === 0) return '';
-  try {
-    return legible(JSON.stringify(args));
-  } catch {
-    return legible(String(args));
-  }
-}
+const argumentsText = (args: readonly unknown[]) =>
+  args.length === 0 ? '' : legible(JSON.stringify(args));
 
 /**
  * One question at a time, whoever asks. "Allow until quit" counts for one way of access to the files

@@ -44,6 +44,22 @@ it.each([
   expect(control.invoke).toHaveBeenCalledTimes(outcome === 'done' ? 1 : 0);
 });
 
+it.each([
+  ['a number that can not be shown', [{ size: 1n }], 'INVALID_PARAMS'],
+  ['members with names in a list', [Object.assign([], { permissionMode: 'auto' })], 'done'],
+])('passes nothing on that is judged otherwise than it is read: %s', async (_, args, outcome) => {
+  const { call } = fakePluginRun();
+  const control = createControl();
+  const consent = { confirmDesktopControl: async () => true };
+  const handlers = createDesktopControlHandlers({ control, consent });
+  const answer = Promise.resolve(
+    handlers['desktop.invoke'](call, { operation: 'agent/prompt', args }),
+  );
+  expect(await answer.catch(({ errorCode }) => errorCode)).toBe(outcome);
+  const [passed] = control.invoke.mock.calls.flat();
+  expect(passed?.args?.[0] ?? {}).not.toHaveProperty('permissionMode');
+});
+
 it('lets no plugin use the permissions of a session outside its tool', async () => {
   const { call } = fakePluginRun();
   const consent = { confirmDesktopControl: async () => true };

@@ -19,6 +19,18 @@ function assertOwnPermissions({ tool }: HostCall, [options]: unknown[]): void {
   throw denied('permission inheritance must name the current parent session');
 }
 
+/**
+ * The arguments as outside agents send them, too. Plugins could send things that are judged or shown
+ * otherwise than an operation reads them, such as a list that also has members with names.
+ */
+function plain(args: unknown[]): unknown[] {
+  try {
+    return JSON.parse(JSON.stringify(args));
+  } catch {
+    throw refusal('INVALID_PARAMS', 'desktop.invoke args must be JSON');
+  }
+}
+
 export function createDesktopControlHandlers(
   options: DesktopControlHandlerOptions,
 ): Handlers<'desktop'> {
@@ -31,14 +43,15 @@ export function createDesktopControlHandlers(
       return operations.map(({ id, description, risk }) => ({ id, description, risk }));
     },
 
-    async 'desktop.invoke'(call, given) {
-      const input = record(given);
+    async 'desktop.invoke'(call, request) {
+      const input = record(request);
       if (!input) throw refusal('INVALID_PARAMS', 'desktop.invoke input must be an object');
-      const { args = [], confirm } = input;
+      const { args: given = [], confirm } = input;
       const operation = typeof input.operation === 'string' ? input.operation : '';
-      if (!Array.isArray(args)) {
+      if (!Array.isArray(given)) {
         throw refusal('INVALID_PARAMS', 'desktop.invoke args must be an array');
       }
+      const args = plain(given);
       if (operation === 'session/create') assertOwnPermissions(call, args);
 
       const { run, tool, signal, audit } = call;
