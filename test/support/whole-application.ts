@@ -19,7 +19,7 @@ const KEY_STORE: KeyStore = {
  * with it, and may name other resources than the usual ones.
  */
 export async function startWholeApplication(
-  prepare: (folder: string) => { resourcesPath?: string } = () => ({}),
+  prepare: (folder: string) => { resourcesPath?: string; isPackaged?: boolean } = () => ({}),
 ) {
   const folder = temporaryFolder();
   const service = await startService(join(folder.path, 'service'));

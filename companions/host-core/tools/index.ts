@@ -31,6 +31,7 @@ type ToolMethodNames =
   | 'tools.execute'
   | 'tools.abort'
   | 'tools.setProxy'
+  | 'tools.setPath'
   | 'permissions.pending'
   | 'permissions.resolve'
   | 'plugins.resolveExecution'
@@ -63,6 +64,7 @@ export function createToolHandlers(ports: ToolPorts): ToolHandlers {
   const gate = new PermissionGate((request) => notify('permissions.request', request));
   const desktop = new DesktopTools(notify);
   let proxy: Record<string, string> = {};
+  let path: { PATH?: string } = {};
   // The model is told of them in this order.
   const tools: Record<HostCoreTool, Tool> = {
     Read: createRead(known),
@@ -73,7 +75,7 @@ export function createToolHandlers(ports: ToolPorts): ToolHandlers {
     Write: createWrite(known, changeFile),
     Bash: createBash({
       configuredShell,
-      proxyVariables: () => proxy,
+      variables: () => ({ ...path, ...proxy }),
       onOutput: ({ sessionId, toolCallId }, details) =>
         notify('tools.output', { sessionId, toolCallId, details }),
     }),
@@ -109,6 +111,10 @@ export function createToolHandlers(ports: ToolPorts): ToolHandlers {
           return { ok: true };
         },
       ),
+      'tools.setPath': accept(z.object({ path: z.string().min(1) }), (given) => {
+        path = { PATH: given.path };
+        return { ok: true };
+      }),
       'permissions.pending': accept(sessionFilter, ({ sessionId }) => ({
         requests: gate.pending(sessionId),
       })),

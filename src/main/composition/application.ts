@@ -14,6 +14,7 @@ import { buildParts } from './parts.ts';
 import { registerRequests } from './requests.ts';
 import { registerShutdownHandlers } from './shutdown.ts';
 import { type BootReport, registerApplicationActivation, startUp } from './start-up.ts';
+import { takeTerminalPath } from './terminal-path.ts';
 
 /** The main process, as its entry, its automations and its tests work with it. */
 export interface DesktopApplication {
@@ -65,6 +66,7 @@ export function createApplication(options: ApplicationOptions): DesktopApplicati
     lookBack(foundation);
     state.closeBehavior = readCloseBehavior(dataDir) ?? state.closeBehavior;
     registerRequests(foundation, parts);
+    if (application.isPackaged) void takeTerminalPath(env, backends, runtime.whenBooted());
     void parts.remoteHosts.open();
     void parts.modelsDevCatalog.ensureLoaded();
   }

@@ -5,6 +5,7 @@ export {
   type McpClientOptions,
 } from './client/client.ts';
 export type { McpToolInfo } from './client/tool-list.ts';
+export { readLoginPath, searchPath } from './launch/environment.ts';
 export { findNpm, type Npm } from './launch/npm.ts';
 export { mcpImportId, readForeignServer } from './pasted-servers.ts';
 export { registerMcpIpc } from './requests.ts';

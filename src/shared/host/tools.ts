@@ -109,6 +109,8 @@ export interface ToolMethods {
   'tools.abort': (params: { sessionId: string; toolCallId?: string }) => { aborted: number };
   /** Names the variables that lead the agent's commands into the network, in place of the last. */
   'tools.setProxy': (params: { variables: Record<string, string | undefined> }) => { ok: boolean };
+  /** Names the folders in which the agent's commands find programs. */
+  'tools.setPath': (params: { path: string }) => { ok: boolean };
   'review.rollback': (params: { sessionId: string; snapshotId: string }) => {
     status: 'rolledBack' | 'alreadyRolledBack' | 'conflict' | 'unavailable';
   };

@@ -25,8 +25,8 @@ const LANGUAGES = { powershell: 'PowerShell', cmd: 'batch', posix: 'Bash' };
 
 export interface BashCollaborators {
   configuredShell(): CommandShellId | undefined;
-  /** The variables that lead commands through the proxy: host-core itself runs without one. */
-  proxyVariables(): Record<string, string>;
+  /** What commands get beside host-core's own variables, such as the proxy, which it runs without. */
+  variables(): Record<string, string>;
   /** Tells what a running command has put out so far. */
   onOutput(caller: Caller, details: ToolResultDetails): void;
 }
@@ -117,11 +117,7 @@ function report(
   };
 }
 
-export const createBash = ({
-  configuredShell,
-  proxyVariables,
-  onOutput,
-}: BashCollaborators): Tool =>
+export const createBash = ({ configuredShell, variables, onOutput }: BashCollaborators): Tool =>
   createTool({
     name: 'Bash',
     describe,
@@ -149,7 +145,7 @@ export const createBash = ({
         async run(signal) {
           if (cwd === caller.session.scratchPath) await mkdir(cwd, { recursive: true });
 
-          const env = commandEnvironment({ ...process.env, ...proxyVariables() });
+          const env = commandEnvironment({ ...process.env, ...variables() });
           const conceal = proxySecretsHidden(env);
           const output = { stdout: new CommandOutput(conceal), stderr: new CommandOutput(conceal) };
           const look = followed(() =>
