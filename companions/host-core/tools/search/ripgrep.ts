@@ -109,6 +109,9 @@ export async function search(
     if (code === 2 && !found) {
       throw new CodedError('INVALID_ARGUMENT', errors.trim() || 'The search failed.');
     }
+    if (Number(code) > 2) {
+      throw new CodedError('TOOL_FAILED', `The search program does not work here (${code}).`);
+    }
   } finally {
     clearTimeout(timeout);
     clearTimeout(suspicion);
