@@ -231,7 +231,7 @@ export function createDocuments(kind: DocumentKind, agentsFolder: string): Docum
       const draft = join(folder, `.${randomUUID()}.tmp`);
       try {
         await copyPlainFiles(source, draft);
-        await rename(draft, target);
+        await onceReleased(() => rename(draft, target));
       } catch (error) {
         await rm(draft, { recursive: true, force: true });
         throw error;
@@ -243,7 +243,7 @@ export function createDocuments(kind: DocumentKind, agentsFolder: string): Docum
 
     async remove(document) {
       // Of a link, only the link goes.
-      await rm(sourceOf(document), { recursive: true, force: true });
+      await rm(sourceOf(document), { recursive: true, force: true, maxRetries: 5 });
     },
 
     async freeId(id, place) {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, rename, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { CodedError, messageOf } from '#shared/errors';
+import { onceReleased } from '#shared/files';
 import type { PluginSource } from '#shared/host';
 import { type PluginManifest, resolveFsAccess, widerPermissions } from '#shared/plugins';
 import { readManifest, requireInstallable } from './manifest.ts';
@@ -92,7 +93,7 @@ export function createInstaller(folder: string, registry: PluginRegistry): Insta
       });
     }
     const path = join(folder, `${id}-${randomUUID().slice(0, 8)}`);
-    await rename(fresh, path);
+    await onceReleased(() => rename(fresh, path));
     const entry: PluginEntry = {
       id,
       source,

@@ -2,6 +2,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import { mkdir, readFile, rename, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { CodedError } from '#shared/errors';
+import { onceReleased } from '#shared/files';
 import type { AppSettings } from '#shared/settings';
 import { type CataloguePlugin, parseCatalogue } from './catalogue.ts';
 import type { Fetches } from './fetches.ts';
@@ -56,7 +57,7 @@ export function createCatalogues({
     try {
       await fetches.fetch({ url: address, path, maxBytes: MAX_BYTES });
       const catalogue = take(address, await readFile(path, 'utf8'));
-      await rename(path, fileOf(address));
+      await onceReleased(() => rename(path, fileOf(address)));
       return catalogue;
     } finally {
       await rm(path, { force: true });

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { statSync } from 'node:fs';
 import { mkdir, realpath, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { onceReleased } from '#shared/files';
 import type { Core } from '../../core.ts';
 import { readRegularFile } from '../../files/regular-file.ts';
 import type { ProjectGroups } from '../../projects/groups.ts';
@@ -41,7 +42,7 @@ export function instructionThings(
     const draft = join(dirname(target), `.${randomUUID()}.tmp`);
     try {
       await writeFile(draft, text, { flush: true });
-      await rename(draft, target);
+      await onceReleased(() => rename(draft, target));
     } finally {
       await rm(draft, { force: true });
     }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { onceReleased } from '#shared/files';
 import type { Picture } from './picture.ts';
 
 /** Stands beside the place of a picture from before it is ordered until the agent knows of it. */
@@ -54,7 +55,7 @@ export function createOrderBook() {
             async save({ bytes, extension }) {
               const file = `${place}.${extension}`;
               await writeFile(place + PART, bytes, { flag: 'wx', mode: 0o600 });
-              await rename(place + PART, file);
+              await onceReleased(() => rename(place + PART, file));
               return file;
             },
             strike: () => rm(mark, { force: true }),

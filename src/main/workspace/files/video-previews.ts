@@ -5,6 +5,7 @@ import { basename, extname } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { requireRegularFile } from '#main/core';
 import type { SchemeRequest, SchemeResponse } from '#platform';
+import { onceReleased } from '#shared/files';
 import type { VideoSource } from '#shared/ipc';
 
 export const VIDEO_SCHEME = 'wexa-video';
@@ -181,7 +182,7 @@ export class VideoPreviews {
       const copy = createWriteStream(draft, { flags: 'wx', mode: 0o600, flush: true });
       await pipeline(file.createReadStream({ start: 0, autoClose: false }), copy);
       if (earlier) await chmod(draft, earlier.mode);
-      await rename(draft, target);
+      await onceReleased(() => rename(draft, target));
       return { canceled: false };
     } catch (error) {
       await rm(draft, { force: true });
