@@ -42,6 +42,20 @@ const isProgram = async (path: string) => {
   );
 };
 
+let hasDeveloperTools = false;
+
+/**
+ * Whether a path has only what macOS puts in the place of git: a program that asks the user, each
+ * time that it runs, to install the developer tools.
+ */
+async function isPlaceholder(path: string): Promise<boolean> {
+  if (process.platform !== 'darwin' || path !== '/usr/bin/git') return false;
+  const limits = { env: process.env, maxBytes: 4096, timeoutMs: 5000 };
+  hasDeveloperTools ||=
+    (await runToEnd('/usr/bin/xcode-select', { args: ['-p'], ...limits })).code === 0;
+  return !hasDeveloperTools;
+}
+
 /**
  * The whole path of a program. By its bare name, Windows would rather start one that lies in the
  * working folder, and other systems do so where PATH has a ".": a project could bring it.
@@ -51,7 +65,8 @@ async function findOnPath(name: string): Promise<string | undefined> {
   for (const entry of (process.env.PATH ?? '').split(delimiter)) {
     const folder = entry.replace(/^"(.*)"$/, '$1');
     const path = join(folder, file);
-    if (isAbsolute(folder) && (await isProgram(path))) return path;
+    if (!isAbsolute(folder) || !(await isProgram(path)) || (await isPlaceholder(path))) continue;
+    return path;
   }
   return undefined;
 }
@@ -63,9 +78,9 @@ function endGroup(child: ChildProcess): void {
     if (process.platform !== 'win32') process.kill(-child.pid, 'SIGKILL');
     else {
       const tree = ['/pid', String(child.pid), '/t', '/f'];
-      spawn(windowsProgram('taskkill.exe', process.env), tree, { stdio: 'ignore' }).on(
-        'error',
-        () => child.kill('SIGKILL'),
+      const options = { stdio: 'ignore', windowsHide: true } as const;
+      spawn(windowsProgram('taskkill.exe', process.env), tree, options).on('error', () =>
+        child.kill('SIGKILL'),
       );
     }
   } catch {
