@@ -46,7 +46,8 @@ export class ChromiumTheme implements Theme {
     if (!question) return;
     const [command, args, dark] = question;
     const answer = await new Promise<string>((resolve) => {
-      execFile(command, args, { timeout: 1_000 }, (error, output) => resolve(error ? '' : output));
+      const options = { timeout: 1_000, windowsHide: true };
+      execFile(command, args, options, (error, output) => resolve(error ? '' : output));
     });
     this.systemIs(dark.test(answer));
   }

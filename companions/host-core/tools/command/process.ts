@@ -39,7 +39,7 @@ async function endGroup(child: ChildProcess): Promise<void> {
     const killer = spawn(
       windowsProgram('taskkill.exe', process.env),
       ['/pid', String(child.pid), '/t', '/f'],
-      { stdio: 'ignore' },
+      { stdio: 'ignore', windowsHide: true },
     );
     await new Promise((resolve) => killer.once('error', resolve).once('exit', resolve));
     return;

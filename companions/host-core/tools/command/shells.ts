@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, lstatSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import {
   COMMAND_SHELL_IDS,
@@ -16,10 +16,19 @@ export interface Machine {
   exists(path: string): boolean;
 }
 
+/** A program from the store of Windows is a link that can be started, and not followed. */
+function isStoreLink(path: string): boolean {
+  try {
+    return process.platform === 'win32' && lstatSync(path).isSymbolicLink();
+  } catch {
+    return false;
+  }
+}
+
 const THIS_MACHINE: Machine = {
   platform: process.platform,
   env: process.env,
-  exists: existsSync,
+  exists: (path) => existsSync(path) || isStoreLink(path),
 };
 
 const LABELS: Record<CommandShellId, string> = {

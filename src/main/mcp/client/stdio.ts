@@ -46,6 +46,7 @@ function signalTree({ pid, exitCode }: Child, signal: 'SIGTERM' | 'SIGKILL'): vo
     if (signal === 'SIGTERM' || exitCode !== null) return;
     spawn(windowsProgram('taskkill.exe', process.env), ['/pid', String(pid), '/t', '/f'], {
       stdio: 'ignore',
+      windowsHide: true,
     }).on('error', () => {});
     return;
   }

@@ -18,7 +18,7 @@ const INHERITED = [
   ...['LANG', 'LC_ALL'],
   ...['HOME', 'USER', 'LOGNAME', 'USERPROFILE', 'HOMEDRIVE', 'HOMEPATH', 'APPDATA', 'LOCALAPPDATA'],
   ...['ProgramData', 'ProgramFiles', 'ProgramFiles(x86)', 'ProgramW6432'],
-  ...['PATHEXT', 'ComSpec', 'COMSPEC'],
+  ...['PATHEXT', 'ComSpec', 'COMSPEC', 'NoDefaultCurrentDirectoryInExePath'],
   ...['FNM_DIR', 'FNM_ARCH', 'NVM_HOME', 'NVM_SYMLINK', 'VOLTA_HOME', 'CARGO_HOME'],
   ...['XDG_DATA_HOME', 'XDG_CACHE_HOME', 'XDG_CONFIG_HOME'],
 ];

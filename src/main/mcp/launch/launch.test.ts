@@ -111,6 +111,7 @@ describe('how it is started', () => {
     ['a&b', '"a&b"'],
     ['say "hi"', '"say ""hi"""'],
     ['C:\\My Files\\', '"C:\\My Files\\\\"'],
+    ['a%20b', '"a%%cd:~,%20b"'],
   ])('quotes %s for Windows', (argument, quoted) => {
     expect(quoteForWindows(argument)).toBe(quoted);
   });
