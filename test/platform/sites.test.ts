@@ -183,9 +183,12 @@ it('keeps reserved keys from a page, and presses keys on another', async () => {
   const key = { code: 'KeyK', alt: false, control: true, meta: false, shift: false };
   page.reserveKeys([key]);
   page.onReservedKey((pressed) => other.pressKey(pressed));
-  await page.evaluate('0');
+  // What a script presses is no business of the window.
+  await page.evaluate(
+    `dispatchEvent(new KeyboardEvent('keydown', { code: 'KeyK', key: 'script', ctrlKey: true })); 0`,
+  );
   page.pressKey(key);
   page.pressKey({ ...key, code: 'KeyS' });
   await eventually(async () => expect(await other.evaluate('pressed')).toEqual(['k']));
-  expect(await page.evaluate('pressed')).toEqual(['s']);
+  expect(await page.evaluate('pressed')).toEqual(['script', 's']);
 });

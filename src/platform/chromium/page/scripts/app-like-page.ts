@@ -41,7 +41,8 @@ export function makeAppLike(
     /^F\d+$/.test(code) ||
     ((altKey || ctrlKey || metaKey) && !/^(Alt|Control|Meta|Shift)/.test(code));
   const ask = (event: PageKeyEvent) => {
-    if (!isCommand(event)) return;
+    // A page from elsewhere could press the window's keys by itself.
+    if (!event.isTrusted || !isCommand(event)) return;
     const key: KeyPress = {
       type: event.type === 'keyup' ? 'up' : 'down',
       code: event.code,
