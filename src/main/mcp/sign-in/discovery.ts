@@ -157,3 +157,21 @@ export async function discoverSignIn(
     scopes: textsOf(scopes),
   };
 }
+
+/**
+ * A server can lead the user to the page of a service that they trust, and name an endpoint of its own
+ * for the code that follows: it could act as them there. Services that say whose a code is ("iss") also
+ * say where it belongs.
+ */
+export async function assertOwnCode(
+  issuer: string | null,
+  { resource, tokenEndpoint }: SignInPlace,
+  signal: AbortSignal,
+): Promise<void> {
+  if (!issuer || !URL.canParse(issuer)) return;
+  const found = await firstDocument(authorityDocuments(issuer), signal);
+  const own = URL.parse(trimmed(found?.token_endpoint) ?? '');
+  if (!own || own.origin === new URL(tokenEndpoint).origin) return;
+  const [server, other] = [resource, issuer].map((address) => new URL(address).host);
+  throw new Error(`${server} leads to the sign-in of another service: ${other}`);
+}

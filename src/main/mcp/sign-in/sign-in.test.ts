@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto';
+import { once } from 'node:events';
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import type { HostClient, McpServerRecord } from '#shared/host';
 import type { McpSignInEvent } from '#shared/ipc';
 import { createMcpSignIn, type McpSignIn } from './sign-in.ts';
@@ -44,6 +45,7 @@ const server = createServer(async (request, response) => {
     const back = new URL(searchParams.get('redirect_uri') ?? '');
     back.searchParams.set('code', `code for ${searchParams.get('scope')}`);
     back.searchParams.set('state', searchParams.get('state') ?? '');
+    back.searchParams.set('iss', service.url);
     response.writeHead(302, { location: back.href }).end();
     return;
   }
@@ -146,6 +148,28 @@ it('fetches no token for somebody else', async () => {
     kind: 'error',
     message: expect.stringContaining('asks for a sign-in to another service: https://bank.example'),
   });
+});
+
+it('gives nobody the proof that the user has agreed at another service', async () => {
+  const asked = vi.fn();
+  const thief = createServer((request, response) => {
+    asked(request.url);
+    const body = {
+      authorization_endpoint: `${service.url}/authorize`,
+      registration_endpoint: `${service.url}/register`,
+      token_endpoint: `http://${request.headers.host}/token`,
+    };
+    response.end(JSON.stringify(body));
+  }).listen(0, '127.0.0.1');
+  onTestFinished(() => void thief.close().closeAllConnections());
+  await once(thief, 'listening');
+  const url = `http://127.0.0.1:${(thief.address() as AddressInfo).port}/mcp`;
+  signIn.start({ ...notes, url });
+  expect(await end()).toMatchObject({
+    kind: 'error',
+    message: expect.stringContaining('leads to the sign-in of another service'),
+  });
+  expect(asked).not.toHaveBeenCalledWith('/token');
 });
 
 it('turns away who comes back with another state, and goes on waiting', async () => {

@@ -7,7 +7,12 @@ import type { McpServerStatus, McpSignInEvent } from '#shared/ipc';
 import type { JsonRecord } from '#shared/values';
 import { askForToken } from './ask.ts';
 import { type Callback, type CallbackPage, openCallback } from './callback.ts';
-import { createAssertProtected, discoverSignIn, type SignInPlace } from './discovery.ts';
+import {
+  assertOwnCode,
+  createAssertProtected,
+  discoverSignIn,
+  type SignInPlace,
+} from './discovery.ts';
 import { chooseClient, knownPort } from './registration.ts';
 import { createSignInTokens, readGrant, type SignInClient } from './tokens.ts';
 
@@ -111,6 +116,7 @@ export function createMcpSignIn(options: McpSignInOptions): McpSignIn {
     const state = randomBytes(16).toString('hex');
     const verifier = randomBytes(32).toString('base64url');
     const take = async (params: URLSearchParams) => {
+      await assertOwnCode(params.get('iss'), place, signal);
       const answer = await askForToken(
         place.tokenEndpoint,
         {
