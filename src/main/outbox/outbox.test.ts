@@ -180,10 +180,14 @@ it('refuses a new message when 1024 wait, but takes a newer form of one of them'
   expect(inFile()[7]).toEqual(entry('m7', 'new'));
 });
 
-it('finds room for thousands that come at once, in their order', async () => {
+it('finds room for thousands in their order, also for those that come while others wait', async () => {
   const store = createStore();
   const ids = Array.from({ length: 3_500 }, (_, index) => `m${index}`);
-  await Promise.all(ids.map((id) => outbox.enqueue(entry(id), store.getHost)));
+  const later = ids.slice(2_000);
+  const enqueue = (id: string) => void outbox.enqueue(entry(id), store.getHost);
+  store.answer = () => later.splice(0, 3).forEach(enqueue);
+  ids.slice(0, 2_000).forEach(enqueue);
+  while (later.length > 0) await outbox.flush(store.getHost);
   await outbox.flush(store.getHost);
   expect(store.texts).toEqual(ids);
 });

@@ -76,6 +76,8 @@ export class PersistenceOutbox {
   #isAtRisk = false;
   readonly #loading: Promise<void>;
   #draining: Promise<void> | undefined;
+  /** Entries that wait for room get it in their order, before any that come later. */
+  #lastPlaced: Promise<void>;
   #lastSave: Promise<void> = Promise.resolve();
   #nextSave: Promise<void> | undefined;
   #retryTimer: NodeJS.Timeout | undefined;
@@ -88,6 +90,7 @@ export class PersistenceOutbox {
     this.#options = options;
     this.#file = join(options.dataDir, FILE_NAME);
     this.#loading = this.#load();
+    this.#lastPlaced = this.#loading;
   }
 
   size(): number {
@@ -121,22 +124,9 @@ export class PersistenceOutbox {
    * written, though the entry is then sent all the same, and when too many entries wait.
    */
   async enqueue(entry: OutboxEntry, getHost: GetHost): Promise<void> {
-    await this.#loading;
-    this.#letGo(entry.key);
-    if (!this.#replace(entry)) {
-      // Many may wait for room at once, and find it taken again by the others.
-      for (let sent = -1; this.#queue.length >= MAX_ENTRIES && sent < this.#sent; ) {
-        sent = this.#sent;
-        await this.flush(getHost);
-      }
-      if (this.#queue.length >= MAX_ENTRIES) {
-        const { key, sessionId } = entry;
-        const size = this.#queue.length;
-        this.#options.log('error', FULL, { key, sessionId, size, max: MAX_ENTRIES });
-        throw new Error(FULL);
-      }
-      this.#queue.push(entry);
-    }
+    const placing = this.#lastPlaced.then(() => this.#place(entry, getHost));
+    this.#lastPlaced = placing.catch(() => {});
+    await placing;
     try {
       await this.#save();
     } finally {
@@ -148,9 +138,9 @@ export class PersistenceOutbox {
    * Sends what waits and returns when nothing is left, or when host-core cannot take more now. The
    * rest is tried again later. Never fails.
    */
-  flush(getHost: GetHost): Promise<void> {
-    this.#draining ??= this.#drain(getHost);
-    return this.#draining;
+  async flush(getHost: GetHost): Promise<void> {
+    await this.#lastPlaced;
+    await this.#send(getHost);
   }
 
   /** Forgets the messages of a deleted session, which would otherwise bring it back. */
@@ -169,8 +159,29 @@ export class PersistenceOutbox {
     clearTimeout(this.#retryTimer);
   }
 
+  #send(getHost: GetHost): Promise<void> {
+    this.#draining ??= this.#drain(getHost);
+    return this.#draining;
+  }
+
   #letGo(key: string): void {
     this.#held = this.#held.filter((entry) => entry.key !== key);
+  }
+
+  async #place(entry: OutboxEntry, getHost: GetHost): Promise<void> {
+    this.#letGo(entry.key);
+    if (this.#replace(entry)) return;
+    for (let sent = -1; this.#queue.length >= MAX_ENTRIES && sent < this.#sent; ) {
+      sent = this.#sent;
+      await this.#send(getHost);
+    }
+    if (this.#queue.length >= MAX_ENTRIES) {
+      const { key, sessionId } = entry;
+      const size = this.#queue.length;
+      this.#options.log('error', FULL, { key, sessionId, size, max: MAX_ENTRIES });
+      throw new Error(FULL);
+    }
+    this.#queue.push(entry);
   }
 
   #replace(entry: OutboxEntry): boolean {
