@@ -16,13 +16,14 @@ function litSpan(turn: HTMLElement): Span | undefined {
   // The answer has no such rows, and may be too long to be searched with each of its words.
   const lit = [...turn.children]
     .filter((part) => !part.matches('.assistant-turn-fragment'))
-    .flatMap((part) => [...part.querySelectorAll('[data-lit]')])
-    .map((row) => row.getBoundingClientRect())
-    .filter(({ height }) => height > 0);
-  const last = lit.at(-1);
-  if (!lit[0] || !last) return undefined;
-  const { top } = lit[0];
-  return { top: top - turn.getBoundingClientRect().top, height: last.bottom - top };
+    .flatMap((part) => [...part.querySelectorAll<HTMLElement>('[data-lit]')]);
+  const isSeen = ({ offsetHeight }: HTMLElement) => offsetHeight > 0;
+  const first = lit.find(isSeen);
+  const last = lit.findLast(isSeen);
+  if (!first || !last) return undefined;
+  const { top } = first.getBoundingClientRect();
+  const { bottom } = last.getBoundingClientRect();
+  return { top: top - turn.getBoundingClientRect().top, height: bottom - top };
 }
 
 /** The light on the rule beside what runs. It belongs into its turn, and moves from step to step. */
@@ -52,9 +53,15 @@ export function LitRule() {
     };
     const sizes = new ResizeObserver(place);
     sizes.observe(turn);
-    const states = new MutationObserver(place);
+    // Many steps may begin and end within one frame. Each measurement would lay out the page.
+    let frame = 0;
+    const states = new MutationObserver(() => {
+      cancelAnimationFrame(frame);
+      frame = requestAnimationFrame(place);
+    });
     states.observe(turn, { attributeFilter: ['data-lit'], subtree: true });
     return () => {
+      cancelAnimationFrame(frame);
       sizes.disconnect();
       states.disconnect();
     };
