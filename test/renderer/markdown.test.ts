@@ -43,6 +43,32 @@ it('runs nothing that a text contains, and asks no other machine', async () => {
   expect(requested).toEqual([]);
 });
 
+it.each([
+  'flowchart LR\n  subgraph Group\n  A -->|yes| B\n  end',
+  'sequenceDiagram\n  A->>B: Hello\n  Note over A: A note',
+  'classDiagram\n  Animal <|-- Duck : is',
+  'erDiagram\n  CUSTOMER ||--o{ ORDER : places',
+  'mindmap\n  root((idea))\n    A',
+  'timeline\n  title History\n  2002 : A',
+  'pie title Pets\n  "Dogs" : 3\n  "Cats" : 1',
+])('letters a diagram in the ink of each theme: %s', async (source) => {
+  await read(`\`\`\`mermaid\n${source}\n\`\`\``);
+  await gallery.page.waitForSelector('.mermaid-svg text');
+  const lettersIn = (theme: string) =>
+    gallery.page.$$eval(
+      '.mermaid-svg text',
+      (texts, name) => {
+        document.documentElement.dataset.theme = name;
+        return texts.map((text) => `${text.textContent} in ${getComputedStyle(text).fill}`);
+      },
+      theme,
+    );
+  const light = await lettersIn('light');
+  const dark = await lettersIn('dark');
+  expect(light.length).toBeGreaterThan(0);
+  expect(dark.filter((letters) => light.includes(letters))).toEqual([]);
+});
+
 it('shows pictures of a host once its name was pressed, and of that host only', async () => {
   await read(
     '![a](https://a.example/1.png) ![b](https://a.example/2.png) ![c](https://b.example/3.png)',

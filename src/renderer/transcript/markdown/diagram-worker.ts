@@ -23,6 +23,10 @@ addEventListener('message', async ({ data }: MessageEvent<MermaidRequest>) => {
     securityLevel: 'strict',
     secure: SECURED,
     suppressErrorRendering: true,
+    // About the width of a conversation: its letters would be tiny otherwise.
+    gantt: { useWidth: 740 },
+    // Without these colours of its own, all take those of the page, which change with its theme.
+    themeVariables: { bkgColorArray: [], borderColorArray: [] },
     maxTextSize: maxLength,
     maxEdges,
     deterministicIds: true,
