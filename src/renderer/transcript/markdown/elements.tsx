@@ -19,8 +19,8 @@ import { WebAudio } from './web-media.tsx';
  */
 const LONG_ELEMENTS = new Set(['ul', 'ol', 'tbody']);
 
-/** Elements whose marks stand on the side that their text begins at. */
-const SIDED_ELEMENTS = new Set(['ul', 'ol', 'blockquote']);
+/** Elements that stand, or have their marks, on the side that their text begins at. */
+const SIDED_ELEMENTS = new Set(['ul', 'ol', 'blockquote', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6']);
 
 /** Signs of a reference: a text without one of them mentions no file and no address. */
 const MAY_REFER = /[./@]\S/;

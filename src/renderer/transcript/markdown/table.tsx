@@ -69,7 +69,7 @@ export function MarkdownTable({ node, children }: { node: MarkdownNode; children
   const { t } = useTranslator();
   const [isExpanded, setExpanded] = useState(false);
   const table = (
-    <div className="table-wrap">
+    <div className="table-wrap" dir="auto">
       <table>{children}</table>
     </div>
   );

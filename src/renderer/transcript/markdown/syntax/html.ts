@@ -6,7 +6,7 @@ import type { TreeBuilder } from './tree.ts';
  */
 
 const PLAIN =
-  'b i strong em code tt ins del s strike sub sup q samp var kbd mark small dfn cite bdo ruby rt ' +
+  'b i u strong em code tt ins del s strike sub sup q samp var kbd mark small dfn cite bdo ruby rt ' +
   'rp pre blockquote ul li dl dt dd thead tbody tfoot caption figure figcaption summary span br hr wbr';
 const ALIGNED = 'p div h1 h2 h3 h4 h5 h6 table tr';
 
