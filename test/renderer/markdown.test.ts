@@ -55,14 +55,11 @@ it.each([
   await read(`\`\`\`mermaid\n${source}\n\`\`\``);
   await gallery.page.waitForSelector('.mermaid-svg text');
   const lettersIn = (theme: string) =>
-    gallery.page.$$eval(
-      '.mermaid-svg text',
-      (texts, name) => {
-        document.documentElement.dataset.theme = name;
-        return texts.map((text) => `${text.textContent} in ${getComputedStyle(text).fill}`);
-      },
-      theme,
-    );
+    gallery.page.evaluate(`(() => {
+      document.documentElement.dataset.theme = '${theme}';
+      return [...document.querySelectorAll('.mermaid-svg text')].map(
+        (text) => text.textContent + ' in ' + getComputedStyle(text).fill);
+    })()`) as Promise<string[]>;
   const light = await lettersIn('light');
   const dark = await lettersIn('dark');
   expect(light.length).toBeGreaterThan(0);
