@@ -1,5 +1,5 @@
 import { Worker } from 'node:worker_threads';
-import { inTime } from '#main/core';
+import { inTime, readText } from '#main/core';
 
 /** Then the script is asked anew: it may go by the time of day. */
 const ANSWER_HOLDS_MS = 60_000;
@@ -57,8 +57,7 @@ interface ScriptThread {
 async function startScript(address: string): Promise<ScriptThread> {
   const response = await fetch(address, { signal: AbortSignal.timeout(LOAD_TIMEOUT_MS) });
   if (!response.ok) throw new Error(`the proxy script answers ${response.status}`);
-  const script = await response.text();
-  if (script.length > MAX_LENGTH) throw new Error('the proxy script is too long');
+  const script = await readText(response, MAX_LENGTH);
   const workerData = { script, memoryLimit: MEMORY_LIMIT, runTimeout: RUN_TIMEOUT_MS };
   const worker = new Worker(THREAD_FILE, { workerData });
   worker.unref();
