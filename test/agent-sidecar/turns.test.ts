@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished } from 'vitest';
+import { endedToolRow } from '#shared/chat';
 import type { SidecarParams } from '#shared/sidecar';
 import { factsOf, toolNames } from '#shared/tools';
 import { callsTools, piece, refuses, says, send, thought, usage } from '#test/scripted-model';
@@ -346,7 +347,30 @@ it('brings the instructions of a folder along once, and again when a summary has
   await sidecar.call('agent.compact', sidecar.launch(project));
   await sidecar.prompt('Read it', project);
   await sidecar.ended();
-  expect(sidecar.model.calls.at(-1)?.body.messages.at(-1)?.content).toContain('Rules of docs');
+  const result = () => sidecar.model.calls.at(-1)?.body.messages.at(-1)?.content;
+  expect(result()).toContain('Rules of docs');
+
+  const messages = sidecar.events.flatMap(({ event, ts }) =>
+    event.type === 'tool_end' ? [endedToolRow(event, ts, undefined)] : [],
+  );
+  await sidecar.call('agent.disposeSession', { sessionId: 's' });
+  sidecar.host['session.context'] = () => ({ messages });
+  sidecar.model.script(read, says('After a restart.'));
+  await sidecar.prompt('Read it', project);
+  await sidecar.ended();
+  expect(result()).toBe('x');
+});
+
+it('lets a command run as long as the model asks, also when it writes the number as a text', async () => {
+  sidecar.tools({ Bash: () => 'built' });
+  sidecar.model.script(
+    callsTools({ name: 'Bash', args: { command: 'make', timeoutMs: '600000' } }),
+    says('Built.'),
+  );
+  await sidecar.prompt('Build');
+  await sidecar.ended();
+  const call = sidecar.asked.find(({ method }) => method === 'tools.execute');
+  expect(call?.params.timeoutMs).toBe(600_000);
 });
 
 it('tells the model when a prompt comes from another session', async () => {

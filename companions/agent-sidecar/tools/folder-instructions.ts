@@ -14,11 +14,15 @@ import type { AgentTool } from './tool.ts';
 export function withFolderInstructions(
   tools: readonly AgentTool[],
   { sessionId, projectPath, projectInstructions }: SidecarParams,
-  conversation: Pick<Conversation, 'instructions'>,
+  conversation: Pick<Conversation, 'instructions' | 'entries'>,
   host: HostCall,
 ): AgentTool[] {
   if (!projectPath) return [...tools];
   const ofProject = new Set(projectInstructions?.entries.map(({ source }) => source));
+
+  /** Also of a conversation that has come back from its transcript. */
+  const wasRead = (text: string) =>
+    conversation.entries.some((entry) => entry.role === 'tool' && entry.text.includes(text));
 
   const news = async (path: string, signal: AbortSignal): Promise<string[]> => {
     const { folders, sources } = conversation.instructions;
@@ -34,7 +38,7 @@ export function withFolderInstructions(
       ({ source }) => !ofProject.has(source) && !sources.has(source),
     );
     for (const { source } of entries) sources.add(source);
-    return entries.map(instructionText);
+    return entries.map(instructionText).filter((text) => !wasRead(text));
   };
 
   return tools.map((tool) =>

@@ -53,9 +53,10 @@ async function execute(
   call: Pick<ToolCall, 'toolName' | 'args'> & { mode?: SessionMode },
   { toolCallId, supportsVision, signal, update }: ToolContext,
 ): Promise<ToolOutcome> {
-  const { timeoutMs } = record(call.args) ?? {};
+  // Models write numbers as texts now and then.
+  const timeoutMs = Number(record(call.args)?.timeoutMs);
   const request: ToolCall = { ...origin(), toolCallId, supportsVision, ...call };
-  if (typeof timeoutMs === 'number') request.timeoutMs = timeoutMs;
+  if (timeoutMs > 0) request.timeoutMs = timeoutMs;
   const stopListening = output.listen(toolCallId, (details) => update({ text: '', details }));
   try {
     return outcomeOf(await host('tools.execute', request, signal));
@@ -132,7 +133,10 @@ export interface ProjectTools {
    * The tools, run in the name of `origin` for the agent that has the conversation. They are the
    * same in every mode, and some of them refuse while the agent plans.
    */
-  of(origin: () => CallOrigin, conversation: Pick<Conversation, 'instructions'>): AgentTool[];
+  of(
+    origin: () => CallOrigin,
+    conversation: Pick<Conversation, 'instructions' | 'entries'>,
+  ): AgentTool[];
 }
 
 export async function loadProjectTools(
