@@ -1,8 +1,7 @@
-import { messageOf } from '#shared/errors';
 import type { HostClient } from '#shared/host';
 import type { ProviderTestResult } from '#shared/ipc';
+import { modelFailure } from '#shared/model-requests';
 import { assertTessaryProvider } from '#shared/models';
-import { isRefusedByProxy } from '#shared/network';
 import { requestModels } from './endpoint.ts';
 
 const TIMEOUT_MS = 8000;
@@ -34,7 +33,8 @@ export async function testProvider(host: HostClient, id: string): Promise<Provid
     if (ok) return { ok, network: 'ok', status };
     return { ok, network: 'failed', status, errorCode: CODES[status] };
   } catch (error) {
-    const errorCode = isRefusedByProxy(error) ? 'PROXY_UNAUTHORIZED' : 'TIMEOUT';
-    return { ok: false, network: 'failed', errorCode, message: messageOf(error) };
+    const { errorCode: code, message } = modelFailure(error, { ...provider, apiKey }, false);
+    const errorCode = code === 'PROXY_UNAUTHORIZED' ? code : 'TIMEOUT';
+    return { ok: false, network: 'failed', errorCode, message };
   }
 }

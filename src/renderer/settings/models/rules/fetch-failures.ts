@@ -23,7 +23,7 @@ const KINDS: readonly Kind[] = [
     words: /\b(unauthorized|forbidden|invalid api key|api key (?:was )?rejected)\b/i,
     summaryKey: 'errors.PROVIDER_UNAUTHORIZED',
   },
-  { statuses: [407], summaryKey: 'errors.PROXY_UNAUTHORIZED' },
+  { statuses: [407], words: /\bproxy refuses\b/i, summaryKey: 'errors.PROXY_UNAUTHORIZED' },
   { statuses: [404], summaryKey: 'settings.modelsFetchNotFound' },
   { statuses: [429], summaryKey: 'errors.PROVIDER_RATE_LIMITED' },
   {

@@ -34,6 +34,7 @@ it.each([
   ['Wrong key (401)', 'errors.PROVIDER_UNAUTHORIZED'],
   ['Invalid API key', 'errors.PROVIDER_UNAUTHORIZED'],
   ['Proxy response (407) !== 200 when HTTP Tunneling', 'errors.PROXY_UNAUTHORIZED'],
+  ['The proxy refuses its user name or password', 'errors.PROXY_UNAUTHORIZED'],
   ['No such page (404)', 'settings.modelsFetchNotFound'],
   ['HTTP 500', 'settings.modelsFetchFailedStatus'],
   ['TypeError: fetch failed', 'errors.NETWORK_ERROR'],
