@@ -1,7 +1,8 @@
+import { setImmediate as turn } from 'node:timers/promises';
 import { XMLParser } from 'fast-xml-parser';
 import { type Dispatcher, request } from 'undici';
 import { isRefusedByProxy } from '#shared/network';
-import { record, recordsOf } from '#shared/values';
+import { type JsonRecord, record, recordsOf } from '#shared/values';
 import { SyncError, type SyncFailure } from '../failure.ts';
 import type { RemoteFile, RemoteFolder, VaultFolder } from './folder.ts';
 import { isVaultName } from './names.ts';
@@ -55,6 +56,40 @@ const FAILURES: Record<number, [SyncFailure, string]> = {
 
 /** Entities are left as they are: the names of a vault have none, and others are nobody's matter. */
 const xml = new XMLParser({ removeNSPrefix: true, processEntities: false, parseTagValue: false });
+
+/** Longest description of one file in a listing. */
+const MAX_ENTRY_LENGTH = 64 * 1024;
+const ENTRY_START = /<(?:[\w.-]+:)?response[\s>]/;
+const ENTRY_END = /<\/(?:[\w.-]+:)?response\s*>/g;
+
+/** Others wait so long at most. */
+const SLICE_MS = 8;
+
+/** The entries of a listing, one by one: read at once, a long one would hold everybody up. */
+function* entriesOf(listing: string): Generator<JsonRecord> {
+  let from = 0;
+  for (const { 0: end, index } of listing.matchAll(ENTRY_END)) {
+    const until = index + end.length;
+    const text = until - from > MAX_ENTRY_LENGTH ? '' : listing.slice(from, until);
+    from = until;
+    const start = text.search(ENTRY_START);
+    const entry = start < 0 ? undefined : record(record(xml.parse(text.slice(start)))?.response);
+    if (entry) yield entry;
+  }
+}
+
+function fileOf({ href, propstat }: JsonRecord): RemoteFile {
+  const found = recordsOf(Array.isArray(propstat) ? propstat : [propstat]);
+  const values = Object.assign({}, ...found.map(({ prop }) => record(prop)));
+  const bytes = Number(values.getcontentlength || Number.NaN);
+  const modifiedAt = Date.parse(String(values.getlastmodified));
+  return {
+    // Servers answer with paths or with whole addresses.
+    name: String(href).trim().split('/').at(-1) ?? '',
+    ...(Number.isFinite(bytes) && { bytes }),
+    ...(modifiedAt && { modifiedAt }),
+  };
+}
 
 function retryAfter({ headers }: Answer, now: number): number | undefined {
   const given = String(headers['retry-after'] ?? '');
@@ -182,24 +217,16 @@ export class WebDav {
       expected: [207, 404],
     });
     if (status === 404) return undefined;
-    const { response } = record(record(xml.parse(body))?.multistatus) ?? {};
-    return recordsOf(Array.isArray(response) ? response : [response]).flatMap((entry) => {
-      // Servers answer with paths or with whole addresses.
-      const name = String(entry.href).trim().split('/').at(-1) ?? '';
-      if (!isOurs(name)) return [];
-      const { propstat } = entry;
-      const found = recordsOf(Array.isArray(propstat) ? propstat : [propstat]);
-      const values = Object.assign({}, ...found.map(({ prop }) => record(prop)));
-      const bytes = Number(values.getcontentlength || Number.NaN);
-      const modifiedAt = Date.parse(String(values.getlastmodified));
-      return [
-        {
-          name,
-          ...(Number.isFinite(bytes) && { bytes }),
-          ...(modifiedAt && { modifiedAt }),
-        },
-      ];
-    });
+    const files: RemoteFile[] = [];
+    let start = performance.now();
+    for (const entry of entriesOf(body.toString())) {
+      const file = fileOf(entry);
+      if (isOurs(file.name)) files.push(file);
+      if (performance.now() - start < SLICE_MS) continue;
+      await turn();
+      start = performance.now();
+    }
+    return files;
   }
 }
 
