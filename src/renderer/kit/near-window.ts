@@ -17,8 +17,8 @@ function watchNearWindow(element: Element, onChange: (isNear: boolean) => void) 
 }
 
 /**
- * Whether an element is in the window or close to it. One that holds selected text stays so, and so
- * does one in a part of the page that is not shown for now.
+ * Whether an element is in the window or close to it. One that holds selected text or the focus
+ * stays so, and so does one in a part of the page that is not shown for now.
  */
 export function useNearWindow(ref: RefObject<Element | null>, isIdle = false): boolean {
   const [isNear, setNear] = useState(false);
@@ -27,8 +27,10 @@ export function useNearWindow(ref: RefObject<Element | null>, isIdle = false): b
     if (!element || isIdle) return;
     return watchNearWindow(element, (isNow) => {
       const selection = document.getSelection();
-      const holdsSelection = !selection?.isCollapsed && selection?.containsNode(element, true);
-      if (isNow || (!holdsSelection && element.checkVisibility())) setNear(isNow);
+      const isUsed =
+        element.contains(document.activeElement) ||
+        (!selection?.isCollapsed && selection?.containsNode(element, true));
+      if (isNow || (!isUsed && element.checkVisibility())) setNear(isNow);
     });
   }, [ref, isIdle]);
   return isNear;

@@ -19,7 +19,7 @@ import {
 import { useAppStore } from '#renderer/store';
 import { ensureProjectActive, relocateProject, startSession } from './session-actions.ts';
 import { SessionItem } from './session-row.tsx';
-import { SessionRows, withDays } from './session-rows.tsx';
+import { placeOfRows, SessionRows, withDays } from './session-rows.tsx';
 import type { ProjectGroup } from './session-tree.ts';
 import { useSidebarControls } from './sidebar-context.ts';
 
@@ -54,6 +54,20 @@ function useHiddenQuestion({ sessions, isCollapsed }: ProjectGroup, isWhole: boo
   );
 }
 
+/** The sessions that a project shows, and how many more it has. */
+function shownSessions({ sessions }: ProjectGroup, isWhole: boolean) {
+  const unpinned = sessions.filter(({ pinned }) => !pinned);
+  const shown = isWhole ? unpinned : unpinned.slice(0, FIRST_SESSIONS);
+  return { rows: withDays(shown), rest: unpinned.length - shown.length };
+}
+
+/** The room of a project that is not drawn: its name, its sessions, and the way to the others. */
+function placeOf(group: ProjectGroup, isWhole: boolean) {
+  if (group.isCollapsed) return placeOfRows([], 1);
+  const { rows, rest } = shownSessions(group, isWhole);
+  return placeOfRows(rows, rest > 0 || group.sessions.length === 0 ? 2 : 1);
+}
+
 type Sortable = ReturnType<typeof useSortable>;
 
 export interface ProjectGroupProps {
@@ -69,58 +83,65 @@ export interface ProjectGroupProps {
   dropProps: ReturnType<Sortable['itemProps']>;
 }
 
-/** A project with its sessions. */
+/** A project with its sessions. Far from the window, it only keeps their place. */
 export function ProjectSection(props: ProjectGroupProps) {
-  const { group, className, itemProps, dropProps } = props;
-  const { dropProject, toggleMenu } = useSidebarControls();
+  const { group, className, itemProps, isFirst, isWhole } = props;
+  const { dropProject } = useSidebarControls();
   const id = `sidebar-project-${hashOf(group.key)}`;
-  const { isCollapsed } = group;
-  const header = useRef<HTMLDivElement>(null);
-  const isNear = useNearWindow(header) || props.isFirst;
+  const section = useRef<HTMLElement>(null);
+  const isNear = useNearWindow(section) || isFirst;
   return (
     <section
       {...itemProps}
+      ref={section}
       className={joinClassNames(
         'sidebar-session-group project-group',
         className,
         group.mark.archived && 'archived',
         dropProject === group.key && 'is-drop-target',
+        !isNear && 'session-rows',
       )}
-      aria-labelledby={id}
+      style={isNear ? undefined : placeOf(group, isWhole)}
+      aria-labelledby={isNear ? id : undefined}
       data-sidebar-project-group={group.key}
       data-current-workspace={group.isActive || undefined}
     >
-      <div {...dropProps}>
-        {/* biome-ignore lint/a11y/noStaticElementInteractions: the button in it opens the menu, too */}
-        <div
-          ref={header}
-          className="sidebar-session-group-header"
-          onContextMenu={(event) => toggleMenu(event, { kind: 'project', group })}
-        >
-          {isNear && <ProjectHeader {...props} id={id} />}
-        </div>
-        {/* biome-ignore lint/a11y/useSemanticElements: the section is around it */}
-        <div
-          id={`${id}-sessions`}
-          role="region"
-          aria-labelledby={id}
-          className={joinClassNames(
-            'sidebar-session-group-body project',
-            isCollapsed && 'collapsed',
-          )}
-          hidden={isCollapsed}
-        >
-          {!isCollapsed && (
-            <ProjectSessions
-              group={group}
-              isFirst={props.isFirst}
-              isWhole={props.isWhole}
-              onShowAll={props.onShowAll}
-            />
-          )}
-        </div>
-      </div>
+      {isNear && <ProjectContent {...props} id={id} />}
     </section>
+  );
+}
+
+function ProjectContent(props: ProjectGroupProps & { id: string }) {
+  const { group, dropProps, id } = props;
+  const { toggleMenu } = useSidebarControls();
+  const { isCollapsed } = group;
+  return (
+    <div {...dropProps}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the button in it opens the menu, too */}
+      <div
+        className="sidebar-session-group-header"
+        onContextMenu={(event) => toggleMenu(event, { kind: 'project', group })}
+      >
+        <ProjectHeader {...props} id={id} />
+      </div>
+      {/* biome-ignore lint/a11y/useSemanticElements: the section is around it */}
+      <div
+        id={`${id}-sessions`}
+        role="region"
+        aria-labelledby={id}
+        className={joinClassNames('sidebar-session-group-body project', isCollapsed && 'collapsed')}
+        hidden={isCollapsed}
+      >
+        {!isCollapsed && (
+          <ProjectSessions
+            group={group}
+            isFirst={props.isFirst}
+            isWhole={props.isWhole}
+            onShowAll={props.onShowAll}
+          />
+        )}
+      </div>
+    </div>
   );
 }
 
@@ -224,16 +245,14 @@ const ProjectSessions = memo(function ProjectSessions(
 ) {
   const { group, isFirst, isWhole, onShowAll } = props;
   const { t } = useTranslator();
-  const unpinned = group.sessions.filter(({ pinned }) => !pinned);
-  const shown = isWhole ? unpinned : unpinned.slice(0, FIRST_SESSIONS);
-  const rest = unpinned.length - shown.length;
+  const { rows, rest } = shownSessions(group, isWhole);
   return (
     <>
       {group.isMissing && <MissingFolder group={group} />}
       {group.sessions.length === 0 && (
         <p className="sidebar-session-empty">{t('nav.noProjectSessions')}</p>
       )}
-      <SessionRows rows={withDays(shown)} isFirst={isFirst}>
+      <SessionRows rows={rows} isFirst={isFirst}>
         {(session) => (
           <SessionItem
             key={session.id}

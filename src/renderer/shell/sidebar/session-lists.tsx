@@ -238,7 +238,7 @@ function TemporarySessions({ sessions, pinnedCount }: TemporarySessionsProps) {
 }
 
 /** The number of rows that are in the window when the sidebar opens, and drawn at once. */
-const FIRST_ROWS = 40;
+const FIRST_ROWS = 20;
 
 interface ProjectsProps extends ReturnType<typeof useSidebarDrags> {
   groups: readonly ProjectGroup[];

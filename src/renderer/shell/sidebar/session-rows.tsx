@@ -21,7 +21,13 @@ export function withDays(sessions: readonly SessionRow[]): ListedRow[] {
   );
 }
 
-const BLOCK_ROWS = 40;
+/** The size of `.session-rows` for these rows, and for others that have no session. */
+export function placeOfRows(rows: readonly ListedRow[], others = 0): CSSProperties {
+  const headings = rows.filter((row) => typeof row === 'string').length;
+  return { '--rows': rows.length - headings + others, '--headings': headings } as CSSProperties;
+}
+
+const BLOCK_ROWS = 16;
 
 export interface SessionRowsProps {
   rows: readonly ListedRow[];
@@ -47,10 +53,8 @@ function RowBlock({ rows, isFirst, children }: SessionRowsProps) {
   const { t } = useTranslator();
   const block = useRef<HTMLDivElement>(null);
   const isNear = useNearWindow(block) || isFirst;
-  const headings = rows.filter((row) => typeof row === 'string').length;
-  const size = { '--rows': rows.length - headings, '--headings': headings } as CSSProperties;
   return (
-    <div ref={block} className="session-rows" style={size}>
+    <div ref={block} className="session-rows" style={placeOfRows(rows)}>
       {isNear &&
         rows.map((row) => {
           if (typeof row !== 'string') return children(row);
