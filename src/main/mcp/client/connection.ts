@@ -12,10 +12,14 @@ export type OpenTransport = (
 ) => McpTransport | Promise<McpTransport>;
 
 const METHOD_NOT_SUPPORTED = -32601;
+/** Of more requests that a server sends at once, the others get no answer. */
+const MOST_REFUSALS = 100;
 
 /** One session with a server: matches its answers to what was asked. A new session is a new object. */
 export class McpConnection {
   readonly #waiting = new Map<number, Waiting>();
+  /** Those that are on their way. */
+  #refusals = 0;
   #transport: McpTransport | undefined;
   #nextId = 1;
   #isOpen = true;
@@ -92,8 +96,19 @@ export class McpConnection {
   }
 
   /** Sends a notification. Its failure is not reported. */
-  #tell(message: JsonRecord): void {
-    this.#transport?.send({ jsonrpc: '2.0', ...message }, this.#limitMs).catch(() => {});
+  async #tell(message: JsonRecord): Promise<void> {
+    await this.#transport?.send({ jsonrpc: '2.0', ...message }, this.#limitMs).catch(() => {});
+  }
+
+  /** Answers a request of the server. */
+  async #refuse(id: unknown): Promise<void> {
+    if (this.#refusals >= MOST_REFUSALS) return;
+    this.#refusals += 1;
+    await this.#tell({
+      id,
+      error: { code: METHOD_NOT_SUPPORTED, message: 'method not supported' },
+    });
+    this.#refusals -= 1;
   }
 
   #receive(value: unknown): void {
@@ -101,7 +116,7 @@ export class McpConnection {
     if (!message) return;
     const { id, method, error, result } = message;
     if (id !== undefined && id !== null && typeof method === 'string' && method !== '') {
-      this.#tell({ id, error: { code: METHOD_NOT_SUPPORTED, message: 'method not supported' } });
+      void this.#refuse(id);
       return;
     }
     // Second and late answers are ignored.

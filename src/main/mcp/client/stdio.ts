@@ -14,6 +14,8 @@ import {
 
 const FORCED_END_MS = 1000;
 const MAX_COMPLAINT = 500;
+/** Bytes that may wait for a server that is busy with earlier ones. */
+const MAX_UNREAD = 16 * 1024 * 1024;
 
 export interface StdioServer {
   /** Its working folder, and what a plugin's command may not leave. */
@@ -158,6 +160,9 @@ export async function openStdioTransport(
     async send(message) {
       if (!isOpen || !child.stdin.writable) {
         throw mcpError('UNAVAILABLE', 'mcp server is not running');
+      }
+      if (child.stdin.writableLength > MAX_UNREAD) {
+        throw mcpError('UNAVAILABLE', 'mcp server does not read its messages');
       }
       child.stdin.write(`${JSON.stringify(message)}\n`);
     },
