@@ -322,6 +322,16 @@ it('tries a proxy by a request of its own', async () => {
     ok: false,
     error: expect.stringContaining('ECONNREFUSED'),
   });
+  const refusing = createServer().on('connect', (_, socket) =>
+    socket.end('HTTP/1.1 407 Proxy Authentication Required\r\n\r\n'),
+  );
+  await once(refusing.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void refusing.close());
+  const { port } = refusing.address() as AddressInfo;
+  expect(await test({ mode: 'custom', url: `http://me:wrong@127.0.0.1:${port}` })).toEqual({
+    ok: false,
+    error: 'The proxy refuses its user name or password',
+  });
 });
 
 it('shows the password of a proxy to those who connect, and to no other host', async () => {

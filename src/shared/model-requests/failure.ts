@@ -1,5 +1,5 @@
 import { CodedError, ErrorCodes, isCertificateVerificationError, messageOf } from '#shared/errors';
-import { isRefusedByProxy, networkRefusalBehind } from '#shared/network';
+import { isRefusedByProxy, networkRefusalBehind, PROXY_REFUSED } from '#shared/network';
 import type { LaunchProvider } from '#shared/sidecar';
 import { record, trimmed } from '#shared/values';
 
@@ -119,8 +119,7 @@ export function modelFailure(
     return fail(refusal.errorCode ?? ErrorCodes.NETWORK_ERROR, refusal.message, { retriable });
   }
   if (isRefusedByProxy(error)) {
-    const message = 'The proxy refuses its user name or password';
-    return fail(ErrorCodes.PROXY_UNAUTHORIZED, message, { retriable: false });
+    return fail(ErrorCodes.PROXY_UNAUTHORIZED, PROXY_REFUSED, { retriable: false });
   }
   if (isRefusal(error)) {
     const { status, headers, code: reason, type } = error;

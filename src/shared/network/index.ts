@@ -41,7 +41,7 @@ export {
   parseProxyUrl,
   validateNetworkProxy,
 } from './proxy.ts';
-export { isRefusedByProxy, proxyAgentOptions } from './proxy-agent.ts';
+export { isRefusedByProxy, PROXY_REFUSED, proxyAgentOptions } from './proxy-agent.ts';
 export { createProxyChoice, PROXY_SETTINGS_VARIABLE } from './proxy-choice.ts';
 export { PROXY_ENV_KEYS, proxyVariablesOf, stripProxyEnv } from './proxy-env.ts';
 export {

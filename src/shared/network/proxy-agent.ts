@@ -12,6 +12,9 @@ export function proxyAgentOptions(proxy: string) {
 /** The client's own words for it, wherever in the chain of causes they stand. */
 const PROXY_REFUSAL = /^Proxy response \(407\)|^Proxy Authentication Required/;
 
+/** What a user reads in their place. */
+export const PROXY_REFUSED = 'The proxy refuses its user name or password';
+
 /** Whether a request failed because the proxy wants another user name or password. */
 export function isRefusedByProxy(error: unknown): boolean {
   for (let at = record(error); at; at = record(at.cause)) {
