@@ -1,4 +1,5 @@
 import { once } from 'node:events';
+import { availableParallelism } from 'node:os';
 import { Worker } from 'node:worker_threads';
 import { imageSize } from 'image-size';
 import type { ModelImage } from '#shared/model-requests';
@@ -21,18 +22,33 @@ function fits({ data }: ModelImage): boolean {
   }
 }
 
+/** A conversation that has come back from its transcript may have dozens of large ones. */
+const MAX_THREADS = 4;
+
 /** Large pictures are made smaller by the program `threadFile`, beside the work of the sessions. */
 export function createPictureFitting(threadFile: URL): FitPictures {
-  return async (pictures, signal) => {
-    const large = pictures.filter((picture) => !fits(picture));
-    if (large.length === 0) return [...pictures];
-    signal.throwIfAborted();
-    const thread = new Worker(threadFile, { workerData: large, env: {} });
+  const shrink = async (pictures: ModelImage[], signal: AbortSignal): Promise<ModelImage[]> => {
+    const thread = new Worker(threadFile, { workerData: pictures, env: {} });
     try {
-      const [smaller]: ModelImage[][] = await once(thread, 'message', { signal });
-      return pictures.map((picture) => smaller?.[large.indexOf(picture)] ?? picture);
+      const [smaller] = await once(thread, 'message', { signal });
+      return smaller;
     } finally {
       await thread.terminate();
     }
+  };
+
+  return async (pictures, signal) => {
+    const large = pictures.filter((picture) => !fits(picture));
+    const threads = Math.min(large.length, MAX_THREADS, availableParallelism());
+    const parts = Array.from({ length: threads }, (_, thread) =>
+      large.filter((_, index) => index % threads === thread),
+    );
+    const smaller = await Promise.all(parts.map((part) => shrink(part, signal)));
+    const found = new Map(
+      parts.flatMap((part, thread) =>
+        part.map((picture, index) => [picture, smaller[thread]?.[index]]),
+      ),
+    );
+    return pictures.map((picture) => found.get(picture) ?? picture);
   };
 }

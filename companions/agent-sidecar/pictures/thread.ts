@@ -10,7 +10,6 @@ import { MAX_PICTURE_BYTES } from './limits.ts';
 const MAX_PIXELS = 64_000_000;
 /** Models look at no more than about this, and can still read the text of a screen. */
 const LONGEST_SIDE = 1_600;
-const SHORTEST_SIDE = 400;
 const QUALITY = 80;
 
 /** How far a camera was turned, by the numbers that it writes into its pictures. */
@@ -44,12 +43,13 @@ function smaller(picture: ModelImage): ModelImage {
   let image = onWhite(scaled(PhotonImage.new_from_byteslice(bytes), LONGEST_SIDE));
   const angle = TURNED[orientation];
   if (angle) image = rotate(image, angle);
-  for (let side = Math.max(image.get_width(), image.get_height()); ; side *= 0.8) {
-    image = scaled(image, side);
+  for (;;) {
     const jpeg = image.get_bytes_jpeg(QUALITY);
-    if (jpeg.length <= MAX_PICTURE_BYTES || side < SHORTEST_SIDE) {
-      return { mimeType: 'image/jpeg', data: Buffer.from(jpeg).toString('base64') };
-    }
+    const excess = jpeg.length / MAX_PICTURE_BYTES;
+    if (excess <= 1) return { mimeType: 'image/jpeg', data: Buffer.from(jpeg).toString('base64') };
+    // Fewer pixels take nearly as much less room.
+    const side = Math.max(image.get_width(), image.get_height());
+    image = scaled(image, (0.9 * side) / Math.sqrt(excess));
   }
 }
 
