@@ -9,19 +9,22 @@ const LOOKS_MS = 50;
 /** Waits a moment for a program that is being brought back, so that no prompt has to be sent twice. */
 export async function untilBack({ getHost, getSidecar }: Backends): Promise<void> {
   const end = Date.now() + RETURNS_MS;
-  while (!(getHost() && getSidecar()) && Date.now() < end) await wait(LOOKS_MS);
+  while (!(getHost()?.isAvailable() && getSidecar()) && Date.now() < end) await wait(LOOKS_MS);
 }
 
-/** Reads once more when the program that was asked is lost over it, as one that hangs is. */
-export async function readAgain<Result>(
+/**
+ * Asks once more when the program that was asked is lost over it, as one that hangs is. Only for what
+ * does no harm when it is done twice.
+ */
+export async function askAgain<Result>(
   backends: Backends,
-  read: () => Promise<Result>,
+  ask: () => Promise<Result>,
 ): Promise<Result> {
   try {
-    return await read();
+    return await ask();
   } catch (error) {
     if (stableCode(error) !== ErrorCodes.HOST_UNAVAILABLE) throw error;
     await untilBack(backends);
-    return read();
+    return ask();
   }
 }

@@ -1,4 +1,4 @@
-import type { IpcRegistrar } from '#main/core';
+import { askAgain, type IpcRegistrar } from '#main/core';
 import { readSessionCollaboration } from '#main/turn-queue';
 import { CodedError } from '#shared/errors';
 import { trimmed } from '#shared/values';
@@ -45,12 +45,12 @@ export function registerSessionIpc(options: SessionIpcOptions): void {
 
   registrar.handle('sessionList', reading.list);
   registrar.handle('sessionGet', async (request) => {
-    const answer = await reading.get(request);
+    const answer = await askAgain(backends, () => reading.get(request));
     const isLatest = request.messageBefore === undefined && request.messageAround === undefined;
     if (isLatest && answer.session) options.tellRunningTurn(answer.session.id);
     return answer;
   });
-  registrar.handle('sessionOpen', reading.open);
+  registrar.handle('sessionOpen', (sessionId) => askAgain(backends, () => reading.open(sessionId)));
   registrar.handle('sessionSearch', (request) =>
     searchSessionsAcrossSources(host(), backends.getSidecar(), request),
   );

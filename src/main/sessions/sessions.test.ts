@@ -129,6 +129,14 @@ describe('lists', () => {
   );
 });
 
+it('opens a session that was asked for while host-core comes back from a crash', async () => {
+  const { invoke, host, running } = setUp();
+  running.host = null;
+  const opened = invoke('sessionGet', { id: 's' });
+  running.host = host;
+  expect(await opened).toMatchObject({ session: { id: 's' } });
+});
+
 it.each([
   [' s ', { id: 's' }],
   [

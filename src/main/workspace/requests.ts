@@ -1,4 +1,4 @@
-import type { Ends } from '#main/core';
+import { askAgain, type Ends } from '#main/core';
 import { type CloneCommandOptions, createCloneCommands } from './clone-commands.ts';
 import type { CommandPalette } from './command-palette.ts';
 import type { Composer } from './composer.ts';
@@ -38,8 +38,8 @@ export function registerWorkspaceIpc(options: WorkspaceIpcOptions): void {
 
   registrar.handle('projectGet', projects.get);
   registrar.handle('projectList', projects.list);
-  registrar.handle('projectSet', projects.set);
-  registrar.handle('projectClear', projects.clear);
+  registrar.handle('projectSet', (path) => askAgain(backends, () => projects.set(path)));
+  registrar.handle('projectClear', () => askAgain(backends, projects.clear));
   registrar.handle('projectOpen', projects.open);
   registrar.handle('projectPickFolders', projects.pickFolders);
   registrar.handle('projectRemove', projects.remove);

@@ -1,4 +1,4 @@
-import { type MainWindowState, readAgain } from '#main/core';
+import { askAgain, type MainWindowState } from '#main/core';
 import type { PersistenceOutbox } from '#main/outbox';
 import type { resolveSessionMessageInput } from '#main/turn-queue';
 import type {
@@ -119,7 +119,7 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
       if (!isStopped() && (!turnId || coordination.isTurnDispatchable(sessionId, turnId))) return;
       throw new CodedError('TURN_ABORTED', 'The turn was stopped');
     };
-    const { delivery, settings, session } = await readAgain(backends, async () => ({
+    const { delivery, settings, session } = await askAgain(backends, async () => ({
       delivery: await options.resolveSessionMessageInput(host(), request),
       settings: await host().call('settings.get'),
       session: await readSession(sessionId),

@@ -1,4 +1,4 @@
-import { type Backends, readAgain } from '#main/core';
+import { askAgain, type Backends } from '#main/core';
 import { normalizeGlobalPermissionMode } from '#shared/chat';
 import type { HostClient } from '#shared/host';
 import { RacpError } from '#shared/racp';
@@ -42,7 +42,7 @@ export function createHostSessionPort(backends: Backends): SessionsPort {
   return {
     async get(sessionId) {
       const request = { id: sessionId, messageLimit: 1, contentLimit: 1 };
-      const answer = await readAgain(
+      const answer = await askAgain(
         backends,
         async () => await backends.getHost()?.call('session.get', request),
       );
