@@ -32,6 +32,9 @@ export function createPictureFitting(threadFile: URL): FitPictures {
     try {
       const [smaller] = await once(thread, 'message', { signal });
       return smaller;
+    } catch {
+      signal.throwIfAborted();
+      return pictures;
     } finally {
       await thread.terminate();
     }

@@ -15,6 +15,13 @@ const QUALITY = 80;
 /** How far a camera was turned, by the numbers that it writes into its pictures. */
 const TURNED: Record<number, number> = { 3: 180, 6: 90, 8: 270 };
 
+/** Makes an image in the place of another, whose memory is needed for the next ones. */
+function replaced(image: PhotonImage, make: (image: PhotonImage) => PhotonImage): PhotonImage {
+  const made = make(image);
+  image.free();
+  return made;
+}
+
 /** The result has no transparency, and what had would become black. */
 function onWhite(image: PhotonImage): PhotonImage {
   const pixels = image.get_raw_pixels();
@@ -32,7 +39,7 @@ function scaled(image: PhotonImage, side: number): PhotonImage {
   const share = side / Math.max(width, height);
   if (share >= 1) return image;
   const size = (length: number) => Math.max(1, Math.round(length * share));
-  return resize(image, size(width), size(height), SamplingFilter.Triangle);
+  return replaced(image, () => resize(image, size(width), size(height), SamplingFilter.Triangle));
 }
 
 /** Gives up resolution until the picture is small enough. */
@@ -40,13 +47,17 @@ function smaller(picture: ModelImage): ModelImage {
   const bytes = Buffer.from(picture.data, 'base64');
   const { width, height, orientation = 1 } = imageSize(bytes);
   if (width * height > MAX_PIXELS) return picture;
-  let image = onWhite(scaled(PhotonImage.new_from_byteslice(bytes), LONGEST_SIDE));
+  let image = scaled(PhotonImage.new_from_byteslice(bytes), LONGEST_SIDE);
+  image = replaced(image, onWhite);
   const angle = TURNED[orientation];
-  if (angle) image = rotate(image, angle);
+  if (angle) image = replaced(image, () => rotate(image, angle));
   for (;;) {
     const jpeg = image.get_bytes_jpeg(QUALITY);
     const excess = jpeg.length / MAX_PICTURE_BYTES;
-    if (excess <= 1) return { mimeType: 'image/jpeg', data: Buffer.from(jpeg).toString('base64') };
+    if (excess <= 1) {
+      image.free();
+      return { mimeType: 'image/jpeg', data: Buffer.from(jpeg).toString('base64') };
+    }
     // Fewer pixels take nearly as much less room.
     const side = Math.max(image.get_width(), image.get_height());
     image = scaled(image, (0.9 * side) / Math.sqrt(excess));
