@@ -63,6 +63,8 @@ class Place {
   #file: DraftFileReference;
   /** The character that stands for the file, if the file stands in the line. */
   readonly token: string | undefined;
+  /** True when a blank was put before the file, to part it from others. */
+  hasBlank = false;
 
   constructor(key: string, arrival: Arrival) {
     this.#keys = [key];
@@ -95,9 +97,8 @@ class Place {
       const { text } = getDraft(key);
       const start = text.indexOf(token);
       if (start < 0) continue;
-      // Of the two blanks around a file, one was put there for it and goes along.
-      const isBetweenBlanks = /(?:^|\s)$/.test(text.slice(0, start)) && text[start + 1] === ' ';
-      replaceInDraft(key, { start, end: start + (isBetweenBlanks ? 2 : 1) }, '');
+      const blank = this.hasBlank && text[start - 1] === ' ' ? 1 : 0;
+      replaceInDraft(key, { start: start - blank, end: start + 1 }, '');
       if (saved) this.#change(key, (files) => [...files, saved]);
     }
   }
@@ -124,6 +125,7 @@ async function attach(
 ): Promise<DraftFileReference[]> {
   const places = arrivals.map((arrival) => new Place(key, arrival));
   const text = textOf(places.map(({ token = '' }) => token));
+  for (const place of places) place.hasBlank = text.includes(` ${place.token}`);
   if (text) insertIntoDraft(key, text);
   if (arrivals.length === 0) return [];
   try {

@@ -111,9 +111,13 @@ function QueuedPrompt({ item }: { item: QueuedPromptItem }) {
   );
 }
 
-/** The prompts that wait for the running turn. */
+/**
+ * The prompts that wait for the running turn. After a restart or a failure none may run, and they wait
+ * for the user: then the first shows what can be done.
+ */
 export function Queue({ items }: { items: readonly QueuedPromptItem[] }) {
   const { t } = useTranslator();
+  const { runActive } = useComposer();
   // After a removal, the next prompt moves under the pointer: ignore a second press.
   const guard = usePressGuard(items.length);
   const onClickCapture = (event: MouseEvent) => {
@@ -125,6 +129,7 @@ export function Queue({ items }: { items: readonly QueuedPromptItem[] }) {
     <ul
       className="queued-prompts"
       aria-label={t('chat.queuedPrompts')}
+      data-resting={!runActive || undefined}
       {...guard}
       onClickCapture={onClickCapture}
     >
