@@ -266,7 +266,6 @@ describe('the field', () => {
 
   it('is as it was before files that are refused', async () => {
     await type('see now');
-    await press('ArrowLeft', 'ArrowLeft', 'ArrowLeft');
     // There is no session here that could take them.
     await gallery.page.evaluate(`{
       const dataTransfer = new DataTransfer();
