@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { AgentEventEnvelope } from '#shared/chat';
@@ -50,8 +50,15 @@ it('installs the skill that was read, and keeps what is edited, switched, moved 
 
   await press('[aria-label^="Edit "]');
   await type('.draft-sheet input.field-input', 'Log of changes');
+  // The agent writes in the same document, which must not be lost.
+  const { skill } = await ask('skillRead', 'release-notes');
+  appendFileSync(skill?.path ?? '', '\nName the people.\n');
+  await press('.draft-sheet .btn-primary', 'Save');
+  await press('.draft-sheet .btn', 'Load that version');
+  await type('.draft-sheet input.field-input', 'Log of changes');
   await press('.draft-sheet .btn-primary', 'Save');
   await see('.capability-row', 'Log of changes');
+  expect((await ask('skillRead', 'release-notes')).body).toContain('Name the people.');
 
   const inProject = { level: 'project', projectPath: project } as const;
   await press('[aria-label^="Actions for"]');

@@ -2,9 +2,11 @@ import './draft-sheet.css';
 import { type ReactNode, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { Button, Field, SettingsToggle, SideSheet, StatusMark, Textarea } from '#renderer/kit';
+import { isSameData } from '#renderer/store';
 import { messageOf } from '#shared/errors';
 import type { Place } from '#shared/projects';
 import type { TextKey } from '#shared/texts';
+import { ChangedElsewhere } from '../projects/changed-elsewhere.tsx';
 
 /** Which sheet is open, and on what. It still shows that while it closes. */
 export function useSheet<Subject>() {
@@ -28,13 +30,24 @@ export function useDraft<Fields>(options: {
   start: Fields;
   problemOf(fields: Fields): TextKey | undefined;
   save(fields: Fields): Promise<unknown>;
+  /** What is stored now, of something that others can change as well: a file, for instance. */
+  read?(): Promise<Fields | undefined>;
 }) {
   const [start] = useState(options.start);
   const [fields, setFields] = useState(start);
   const [isSaving, setSaving] = useState(false);
   const [failure, setFailure] = useState<string>();
+  /** The version that the next save replaces. */
+  const [known, setKnown] = useState(start);
+  const [isOutdated, setOutdated] = useState(false);
   return {
     fields,
+    isOutdated,
+    /** Takes what others have written meanwhile, in the place of the draft. */
+    takeStored() {
+      setFields(known);
+      setOutdated(false);
+    },
     problem: options.problemOf(fields),
     isChanged: fields !== start,
     isSaving,
@@ -48,7 +61,11 @@ export function useDraft<Fields>(options: {
       setSaving(true);
       setFailure(undefined);
       try {
-        await options.save(fields);
+        const stored = await options.read?.();
+        const isNews = stored !== undefined && !isSameData(stored, known);
+        if (isNews) setKnown(stored);
+        else await options.save(fields);
+        setOutdated(isNews);
       } catch (error) {
         setFailure(messageOf(error));
       }
@@ -61,7 +78,7 @@ export interface DraftSheetProps {
   open: boolean;
   title: TextKey;
   hint?: string;
-  draft: Pick<Draft<unknown>, 'problem' | 'failure' | 'isChanged' | 'isSaving' | 'save'>;
+  draft: Omit<Draft<unknown>, 'fields' | 'change'>;
   /** Nothing was typed that a problem could be about. */
   isPristine: boolean;
   /** Something else than saving keeps the sheet open. */
@@ -105,6 +122,7 @@ export function DraftSheet(props: DraftSheetProps) {
         </>
       }
     >
+      {draft.isOutdated && <ChangedElsewhere onLoad={draft.takeStored} />}
       {children}
       <p className="draft-problem" role="alert">
         {shown && (

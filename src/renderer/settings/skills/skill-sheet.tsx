@@ -8,7 +8,13 @@ import type { Place } from '#shared/projects';
 import { ActiveField, DocumentField, DraftSheet, useDraft } from '../capabilities/draft-sheet.tsx';
 import { scopeIn } from '../capabilities/levels.ts';
 import { saySuccess } from '../capabilities/use-entries.ts';
-import { renamedSkill, type SkillDraft, skillProblem, skillTemplate } from './skill-draft.ts';
+import {
+  renamedSkill,
+  type SkillDraft,
+  skillDraftOf,
+  skillProblem,
+  skillTemplate,
+} from './skill-draft.ts';
 
 export interface SkillSheetProps {
   open: boolean;
@@ -28,6 +34,10 @@ export function SkillSheet(props: SkillSheetProps) {
   const draft = useDraft<SkillDraft>({
     start,
     problemOf: skillProblem,
+    async read() {
+      const { skill, body = '' } = isNew ? {} : await api.readUserSkill(start.id, place);
+      return skill && skillDraftOf(skill, body);
+    },
     async save({ id, ...fields }) {
       const name = fields.name.trim();
       const skill = { ...fields, name, description: fields.description.trim(), ...place };

@@ -29,6 +29,7 @@ import {
   presetFields,
   renamedSubagent,
   type SubagentDraft,
+  subagentDraftOf,
   subagentInputOf,
   subagentProblem,
   subagentTemplate,
@@ -56,6 +57,10 @@ export function SubagentSheet(props: SubagentSheetProps) {
   const draft = useDraft<SubagentDraft>({
     start,
     problemOf: subagentProblem,
+    async read() {
+      const { subagent, body = '' } = isNew ? {} : await api.readUserSubagent(start.id);
+      return subagent && subagentDraftOf(subagent, body);
+    },
     async save(fields) {
       const input = subagentInputOf(fields);
       if (isNew) await api.createUserSubagent(input);
