@@ -9,6 +9,7 @@ import { Ledger } from '../../companions/host-core/sync/ledger.ts';
 import { createMemory } from '../../companions/host-core/sync/memory.ts';
 import type { Changes, Members } from '../../companions/host-core/sync/record.ts';
 import { restore, synchronise } from '../../companions/host-core/sync/run.ts';
+import { Settler } from '../../companions/host-core/sync/settler.ts';
 import { readRecord } from '../../companions/host-core/sync/stored-record.ts';
 import type { AllThings, StoredThings } from '../../companions/host-core/sync/things/things.ts';
 import type { RemoteFolder, VaultFolder } from '../../companions/host-core/sync/vault/folder.ts';
@@ -122,6 +123,7 @@ const RUN_LETTERS = 'abcdefghijklmnopqrstuvwxyz234567';
 
 class Machine {
   ledger!: Ledger;
+  settler!: Settler;
   #database!: Database;
   static #runs = 0;
 
@@ -151,6 +153,7 @@ class Machine {
       now: () => this.server.time + this.clockError,
     };
     this.ledger = new Ledger({ database: this.#database, things, changes });
+    this.settler = new Settler({ database: this.#database, ledger: this.ledger, things, changes });
   }
 
   /** Told what was known before an older revision came back. */
@@ -216,6 +219,7 @@ class Machine {
       const options = {
         ...{ folder, vault, memory, pause, earlyPackBytes: 200 },
         ledger: this.ledger,
+        settler: this.settler,
         categories: this.categories,
         assertGoesOn() {},
       };
@@ -300,7 +304,7 @@ class History {
 
   async decide(machine: Machine, number: number): Promise<boolean> {
     await machine.capture();
-    const approvals = machine.ledger.approvals();
+    const approvals = machine.settler.approvals();
     const shown = approvals[number % (approvals.length || 1)];
     if (!shown) return false;
     const key = shown.id.split('#')[0] ?? '';
@@ -308,8 +312,8 @@ class History {
     const all = machine.valuesOf(key);
     // What one user forbids on one device stays different there.
     const mayReject = shown.reason === 'conflict' && number % 2 === 0;
-    machine.ledger.decide(shown.id, shown.digest, mayReject ? 'reject' : 'approve');
-    await machine.ledger.settle(machine.categories);
+    machine.settler.decide(shown.id, shown.digest, mayReject ? 'reject' : 'approve');
+    await machine.settler.settle(machine.categories);
     const after = new Set(Object.values(machine.things().get(key) ?? {}).map(String));
     for (const value of [...now, ...all]) {
       if (after.has(value)) this.chosen.add(value);
@@ -353,7 +357,7 @@ class History {
     while (await this.decide(newcomer, 1));
     this.compareStates();
     for (const machine of machines) {
-      deepStrictEqual(machine.ledger.approvals(), [], 'something is asked without end');
+      deepStrictEqual(machine.settler.approvals(), [], 'something is asked without end');
       const shared = [...newcomer.things()].filter(([key]) =>
         machine.categories.includes(key.split(':')[0] as ConfigSyncCategory),
       );

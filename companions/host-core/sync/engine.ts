@@ -12,6 +12,7 @@ import { SyncError, type SyncFailure } from './failure.ts';
 import type { Ledger } from './ledger.ts';
 import type { Memory } from './memory.ts';
 import { type RunOptions, restore, synchronise } from './run.ts';
+import type { Settler } from './settler.ts';
 import { retryDelay, statusOf } from './state.ts';
 import type { ProjectIds } from './things/projects.ts';
 import { Vault } from './vault/vault.ts';
@@ -19,6 +20,7 @@ import { Vault } from './vault/vault.ts';
 export interface EngineOptions extends Pick<Core, 'notify' | 'now'> {
   connection: Connection;
   ledger: Ledger;
+  settler: Settler;
   memory: Memory;
   ids: ProjectIds;
   /** Settles once secrets can be read. */
@@ -114,13 +116,13 @@ export class SyncEngine {
   }
 
   #runOptions(isAsked = false): RunOptions {
-    const { connection, ledger, memory } = this.#options;
+    const { connection, ledger, settler, memory } = this.#options;
     const epoch = this.#epoch;
     const key = connection.requireKey();
     const folder = connection.folder();
     const mode = memory.get('connection')?.remoteMode ?? 'strict';
     return {
-      ...{ folder, ledger, memory, isAsked },
+      ...{ folder, ledger, settler, memory, isAsked },
       vault: new Vault({ folder, memory, key, mode }),
       categories: connection.categories(),
       assertGoesOn: () => {
@@ -142,14 +144,14 @@ export class SyncEngine {
   }
 
   async #run(isAsked: boolean, work = synchronise): Promise<void> {
-    const { connection, memory, ledger, now } = this.#options;
+    const { connection, memory, settler, now } = this.#options;
     await this.#options.opening();
     if (!connection.isConfigured || (!isAsked && !connection.key())) return;
     this.#isRunning = isAsked;
     // The first word of a run is told, however short ago the last one was said.
     this.#toldProgressAt = 0;
     if (isAsked) {
-      ledger.retry();
+      settler.retry();
       memory.set('lastError', undefined);
       this.announce();
     }
@@ -165,7 +167,7 @@ export class SyncEngine {
       } else if (!memory.get('lastError')?.startsWith('CONFIG_SYNC_SET_BACK')) {
         memory.set('lastError', undefined);
       }
-      if (ledger.approvals().length === 0) memory.set('isSettledIn', true);
+      if (settler.approvals().length === 0) memory.set('isSettledIn', true);
       this.#countChanges();
     } catch (error) {
       if (error instanceof Stopped) return;
@@ -186,9 +188,9 @@ export class SyncEngine {
   }
 
   state(): ConfigSyncState {
-    const { connection, memory, ledger, ids } = this.#options;
+    const { connection, memory, ledger, settler, ids } = this.#options;
     const isOpen = connection.key() !== undefined;
-    const approvals = ledger.approvals();
+    const approvals = settler.approvals();
     const isPaused = memory.get('isPaused') ?? false;
     const status = statusOf({
       isConfigured: connection.isConfigured,
@@ -233,14 +235,14 @@ export class SyncEngine {
 
   /** Tells the state when it has changed, and that something has arrived. */
   announce(): void {
-    const { ledger, notify } = this.#options;
-    if (ledger.arrived.size > 0) {
-      const pluginIds = ledger.arrived.get('plugins')?.map((key) => key.slice('plugin:'.length));
+    const { settler, notify } = this.#options;
+    if (settler.arrived.size > 0) {
+      const pluginIds = settler.arrived.get('plugins')?.map((key) => key.slice('plugin:'.length));
       notify('configSync.arrived', {
-        categories: [...ledger.arrived.keys()],
+        categories: [...settler.arrived.keys()],
         pluginIds: pluginIds ?? [],
       });
-      ledger.arrived.clear();
+      settler.arrived.clear();
     }
     const state = this.state();
     const text = JSON.stringify(state);
@@ -299,15 +301,15 @@ export class SyncEngine {
   }
 
   async decide(id: string, digest: string, answer: 'approve' | 'reject'): Promise<void> {
-    const { ledger, connection, memory } = this.#options;
+    const { ledger, settler, connection, memory } = this.#options;
     const work = this.#inTurn(async () => {
       const met = memory.get('met') ?? [];
       await ledger.capture(connection.categories().filter((category) => met.includes(category)));
-      const keys = ledger.decide(id, digest, answer);
-      await ledger.settle(connection.categories());
+      const keys = settler.decide(id, digest, answer);
+      await settler.settle(connection.categories());
       this.#countChanges();
       this.announce();
-      const why = answer === 'approve' && ledger.failureOf(keys);
+      const why = answer === 'approve' && settler.failureOf(keys);
       if (why) throw new SyncError('UNUSABLE', why);
     });
     try {
@@ -318,7 +320,7 @@ export class SyncEngine {
   }
 
   async mapProject({ logicalId, path, paths }: ConfigSyncMapping): Promise<void> {
-    const { ledger, connection, ids } = this.#options;
+    const { ledger, settler, connection, ids } = this.#options;
     const folders = paths?.length ? paths : path ? [path] : [];
     await this.#inTurn(async () => {
       ledger.atOnce(() => {
@@ -326,8 +328,8 @@ export class SyncEngine {
         const { kept, other } = ids.bind(logicalId, folders, isShared);
         if (other) ledger.change(`project:${other}`, 'same', kept);
       });
-      ledger.reconsider();
-      await ledger.settle(connection.categories());
+      settler.reconsider();
+      await settler.settle(connection.categories());
     });
     this.#schedule(RUN_AFTER_CHANGE_MS);
   }

@@ -19,6 +19,7 @@ import { Ledger } from './ledger.ts';
 import { createMemory } from './memory.ts';
 import type { WaysOptions } from './network.ts';
 import { noticeChanges } from './noticing.ts';
+import { Settler } from './settler.ts';
 import { applicationThings } from './things/application.ts';
 import { automationThings } from './things/automation.ts';
 import { credentialThings } from './things/credentials.ts';
@@ -127,10 +128,11 @@ export function createSync(core: Core, options: SyncOptions): Sync {
     now: () => core.now().getTime(),
   };
   const ledger = new Ledger({ database, things, changes });
+  const settler = new Settler({ database, ledger, things, changes });
   const vault = new Connection({ ...options, memory, ledger });
   const engine = new SyncEngine({
     ...{ notify: core.notify, now: core.now, opening: options.opening },
-    ...{ connection: vault, ledger, memory, ids },
+    ...{ connection: vault, ledger, settler, memory, ids },
   });
   noticeChanges(database, engine.noticed);
 

@@ -1,27 +1,22 @@
 import type { Database } from 'better-sqlite3';
-import { CodedError, messageOf } from '#shared/errors';
-import type { ConfigSyncApproval, ConfigSyncCategory } from '#shared/host';
-import { legible } from '#shared/legible';
-import { approvalsOf, digestOf, isBehind, MAX_LABEL } from './approvals.ts';
-import { decided, restored, takenBack } from './decisions.ts';
-import { SyncError } from './failure.ts';
+import { CodedError } from '#shared/errors';
+import type { ConfigSyncCategory } from '#shared/host';
+import { restored } from './decisions.ts';
 import {
   type Changes,
   first,
   type Here,
   isAlive,
-  isSame,
   join,
   type Members,
   NEVER,
   note,
   replaceMembers,
-  revive,
   type SharedRecord,
-  valuesOf,
 } from './record.ts';
 import {
   type Asked,
+  HELD,
   type OpenQuestion,
   parseAsked,
   parseHere,
@@ -31,7 +26,6 @@ import {
   textOfHere,
   WHOLE,
 } from './rows.ts';
-import { type Answer, type Question, settle } from './settle.ts';
 import { inSlices } from './slices.ts';
 import { readRecord, writeRecord } from './stored-record.ts';
 import type { AllThings } from './things/things.ts';
@@ -45,23 +39,27 @@ export interface LedgerOptions {
 
 type Begun = (category: ConfigSyncCategory, record: PackRecord) => void;
 
-/** Stands for the packs of a restored record that the user has to allow here before it travels. */
-const HELD = 'held';
 export const MAX_RECORD_BYTES = 1024 * 1024;
 export const MAX_RECORDS = 100_000;
-/** Answers to older questions about the same thing are forgotten. */
-const MAX_ANSWERS = 20;
 
 /**
- * The histories of all that this device shares, and what of them is in force here. Works in short
- * pieces, so that others get their turn.
+ * The histories of all that this device shares, and what it knows of each. Takes up changes made here
+ * and those that arrive; the settler puts them in force. Works in short pieces, so that others get
+ * their turn.
  */
 export class Ledger {
-  /** Records put in force since the last look: keys by category. */
-  readonly arrived = new Map<ConfigSyncCategory, string[]>();
-
   /** Does all of a work or nothing. */
   readonly atOnce: (work: () => void) => void;
+
+  /** Records that may hold something that is not in force yet. */
+  readonly unsettled = new Set<string>();
+  /**
+   * Records that arrived but can't be used here, with the values that were tried. Each start tries
+   * them again.
+   */
+  readonly unusable = new Map<string, { digest: string; why: string }>();
+  /** The open questions to the user, by the keys of their records. */
+  readonly questions = new Map<string, OpenQuestion[]>();
 
   readonly #things: AllThings;
   readonly #changes: Changes;
@@ -69,16 +67,6 @@ export class Ledger {
   readonly #statements: ReturnType<typeof prepareRows>;
   /** The state of each thing when it was last compared with its record. */
   readonly #found = new Map<string, string>();
-  /** Records that may hold something that is not in force yet. */
-  readonly #unsettled = new Set<string>();
-  /** Else the user has to enter them on each device. */
-  #sharesSecrets = false;
-  /**
-   * Records that arrived but can't be used here, with the values that were tried. Each start tries
-   * them again.
-   */
-  readonly #failed = new Map<string, { digest: string; why: string }>();
-  readonly #open = new Map<string, OpenQuestion[]>();
 
   constructor({ database, things, changes }: LedgerOptions) {
     this.#database = database;
@@ -86,11 +74,8 @@ export class Ledger {
     this.#changes = changes;
     this.#statements = prepareRows(database);
     this.atOnce = database.transaction((work: () => void) => work());
-    for (const row of this.#statements.asked.all()) {
-      const { open } = parseAsked(row);
-      if (open?.length) this.#open.set(row.key, open);
-    }
-    for (const key of this.#statements.keys.all()) this.#unsettled.add(key);
+    for (const row of this.#statements.asked.all()) this.#noteQuestions(row);
+    for (const key of this.#statements.keys.all()) this.unsettled.add(key);
   }
 
   /**
@@ -108,7 +93,7 @@ export class Ledger {
       const look = (key: string, found?: Members) => {
         const text = found ? JSON.stringify(found) : '';
         if (this.#found.get(key) === text) return;
-        this.#note(category, key, found, joins, begun);
+        this.note(category, key, found, joins, begun);
         // A thing that is only hidden may be gone at the next look, so its absence is not noted.
         if (found || !things.isHidden?.(key)) this.#found.set(key, text);
       };
@@ -120,11 +105,12 @@ export class Ledger {
     }
   }
 
-  #note(
+  /** Takes up a thing as it is `found` here. False when its record knows that already. */
+  note(
     category: ConfigSyncCategory,
     key: string,
     found: Members | undefined,
-    joins: boolean,
+    joins = false,
     begun?: Begun,
   ): boolean {
     const things = this.#things[category];
@@ -134,11 +120,11 @@ export class Ledger {
     const asked = parseAsked(row);
     if (!found && before.here && things.isHidden?.(key)) return false;
     if (found && !before.here && !isAlive(before.record) && (joins || asked.isUnshared)) {
-      return this.#save(row, before, { ...asked, isUnshared: true });
+      return this.save(row, before, { ...asked, isUnshared: true });
     }
     if (!found && before.here && things.whenGone === 'released') {
       const answers = { released: 'reject' } as const;
-      return this.#save(row, { ...before, here: undefined }, { ...asked, answers });
+      return this.save(row, { ...before, here: undefined }, { ...asked, answers });
     }
     const present = !found && before.here && things.whenGone === 'emptied' ? {} : found;
     const mayYield = (member: string) => things.mayYield?.(member) ?? false;
@@ -149,19 +135,20 @@ export class Ledger {
     const { isUnshared: _, ...rest } = asked;
     // Too large to travel: it stays as it is, here.
     if (writeRecord(after.record).length > MAX_RECORD_BYTES) return false;
-    return this.#save(row, after, rest);
+    return this.save(row, after, rest);
   }
 
   /** Takes up something new, in which nobody else has a say yet. */
   #begin(category: ConfigSyncCategory, key: string, found: Members, begun?: Begun): boolean {
     const state = writeRecord(first(found, this.#changes));
     if (state.length > MAX_RECORD_BYTES) return false;
-    this.#statements.put.run({ key, category, state, packs: '', here: WHOLE, asked: null });
+    this.put({ key, category, state, packs: '', here: WHOLE, asked: null });
     begun?.(category, { key, state });
     return true;
   }
 
-  #save(
+  /** Stores a record that has changed, which is then to be settled. */
+  save(
     row: Pick<Row, 'key' | 'category' | 'state' | 'packs'>,
     { record, here }: { record: SharedRecord; here: Here | undefined },
     asked: Asked,
@@ -169,13 +156,46 @@ export class Ledger {
     const { key, category } = row;
     const state = writeRecord(record);
     const packs = state === row.state ? row.packs : '';
-    this.#statements.put.run({
+    this.put({
       ...{ key, category, state, packs },
       here: textOfHere(here, record),
       asked: textOfAsked(asked),
     });
-    this.#unsettled.add(key);
+    this.unsettled.add(key);
     return true;
+  }
+
+  put(row: Row): void {
+    this.#statements.put.run(row);
+    this.#noteQuestions(row);
+  }
+
+  #noteQuestions(row: Row): void {
+    const { open = [] } = parseAsked(row);
+    if (open.length > 0) this.questions.set(row.key, open);
+    else this.questions.delete(row.key);
+  }
+
+  row(key: string): Row {
+    const row = this.#statements.get.get(key);
+    if (row) return row;
+    throw new CodedError('NOT_FOUND', `nothing is shared as ${key}`);
+  }
+
+  categoryOf(key: string): ConfigSyncCategory | undefined {
+    return this.#statements.categoryOf.get(key);
+  }
+
+  /** The thing as it was when it was last compared with its record. */
+  lastFound(key: string): Members | undefined {
+    const text = this.#found.get(key);
+    return text ? JSON.parse(text) : undefined;
+  }
+
+  /** The thing was compared with its record, and is like this. */
+  compared(key: string, found: Members | undefined): void {
+    if (found) this.#found.set(key, JSON.stringify(found));
+    else this.#found.delete(key);
   }
 
   /**
@@ -196,8 +216,8 @@ export class Ledger {
       if (row && row.category !== category) return;
       if (!row) {
         const asked = met ? null : JSON.stringify({ isNew: true } satisfies Asked);
-        this.#statements.put.run({ key, category, state, packs: pack, here: null, asked });
-        this.#unsettled.add(key);
+        this.put({ key, category, state, packs: pack, here: null, asked });
+        this.unsettled.add(key);
         return;
       }
       const packs = row.packs.split(' ').filter(isListed);
@@ -212,266 +232,13 @@ export class Ledger {
       cameBack ||= !isAlive(before) && isAlive(record);
       const here = row.here && JSON.stringify(parseHere(row));
       this.#statements.join.run(joined, joined === state ? pack : '', here, key);
-      this.#unsettled.add(key);
+      this.unsettled.add(key);
     });
     return cameBack;
   }
 
   #met(category: ConfigSyncCategory): boolean {
     return this.#statements.anyHere.get(category) !== undefined;
-  }
-
-  /** Puts in force what needs no question, and says what failed by itself. */
-  async settle(categories: readonly ConfigSyncCategory[]): Promise<void> {
-    this.#sharesSecrets = categories.includes('credentials');
-    const byCategory = new Map<ConfigSyncCategory, string[]>();
-    await inSlices(this.#database, [...this.#unsettled].sort(), (key) => {
-      const category = this.#statements.categoryOf.get(key);
-      if (category && categories.includes(category)) add(byCategory, category, key);
-    });
-    // Categories that others need come first.
-    for (const category of categories) {
-      const keys = byCategory.get(category) ?? [];
-      const things = this.#things[category];
-      if (things.isStored) {
-        await inSlices(this.#database, keys, (key) => {
-          const found = things.find(key);
-          const plan = this.#plan(key, found);
-          if (plan.isChange) {
-            this.#attempt(plan, () => this.atOnce(() => things.write(key, plan.wanted, found)));
-          }
-          this.#finish(plan, plan.isChange ? things.find(key) : found);
-        });
-        continue;
-      }
-      for (const key of keys) {
-        const found = await things.find(key);
-        const plan = this.#plan(key, found);
-        if (plan.isChange) {
-          await things.write(key, plan.wanted, found).catch((error) => this.#fail(plan, error));
-        }
-        this.#finish(plan, plan.isChange ? await things.find(key) : found);
-      }
-    }
-  }
-
-  #attempt(plan: Plan, write: () => void): void {
-    try {
-      write();
-    } catch (error) {
-      this.#fail(plan, error);
-    }
-  }
-
-  #fail(plan: Plan, error: unknown): void {
-    const why = messageOf(error);
-    console.error(`warning: ${plan.row.key} came, but can't be used: ${why}`);
-    this.#failed.set(plan.row.key, { digest: digestOf(plan.wanted ?? null), why });
-  }
-
-  /** Decides what to do about a record, now that `found` is here. */
-  #plan(key: string, found: Members | undefined): Plan {
-    const first = this.#row(key);
-    const things = this.#things[first.category];
-    // The user may have changed it a moment ago.
-    const isNoted = (found || first.here) && this.#note(first.category, key, found, false);
-    const row = isNoted ? this.#row(key) : first;
-    const record = readRecord(row.state);
-    const before = parseHere(row);
-    const { open: _, ...asked } = parseAsked(row);
-    const plan = { row, record, asked, open: [] as OpenQuestion[] };
-
-    if (asked.isUnshared && found) {
-      plan.open.push(this.#ask(row, { kind: 'conflict', values: null }, found));
-      return { ...plan, here: before, wanted: found, isChange: false };
-    }
-    if (!before && asked.answers?.released) {
-      return { ...plan, here: before, wanted: undefined, isChange: false };
-    }
-    const result = settle(record, before, {
-      mayYield: (member) => things.mayYield?.(member) ?? false,
-      guarded: (wanted, now) => things.guarded?.(wanted, now, key) ?? [],
-      answerTo: (question) => asked.answers?.[this.#ask(row, question).digest],
-    });
-    const wanted = valuesOf(result.here);
-    plan.open.push(...result.questions.map((question) => this.#ask(row, question, wanted)));
-    const missing = wanted && !before ? things.missing?.(key, wanted) : undefined;
-    if (missing && !missing.project) {
-      return { ...plan, here: before, wanted, isChange: false, isWaiting: true };
-    }
-    if (missing?.project) {
-      const label = legible(things.label(key, wanted ?? {})).slice(0, MAX_LABEL);
-      const digest = digestOf(key, 'mapping', wanted);
-      if (asked.answers?.[digest] !== 'reject') {
-        plan.open.push({ reason: 'mapping', digest, label, mappingKey: missing.project });
-      }
-      return { ...plan, here: before, wanted, isChange: false };
-    }
-    const hasFailed = this.#hasFailed(key, wanted);
-    return {
-      ...plan,
-      here: hasFailed ? before : result.here,
-      wanted,
-      isChange: result.isChange && !hasFailed && !isSame(wanted, found),
-    };
-  }
-
-  #hasFailed(key: string, wanted: Members | undefined): boolean {
-    const failed = this.#failed.get(key);
-    return failed !== undefined && failed.digest === digestOf(wanted ?? null);
-  }
-
-  /** Why the first of these that can't be used here can't be. */
-  failureOf(keys: readonly string[]): string | undefined {
-    return keys.map((key) => this.#failed.get(key)?.why).find(Boolean);
-  }
-
-  /** The user asks for another try. */
-  retry(): void {
-    for (const key of this.#failed.keys()) this.#unsettled.add(key);
-    this.#failed.clear();
-  }
-
-  #row(key: string): Row {
-    const row = this.#statements.get.get(key);
-    if (row) return row;
-    throw new CodedError('NOT_FOUND', `nothing is shared as ${key}`);
-  }
-
-  #ask(row: Row, { kind, values }: Question, wanted?: Members): OpenQuestion {
-    const { key, category } = row;
-    const isNew = parseAsked(row).isNew ?? false;
-    const things = this.#things[category];
-    const isWithout = values && !this.#sharesSecrets && things.needsSecrets?.(values);
-    const usual = isNew ? 'newDevice' : 'securityChange';
-    const reason = kind === 'conflict' ? kind : isWithout ? 'dependency' : usual;
-    const digest = digestOf(key, reason, values);
-    const label = legible(things.label(key, { ...wanted, ...values }));
-    return { reason, digest, label };
-  }
-
-  #finish(plan: Plan, found: Members | undefined): void {
-    const { row, record, asked, open, isChange } = plan;
-    const { key } = row;
-    const hasFailed = this.#hasFailed(key, plan.wanted);
-    const before = parseHere(row);
-    let here = hasFailed ? before : plan.here;
-    if (isChange && !hasFailed) {
-      add(this.arrived, row.category, key);
-      // Values read back count as arrived, so that they are not taken for changes by the user.
-      here =
-        found &&
-        here &&
-        Object.fromEntries(
-          [...new Set([...Object.keys(here), ...Object.keys(found)])].map((name) => {
-            const stands = here?.[name]?.stands ?? {};
-            return [name, found[name] === undefined ? { stands } : { value: found[name], stands }];
-          }),
-        );
-    }
-    // Questions that can't be read whole are not offered.
-    const legibleOnes = open.filter(({ label }) => label.length <= MAX_LABEL);
-    const next: Asked = { ...asked, ...(legibleOnes.length > 0 && { open: legibleOnes }) };
-    if (here) delete next.isNew;
-    if (legibleOnes.length < open.length) {
-      this.#failed.set(key, { digest: '', why: 'it is too long to be shown' });
-    } else if (!hasFailed) this.#failed.delete(key);
-    const isHeld = row.packs === HELD && legibleOnes.some(({ reason }) => reason !== 'conflict');
-    const packs = row.packs === HELD && !isHeld ? '' : row.packs;
-    const texts = { here: textOfHere(here, record), asked: textOfAsked(next) };
-    if (texts.here !== row.here || packs !== row.packs || texts.asked !== row.asked) {
-      this.#statements.put.run({ ...row, ...texts, packs });
-    }
-    if (found) this.#found.set(key, JSON.stringify(found));
-    else this.#found.delete(key);
-    if (!plan.isWaiting) this.#unsettled.delete(key);
-    if (legibleOnes.length > 0) this.#open.set(key, legibleOnes);
-    else this.#open.delete(key);
-  }
-
-  /** The questions to the user. */
-  approvals(): ConfigSyncApproval[] {
-    return approvalsOf(this.#open);
-  }
-
-  /** Takes the user's decision about exactly what was shown, and says which records it concerns. */
-  decide(id: string, digest: string, answer: Answer): string[] {
-    const shown = this.approvals().find((approval) => approval.id === id);
-    if (!shown) throw new SyncError('CONFLICT', 'nothing waits there any more');
-    if (shown.digest !== digest) {
-      throw new SyncError('CONFLICT', 'it has changed meanwhile: look again');
-    }
-    if (shown.reason === 'mapping' && answer === 'approve') {
-      throw new SyncError('INVALID', 'choose a folder first');
-    }
-    const answered: string[] = [];
-    this.atOnce(() => {
-      for (const [key, questions] of this.#open) {
-        for (const question of questions) {
-          if (!isBehind(id, key, question)) continue;
-          this.#answer(key, question, answer);
-          answered.push(key);
-        }
-      }
-    });
-    return answered;
-  }
-
-  #answer(key: string, question: OpenQuestion, answer: Answer): void {
-    const row = this.#row(key);
-    const { isUnshared, ...asked } = parseAsked(row);
-    const here = parseHere(row);
-    const record = readRecord(row.state);
-    const answers = Object.entries({ ...asked.answers, [question.digest]: answer });
-    const next: Asked = { ...asked, answers: Object.fromEntries(answers.slice(-MAX_ANSWERS)) };
-    if (question.reason !== 'conflict') {
-      const isTakenBack = row.packs === HELD && answer === 'reject';
-      this.#save(
-        row,
-        { record: isTakenBack ? takenBack(record, here, this.#changes) : record, here },
-        next,
-      );
-      return;
-    }
-    const things = this.#things[row.category];
-    if (isUnshared) {
-      const found: Members = JSON.parse(this.#found.get(key) || '{}');
-      const kept = { record: revive(record, found, this.#changes), here: undefined };
-      // As if it had been shared before the deletion, which takes it away here, too, then.
-      const stands = Object.entries(found).map(([name, value]) => [
-        name,
-        { value, stands: record.gone },
-      ]);
-      const given = { record, here: Object.fromEntries(stands) };
-      this.#save(row, answer === 'reject' ? kept : given, asked);
-      return;
-    }
-    const made = decided(record, here, answer, this.#changes);
-    // The user has seen these very values: they are not asked about once more.
-    const after = settle(made, here, {
-      mayYield: (member) => things.mayYield?.(member) ?? false,
-      guarded: (wanted, now) => things.guarded?.(wanted, now, key) ?? [],
-      answerTo: () => undefined,
-    });
-    const allowed = after.questions
-      .filter(({ kind }) => kind === 'guarded' && answer === 'approve')
-      .map((guarded) => [this.#ask(row, guarded).digest, 'approve' as const]);
-    this.#save(
-      row,
-      { record: made, here },
-      { ...asked, answers: { ...asked.answers, ...Object.fromEntries(allowed) } },
-    );
-  }
-
-  /** Looks at something anew, since what it needs may be there now. */
-  reconsider(): void {
-    for (const [key, questions] of this.#open) {
-      if (questions.some(({ reason }) => reason === 'mapping')) this.#unsettled.add(key);
-    }
-  }
-
-  get hasUnsettled(): boolean {
-    return this.#unsettled.size > 0;
   }
 
   /** The records that lie in none of these packs, by category. */
@@ -527,7 +294,7 @@ export class Ledger {
       const here = row && parseHere(row);
       const { answers: _, ...asked } = row ? parseAsked(row) : {};
       const state = writeRecord(next);
-      this.#save({ key, category, state, packs: HELD }, { record: next, here }, asked);
+      this.save({ key, category, state, packs: HELD }, { record: next, here }, asked);
     });
   }
 
@@ -536,8 +303,8 @@ export class Ledger {
     for (const category of categories) {
       for (const key of this.#statements.keysOf.all(category)) {
         this.#found.delete(key);
-        this.#open.delete(key);
-        this.#unsettled.add(key);
+        this.questions.delete(key);
+        this.unsettled.add(key);
       }
       this.#statements.leave.run(category);
     }
@@ -549,9 +316,9 @@ export class Ledger {
 
   /** Says something about a thing that is not here. */
   change(key: string, member: string, value: string): void {
-    const row = this.#row(key);
+    const row = this.row(key);
     const record = replaceMembers(readRecord(row.state), new Map([[member, value]]), this.#changes);
-    this.#save(row, { record, here: undefined }, {});
+    this.save(row, { record, here: undefined }, {});
   }
 
   /** The vault lies elsewhere now, where all is still to be published. */
@@ -563,9 +330,9 @@ export class Ledger {
   clear(): void {
     this.#statements.clear.run();
     this.#found.clear();
-    this.#failed.clear();
-    this.#open.clear();
-    this.#unsettled.clear();
+    this.unusable.clear();
+    this.questions.clear();
+    this.unsettled.clear();
   }
 
   counts(): { records: number; secrets: number; excluded: number } {
@@ -573,25 +340,7 @@ export class Ledger {
     return {
       records: all.get() ?? 0,
       secrets: ofCategory.get('credentials') ?? 0,
-      excluded: this.#failed.size,
+      excluded: this.unusable.size,
     };
   }
-}
-
-function add(lists: Map<ConfigSyncCategory, string[]>, category: ConfigSyncCategory, key: string) {
-  const keys = lists.get(category);
-  if (keys) keys.push(key);
-  else lists.set(category, [key]);
-}
-
-interface Plan {
-  row: Row;
-  record: SharedRecord;
-  asked: Asked;
-  open: OpenQuestion[];
-  here: Here | undefined;
-  wanted: Members | undefined;
-  isChange: boolean;
-  /** Something else has to be here first. */
-  isWaiting?: boolean;
 }

@@ -40,6 +40,9 @@ export const textOfAsked = (asked: Asked): string | null =>
 /** Stands for a thing that is here just as its record says, as nearly all of them are. */
 export const WHOLE = '=';
 
+/** Stands for the packs of a restored record that the user has to allow here before it travels. */
+export const HELD = 'held';
+
 const wholeHere = (record: SharedRecord): Here | undefined =>
   hereFrom(record, newestValues(record));
 

@@ -4,6 +4,7 @@ import { SyncError } from './failure.ts';
 import { type Ledger, MAX_RECORDS } from './ledger.ts';
 import type { Memory } from './memory.ts';
 import { join, NEVER, type SharedRecord } from './record.ts';
+import type { Settler } from './settler.ts';
 import type { RemoteFolder } from './vault/folder.ts';
 import { inPacks, type PackRecord } from './vault/packs.ts';
 import type { Reading, Vault, Written } from './vault/vault.ts';
@@ -12,6 +13,7 @@ export interface RunOptions {
   folder: RemoteFolder;
   vault: Vault;
   ledger: Ledger;
+  settler: Settler;
   memory: Memory;
   /** The categories that this device shares, in the order in which they are put in force. */
   categories: readonly ConfigSyncCategory[];
@@ -41,7 +43,7 @@ const PART_BYTES = 32 * 1024 * 1024;
  * before its head is ignored by everybody, and the next run does it again.
  */
 export async function synchronise(options: RunOptions): Promise<RunResult> {
-  const { ledger, memory, categories, vault, folder, assertGoesOn, tell } = options;
+  const { ledger, settler, memory, categories, vault, folder, assertGoesOn, tell } = options;
   const requests = folder.requests;
   const met = memory.get('met') ?? [];
   tell?.({ phase: 'capture' });
@@ -63,7 +65,7 @@ export async function synchronise(options: RunOptions): Promise<RunResult> {
     memory.set('met', [...met, ...newcomers]);
   }
   tell?.({ phase: 'apply' });
-  await ledger.settle(categories);
+  await settler.settle(categories);
 
   const isLess = () =>
     vault.isSetBack(reading) || ledger.isMissingSome(categories, isListedIn(reading));
@@ -83,7 +85,7 @@ export async function synchronise(options: RunOptions): Promise<RunResult> {
   const before = reading;
   reading = await publish(options, reading, lost, early);
   vault.remember(reading);
-  if (ledger.hasUnsettled) await ledger.settle(categories);
+  if (settler.hasUnsettled) await settler.settle(categories);
   if (reading !== before || Object.keys(memory.get('heads') ?? {}).length > 1) {
     tell?.({ phase: 'cleanup' });
     await vault.clear(reading, newestOf(reading), requests);
@@ -147,11 +149,11 @@ async function receive(options: RunOptions, unread = new Set<string>()): Promise
  * harm has to be allowed here before it does.
  */
 export async function restore(options: RunOptions, revisionId: string): Promise<void> {
-  const { ledger, vault, memory, categories, assertGoesOn } = options;
+  const { ledger, settler, vault, memory, categories, assertGoesOn } = options;
   const met = memory.get('met') ?? [];
   await ledger.capture(categories.filter((category) => met.includes(category)));
   const { head } = await receive(options);
-  await ledger.settle(categories);
+  await settler.settle(categories);
   const revision = head.revisions.find(({ name }) => name === revisionId);
   if (!revision) throw new SyncError('NOT_FOUND', 'the vault no longer has this revision');
   const older = new Map(categories.map((category) => [category as string, new Map()]));
@@ -169,7 +171,7 @@ export async function restore(options: RunOptions, revisionId: string): Promise<
     // The category may have been shared only since.
     if (records?.size) await ledger.restore(category, records);
   }
-  await ledger.settle(categories);
+  await settler.settle(categories);
 }
 
 /** Puts up what no listed pack holds, together with small packs, so that there are never many. */

@@ -1,0 +1,325 @@
+import type { Database } from 'better-sqlite3';
+import { messageOf } from '#shared/errors';
+import type { ConfigSyncApproval, ConfigSyncCategory } from '#shared/host';
+import { legible } from '#shared/legible';
+import { approvalsOf, digestOf, isBehind, MAX_LABEL } from './approvals.ts';
+import { decided, takenBack } from './decisions.ts';
+import { SyncError } from './failure.ts';
+import type { Ledger } from './ledger.ts';
+import {
+  type Changes,
+  type Here,
+  isSame,
+  type Members,
+  revive,
+  type SharedRecord,
+  valuesOf,
+} from './record.ts';
+import {
+  type Asked,
+  HELD,
+  type OpenQuestion,
+  parseAsked,
+  parseHere,
+  type Row,
+  textOfAsked,
+  textOfHere,
+} from './rows.ts';
+import { type Answer, type Question, settle } from './settle.ts';
+import { inSlices } from './slices.ts';
+import { readRecord } from './stored-record.ts';
+import type { AllThings } from './things/things.ts';
+
+export interface SettlerOptions {
+  database: Database;
+  ledger: Ledger;
+  things: AllThings;
+  changes: Changes;
+}
+
+/** Answers to older questions about the same thing are forgotten. */
+const MAX_ANSWERS = 20;
+
+/** Puts in force on this device what its records say, and asks the user first where that could do harm. */
+export class Settler {
+  /** Records put in force since the last look: keys by category. */
+  readonly arrived = new Map<ConfigSyncCategory, string[]>();
+
+  readonly #database: Database;
+  readonly #ledger: Ledger;
+  readonly #things: AllThings;
+  readonly #changes: Changes;
+  /** Else the user has to enter them on each device. */
+  #sharesSecrets = false;
+
+  constructor({ database, ledger, things, changes }: SettlerOptions) {
+    this.#database = database;
+    this.#ledger = ledger;
+    this.#things = things;
+    this.#changes = changes;
+  }
+
+  /** Puts in force what needs no question, and says what failed by itself. */
+  async settle(categories: readonly ConfigSyncCategory[]): Promise<void> {
+    this.#sharesSecrets = categories.includes('credentials');
+    const byCategory = new Map<ConfigSyncCategory, string[]>();
+    await inSlices(this.#database, [...this.#ledger.unsettled].sort(), (key) => {
+      const category = this.#ledger.categoryOf(key);
+      if (category && categories.includes(category)) add(byCategory, category, key);
+    });
+    // Categories that others need come first.
+    for (const category of categories) {
+      const keys = byCategory.get(category) ?? [];
+      const things = this.#things[category];
+      if (things.isStored) {
+        await inSlices(this.#database, keys, (key) => {
+          const found = things.find(key);
+          const plan = this.#plan(key, found);
+          if (plan.isChange) {
+            this.#attempt(plan, () =>
+              this.#ledger.atOnce(() => things.write(key, plan.wanted, found)),
+            );
+          }
+          this.#finish(plan, plan.isChange ? things.find(key) : found);
+        });
+        continue;
+      }
+      for (const key of keys) {
+        const found = await things.find(key);
+        const plan = this.#plan(key, found);
+        if (plan.isChange) {
+          await things.write(key, plan.wanted, found).catch((error) => this.#fail(plan, error));
+        }
+        this.#finish(plan, plan.isChange ? await things.find(key) : found);
+      }
+    }
+  }
+
+  #attempt(plan: Plan, write: () => void): void {
+    try {
+      write();
+    } catch (error) {
+      this.#fail(plan, error);
+    }
+  }
+
+  #fail(plan: Plan, error: unknown): void {
+    const why = messageOf(error);
+    console.error(`warning: ${plan.row.key} came, but can't be used: ${why}`);
+    this.#ledger.unusable.set(plan.row.key, { digest: digestOf(plan.wanted ?? null), why });
+  }
+
+  /** Decides what to do about a record, now that `found` is here. */
+  #plan(key: string, found: Members | undefined): Plan {
+    const first = this.#ledger.row(key);
+    const things = this.#things[first.category];
+    // The user may have changed it a moment ago.
+    const isNoted = (found || first.here) && this.#ledger.note(first.category, key, found);
+    const row = isNoted ? this.#ledger.row(key) : first;
+    const record = readRecord(row.state);
+    const before = parseHere(row);
+    const { open: _, ...asked } = parseAsked(row);
+    const plan = { row, record, asked, open: [] as OpenQuestion[] };
+
+    if (asked.isUnshared && found) {
+      plan.open.push(this.#ask(row, { kind: 'conflict', values: null }, found));
+      return { ...plan, here: before, wanted: found, isChange: false };
+    }
+    if (!before && asked.answers?.released) {
+      return { ...plan, here: before, wanted: undefined, isChange: false };
+    }
+    const result = settle(record, before, {
+      mayYield: (member) => things.mayYield?.(member) ?? false,
+      guarded: (wanted, now) => things.guarded?.(wanted, now, key) ?? [],
+      answerTo: (question) => asked.answers?.[this.#ask(row, question).digest],
+    });
+    const wanted = valuesOf(result.here);
+    plan.open.push(...result.questions.map((question) => this.#ask(row, question, wanted)));
+    const missing = wanted && !before ? things.missing?.(key, wanted) : undefined;
+    if (missing && !missing.project) {
+      return { ...plan, here: before, wanted, isChange: false, isWaiting: true };
+    }
+    if (missing?.project) {
+      const label = legible(things.label(key, wanted ?? {})).slice(0, MAX_LABEL);
+      const digest = digestOf(key, 'mapping', wanted);
+      if (asked.answers?.[digest] !== 'reject') {
+        plan.open.push({ reason: 'mapping', digest, label, mappingKey: missing.project });
+      }
+      return { ...plan, here: before, wanted, isChange: false };
+    }
+    const hasFailed = this.#hasFailed(key, wanted);
+    return {
+      ...plan,
+      here: hasFailed ? before : result.here,
+      wanted,
+      isChange: result.isChange && !hasFailed && !isSame(wanted, found),
+    };
+  }
+
+  #hasFailed(key: string, wanted: Members | undefined): boolean {
+    const failed = this.#ledger.unusable.get(key);
+    return failed !== undefined && failed.digest === digestOf(wanted ?? null);
+  }
+
+  /** Why the first of these that can't be used here can't be. */
+  failureOf(keys: readonly string[]): string | undefined {
+    return keys.map((key) => this.#ledger.unusable.get(key)?.why).find(Boolean);
+  }
+
+  /** The user asks for another try. */
+  retry(): void {
+    for (const key of this.#ledger.unusable.keys()) this.#ledger.unsettled.add(key);
+    this.#ledger.unusable.clear();
+  }
+
+  #ask(row: Row, { kind, values }: Question, wanted?: Members): OpenQuestion {
+    const { key, category } = row;
+    const isNew = parseAsked(row).isNew ?? false;
+    const things = this.#things[category];
+    const isWithout = values && !this.#sharesSecrets && things.needsSecrets?.(values);
+    const usual = isNew ? 'newDevice' : 'securityChange';
+    const reason = kind === 'conflict' ? kind : isWithout ? 'dependency' : usual;
+    const digest = digestOf(key, reason, values);
+    const label = legible(things.label(key, { ...wanted, ...values }));
+    return { reason, digest, label };
+  }
+
+  #finish(plan: Plan, found: Members | undefined): void {
+    const { row, record, asked, open, isChange } = plan;
+    const { key } = row;
+    const hasFailed = this.#hasFailed(key, plan.wanted);
+    const before = parseHere(row);
+    let here = hasFailed ? before : plan.here;
+    if (isChange && !hasFailed) {
+      add(this.arrived, row.category, key);
+      // Values read back count as arrived, so that they are not taken for changes by the user.
+      here =
+        found &&
+        here &&
+        Object.fromEntries(
+          [...new Set([...Object.keys(here), ...Object.keys(found)])].map((name) => {
+            const stands = here?.[name]?.stands ?? {};
+            return [name, found[name] === undefined ? { stands } : { value: found[name], stands }];
+          }),
+        );
+    }
+    // Questions that can't be read whole are not offered.
+    const legibleOnes = open.filter(({ label }) => label.length <= MAX_LABEL);
+    const next: Asked = { ...asked, ...(legibleOnes.length > 0 && { open: legibleOnes }) };
+    if (here) delete next.isNew;
+    if (legibleOnes.length < open.length) {
+      this.#ledger.unusable.set(key, { digest: '', why: 'it is too long to be shown' });
+    } else if (!hasFailed) this.#ledger.unusable.delete(key);
+    const isHeld = row.packs === HELD && legibleOnes.some(({ reason }) => reason !== 'conflict');
+    const packs = row.packs === HELD && !isHeld ? '' : row.packs;
+    const texts = { here: textOfHere(here, record), asked: textOfAsked(next) };
+    if (texts.here !== row.here || packs !== row.packs || texts.asked !== row.asked) {
+      this.#ledger.put({ ...row, ...texts, packs });
+    }
+    this.#ledger.compared(key, found);
+    if (!plan.isWaiting) this.#ledger.unsettled.delete(key);
+  }
+
+  /** The questions to the user. */
+  approvals(): ConfigSyncApproval[] {
+    return approvalsOf(this.#ledger.questions);
+  }
+
+  /** Takes the user's decision about exactly what was shown, and says which records it concerns. */
+  decide(id: string, digest: string, answer: Answer): string[] {
+    const shown = this.approvals().find((approval) => approval.id === id);
+    if (!shown) throw new SyncError('CONFLICT', 'nothing waits there any more');
+    if (shown.digest !== digest) {
+      throw new SyncError('CONFLICT', 'it has changed meanwhile: look again');
+    }
+    if (shown.reason === 'mapping' && answer === 'approve') {
+      throw new SyncError('INVALID', 'choose a folder first');
+    }
+    const answered: string[] = [];
+    this.#ledger.atOnce(() => {
+      for (const [key, questions] of this.#ledger.questions) {
+        for (const question of questions) {
+          if (!isBehind(id, key, question)) continue;
+          this.#answer(key, question, answer);
+          answered.push(key);
+        }
+      }
+    });
+    return answered;
+  }
+
+  #answer(key: string, question: OpenQuestion, answer: Answer): void {
+    const row = this.#ledger.row(key);
+    const { isUnshared, ...asked } = parseAsked(row);
+    const here = parseHere(row);
+    const record = readRecord(row.state);
+    const answers = Object.entries({ ...asked.answers, [question.digest]: answer });
+    const next: Asked = { ...asked, answers: Object.fromEntries(answers.slice(-MAX_ANSWERS)) };
+    if (question.reason !== 'conflict') {
+      const isTakenBack = row.packs === HELD && answer === 'reject';
+      this.#ledger.save(
+        row,
+        { record: isTakenBack ? takenBack(record, here, this.#changes) : record, here },
+        next,
+      );
+      return;
+    }
+    const things = this.#things[row.category];
+    if (isUnshared) {
+      const found = this.#ledger.lastFound(key) ?? {};
+      const kept = { record: revive(record, found, this.#changes), here: undefined };
+      // As if it had been shared before the deletion, which takes it away here, too, then.
+      const stands = Object.entries(found).map(([name, value]) => [
+        name,
+        { value, stands: record.gone },
+      ]);
+      const given = { record, here: Object.fromEntries(stands) };
+      this.#ledger.save(row, answer === 'reject' ? kept : given, asked);
+      return;
+    }
+    const made = decided(record, here, answer, this.#changes);
+    // The user has seen these very values: they are not asked about once more.
+    const after = settle(made, here, {
+      mayYield: (member) => things.mayYield?.(member) ?? false,
+      guarded: (wanted, now) => things.guarded?.(wanted, now, key) ?? [],
+      answerTo: () => undefined,
+    });
+    const allowed = after.questions
+      .filter(({ kind }) => kind === 'guarded' && answer === 'approve')
+      .map((guarded) => [this.#ask(row, guarded).digest, 'approve' as const]);
+    this.#ledger.save(
+      row,
+      { record: made, here },
+      { ...asked, answers: { ...asked.answers, ...Object.fromEntries(allowed) } },
+    );
+  }
+
+  /** Looks at something anew, since what it needs may be there now. */
+  reconsider(): void {
+    for (const [key, questions] of this.#ledger.questions) {
+      if (questions.some(({ reason }) => reason === 'mapping')) this.#ledger.unsettled.add(key);
+    }
+  }
+
+  get hasUnsettled(): boolean {
+    return this.#ledger.unsettled.size > 0;
+  }
+}
+
+function add(lists: Map<ConfigSyncCategory, string[]>, category: ConfigSyncCategory, key: string) {
+  const keys = lists.get(category);
+  if (keys) keys.push(key);
+  else lists.set(category, [key]);
+}
+
+interface Plan {
+  row: Row;
+  record: SharedRecord;
+  asked: Asked;
+  open: OpenQuestion[];
+  here: Here | undefined;
+  wanted: Members | undefined;
+  isChange: boolean;
+  /** Something else has to be here first. */
+  isWaiting?: boolean;
+}
