@@ -5,12 +5,16 @@ import type { AppearanceState, Backends, MainEvents, SendToRenderer } from '#mai
 import { BROWSER_PARTITION } from '#main/network';
 import { type DockedPlace, windowKeys } from '#main/plugins';
 import type { Shell } from '#platform';
+import { CodedError } from '#shared/errors';
+import { resolveLocale } from '#shared/locales';
 import { isAllowedHttpUrl } from '#shared/network';
+import { textsIn } from '#shared/translations';
+import { record } from '#shared/values';
 
 export interface BrowserCompositionOptions {
   shell: Pick<Shell, 'windows' | 'sessions' | 'system'>;
   events: Pick<MainEvents, 'mainWindow' | 'browser'>;
-  state: Pick<AppearanceState, 'keybindings'>;
+  state: Pick<AppearanceState, 'keybindings' | 'updaterLocale'>;
   dock: DockedPlace;
   contributions: Contributions;
   backends: Backends;
@@ -26,6 +30,16 @@ export function composeBrowser(options: BrowserCompositionOptions): BrowserHost 
   const { shell, dataDir, backends, sendToRenderer, safeOpenExternal } = options;
   const scratchOf = (sessionId: string) => join(dataDir, 'scratch', sessionId);
 
+  /** The browser's frame and pages have no place to say that nothing has opened; the window has. */
+  function tellNotOpened(error: unknown): never {
+    if (error instanceof CodedError && error.errorCode === 'OPEN_FAILED') {
+      const { text } = textsIn(resolveLocale(options.state.updaterLocale));
+      const place = String(record(error.data)?.place);
+      sendToRenderer('toast', { message: text('errors.OPEN_FAILED', { place }) });
+    }
+    throw error;
+  }
+
   async function openLink(url: string, sessionId: string | undefined): Promise<void> {
     const settings = await backends
       .getHost()
@@ -36,11 +50,11 @@ export function composeBrowser(options: BrowserCompositionOptions): BrowserHost 
     else await safeOpenExternal(url);
   }
 
-  return createBrowserHost({
+  const host = createBrowserHost({
     ...options,
     windows: shell.windows,
     session: shell.sessions.of(BROWSER_PARTITION),
-    system: shell.system,
+    system: { openPath: (path) => shell.system.openPath(path), openExternal: safeOpenExternal },
     windowKeys: () => windowKeys(options.state.keybindings),
     getScratchDir: scratchOf,
     async getFileRoot(sessionId) {
@@ -48,6 +62,10 @@ export function composeBrowser(options: BrowserCompositionOptions): BrowserHost 
       return project || options.getCurrentWorkspacePath() || undefined;
     },
     openTab: (sessionId, url) => sendToRenderer('browserPreview', { sessionId, url }),
-    onOpenUrl: (url, sessionId) => void openLink(url, sessionId).catch(() => {}),
+    onOpenUrl: (url, sessionId) =>
+      void openLink(url, sessionId)
+        .catch(tellNotOpened)
+        .catch(() => {}),
   });
+  return { ...host, openExternal: (tab) => host.openExternal(tab).catch(tellNotOpened) };
 }

@@ -57,8 +57,8 @@ export function Disclosure({ summary, open, onToggle, children }: DisclosureProp
         aria-controls={open ? contentId : undefined}
         onClick={() => onToggle(!open)}
       >
-        <ChevronIcon size={14} />
         {summary}
+        <ChevronIcon size={14} />
       </button>
       {open && (
         <div id={contentId} className="disclosure-content">

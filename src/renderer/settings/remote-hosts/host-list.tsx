@@ -44,12 +44,7 @@ function HostRow({
         </div>
       </div>
       <div className="settings-row-control">
-        <Button
-          variant="ghost"
-          className="ends-at-edge"
-          disabled={isRemoving}
-          onClick={onRemove}
-        >
+        <Button variant="ghost" className="ends-at-edge" disabled={isRemoving} onClick={onRemove}>
           {t(isRemoving ? 'settings.remoteHosts.removing' : 'settings.remoteHosts.remove')}
         </Button>
       </div>

@@ -1,6 +1,6 @@
 import { useContext, useEffect, useState } from 'react';
 import { api, useTranslator } from '#renderer/foundation';
-import { Button } from '#renderer/kit';
+import { Button, DownloadIcon } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import type { VideoSource } from '#shared/ipc';
 import { legibleName } from '#shared/legible';
@@ -85,6 +85,7 @@ export function DiskVideo({ path, label = '' }: { path: string | undefined; labe
     >
       {preview && (
         <Button size="sm" variant="ghost" disabled={isSaving} onClick={() => save(preview.url)}>
+          <DownloadIcon size={14} />
           {t('chat.video.save')}
         </Button>
       )}
