@@ -1,6 +1,7 @@
 // Shows the controls of the interface, and whole screens with made-up content, to who works on them.
 //   npm run gallery                     serves the page, and builds it anew at every reload
-//   npm run gallery -- --shots FOLDER   saves pictures of every view, in both schemes and all sizes
+//   npm run gallery -- --shots FOLDER   saves pictures of every view, in both schemes and all sizes;
+//                                       "--language de" in another language, "--only mcp" some of them
 import { mkdir } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import { basename, join, resolve } from 'node:path';
@@ -40,12 +41,14 @@ const TYPES = {
 };
 
 const SIZES = [
+  [900, 700],
   [1040, 700],
   [1440, 900],
   [1920, 1200],
 ];
 const SCREENS = [
   'home',
+  'sidebar',
   'turn',
   'steps',
   'long',
@@ -59,13 +62,19 @@ const SCREENS = [
   'question',
   'tasks',
   'general',
+  'ai',
   'voice',
+  'shortcuts',
+  'instructions',
+  'models',
   'skills',
   'import',
   'mcp',
   'subagents',
   'sync',
   'remoteHosts',
+  'projects',
+  'about',
   'account-panel',
   'account-form',
   'account-code',
@@ -86,6 +95,10 @@ const OVERLAYS = {
   announcements: '.platform-notice-button',
 };
 
+/** A row of the user's skills, servers or subagents, by how its description begins. */
+const rowOf = (words) => `.capability-row:has([title^="${words}"])`;
+const LOGBOOK = rowOf('Searches the history');
+
 /** The presses that lead to the other screens of a view. */
 const MARKET_TAB = '[aria-controls="plugins-panel-market"]';
 const PRESSED = {
@@ -93,24 +106,27 @@ const PRESSED = {
   'phone-resting': ['turn', '[data-nav="phone"]', '.phone-actions .btn'],
   'voice-listening': ['turn', '.voice-button'],
   'voice-transcribing': ['turn', '.voice-button', '.voice-panel .btn-primary'],
-  'plugins-details': ['plugins', '[aria-label$="Signal Flags"].plugins-row-toggle'],
-  'plugins-settings': ['plugins', '[aria-label="Plugin settings"]'],
+  'plugins-details': ['plugins', '[aria-label*="Signal Flags"].plugins-row-toggle'],
+  'plugins-settings': [
+    'plugins',
+    `.plugins-row:has([aria-label*="Crow’s Nest"]) .icon-btn:nth-of-type(2)`,
+  ],
   'plugins-market': ['plugins', MARKET_TAB],
   'plugins-sheet': ['plugins', MARKET_TAB, '.market-entry-name'],
   'plugins-review': ['plugins', '[data-updatable] .btn'],
   'plugins-progress': ['plugins', MARKET_TAB, '.market-entry .btn', '.dialog .btn-primary'],
   'import-found': ['import', '.import-idle .btn', '.import-row .import-check'],
   'import-servers': ['import', '#import-tab-mcp', '#import-panel-mcp .import-idle .btn'],
-  'skills-sheet': ['skills', '[aria-label="Edit Release notes"]'],
+  'skills-sheet': ['skills', `${rowOf('Use when drafting')} .icon-btn`],
   'skills-market': ['skills', '.capability-toolbar .btn:not(.btn-primary)'],
   'skills-preview': [
     'skills',
     '.capability-toolbar .btn:not(.btn-primary)',
     '.market-entry .btn:not(:disabled)',
   ],
-  'mcp-sheet': ['mcp', '[aria-label="Edit Logbook"]'],
-  'mcp-menu': ['mcp', '[aria-label="Actions for Logbook"]'],
-  'mcp-allow': ['mcp', '[aria-label="Toggle Soundings"]'],
+  'mcp-sheet': ['mcp', `${LOGBOOK} .icon-btn`],
+  'mcp-menu': ['mcp', `${LOGBOOK} [aria-haspopup]`],
+  'mcp-allow': ['mcp', `${rowOf('Reads the charts')} [role="switch"]`],
   'mcp-market': ['mcp', '.capability-toolbar .btn:not(.btn-primary)'],
   'mcp-install': [
     'mcp',
@@ -121,7 +137,7 @@ const PRESSED = {
   'sync-running': ['sync', '.sync-buttons .btn:nth-child(2)'],
   'sync-failed': ['sync', '.settings-toggle', '.sync-problem .disclosure-summary'],
   'remoteHosts-pair': ['remoteHosts', '#remote-host-add-pair'],
-  'subagents-sheet': ['subagents', '[aria-label$="Code reviewer"]:not([role="switch"])'],
+  'subagents-sheet': ['subagents', `${rowOf('Review specific code')} .icon-btn`],
   'plugins-templates': ['plugins', '.plugins-icon-btn', '[data-action="newFromTemplate"]'],
 };
 
@@ -199,52 +215,69 @@ async function settle() {
   await frame();
 }
 
-async function takePictures(address, folder, only) {
+/** Everything there is to see: its name, view, size and the buttons to press first. */
+function picturesOf() {
+  const pictures = [];
+  for (const view of SCREENS) {
+    for (const size of SIZES) pictures.push({ name: `${view}-${size.join('x')}`, view, size });
+  }
+  for (const [name, [view, ...press]] of Object.entries(PRESSED)) {
+    pictures.push({ name, view, size: SIZES[2], press });
+  }
+  for (const view of SHEETS) pictures.push({ name: view, view, size: SIZES[2], fullPage: true });
+  for (const [name, press] of Object.entries(OVERLAYS)) {
+    const size = SIZES[name.startsWith('dialog-') ? 2 : 1];
+    pictures.push({ name, view: 'overlays', size, press: [press], isQuick: true });
+  }
+  return ['light', 'dark'].flatMap((theme) =>
+    pictures.map((picture) => ({ ...picture, theme, file: `${picture.name}-${theme}` })),
+  );
+}
+
+async function takePictures(address, { shots, only = '', language = 'en' }) {
+  const folder = resolve(shots);
   const { launch } = await import('puppeteer-core');
   const browser = await launch({
     executablePath: await ensureBrowser(),
     pipe: true,
-    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
+    args: [
+      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+      // A mouse: without a screen there is none, and rows show all their buttons as on touch screens.
+      '--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4',
+    ],
   });
+  const shoot = async (
+    page,
+    { file, view, theme, size, fullPage = false, press = [], isQuick },
+  ) => {
+    const [width, height] = size;
+    await page.setViewport({ width, height });
+    await page.goto(`${address}?${new URLSearchParams({ view, theme, language })}`);
+    await page.waitForSelector('[data-gallery-ready]');
+    // Parts of the window are fetched when they are drawn.
+    await page.waitForNetworkIdle({ idleTime: 200 });
+    for (const selector of press) {
+      await page.locator(selector).click();
+      // Buttons take no press in their first moment.
+      if (!isQuick) await new Promise((passed) => setTimeout(passed, 600));
+    }
+    await page.evaluate(settle);
+    const path = join(folder, `${file}.png`);
+    await page.screenshot({ path, fullPage });
+    console.log(path);
+  };
+  const waiting = picturesOf().filter(({ file }) => file.includes(only));
+  /** Each in a window of its own, as only one page of a window is drawn. */
+  const work = async () => {
+    const page = await (await browser.createBrowserContext()).newPage();
+    page.on('pageerror', (error) => console.error(error));
+    for (let next = waiting.shift(); next; next = waiting.shift()) {
+      await shoot(page, next).catch((error) => console.error(next.file, error.message));
+    }
+  };
   try {
     await mkdir(folder, { recursive: true });
-    const page = await browser.newPage();
-    page.on('pageerror', (error) => console.error(error));
-    const shoot = async (
-      view,
-      theme,
-      [width, height],
-      { name = view, fullPage = false, press },
-    ) => {
-      if (only && !`${name}-${theme}`.includes(only)) return;
-      await page.setViewport({ width, height });
-      await page.goto(`${address}?view=${view}&theme=${theme}`, { waitUntil: 'load' });
-      await page.waitForSelector('[data-gallery-ready]');
-      // Parts of the window are fetched when they are drawn.
-      await page.waitForNetworkIdle({ idleTime: 200 });
-      for (const selector of [press ?? []].flat()) {
-        await page.locator(selector).click();
-        // Buttons take no press in their first moment.
-        if (Array.isArray(press)) await new Promise((passed) => setTimeout(passed, 600));
-      }
-      await page.evaluate(settle);
-      const path = join(folder, `${name}-${theme}.png`);
-      await page.screenshot({ path, fullPage });
-      console.log(path);
-    };
-    for (const theme of ['light', 'dark']) {
-      for (const view of SCREENS) {
-        for (const size of SIZES)
-          await shoot(view, theme, size, { name: `${view}-${size.join('x')}` });
-      }
-      for (const [name, [view, ...press]] of Object.entries(PRESSED)) {
-        await shoot(view, theme, SIZES[1], { name, press });
-      }
-      for (const view of SHEETS) await shoot(view, theme, SIZES[1], { fullPage: true });
-      for (const [name, press] of Object.entries(OVERLAYS)) {
-        await shoot('overlays', theme, SIZES[name.startsWith('dialog-') ? 1 : 0], { name, press });
-      }
-    }
+    await Promise.all(Array.from({ length: 4 }, work));
   } finally {
     await browser.close();
   }
@@ -253,11 +286,16 @@ async function takePictures(address, folder, only) {
 if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
   await ensurePackages();
   const { values } = parseArgs({
-    options: { shots: { type: 'string' }, only: { type: 'string' }, port: { type: 'string' } },
+    options: {
+      shots: { type: 'string' },
+      only: { type: 'string' },
+      language: { type: 'string' },
+      port: { type: 'string' },
+    },
   });
   const gallery = await serveGallery({ port: Number(values.port ?? 0), rebuild: !values.shots });
   if (values.shots) {
-    await takePictures(gallery.address, resolve(values.shots), values.only);
+    await takePictures(gallery.address, values);
     await gallery.close();
   } else {
     console.log(`The gallery is at ${gallery.address}`);

@@ -80,6 +80,13 @@ const HOSTS: RemoteHostSummary[] = [
   connected,
 }));
 
+/** A quay at dawn, or a ferry: the sky tells which. */
+function paint({ ref }: { ref: string }) {
+  const sky = ref.startsWith('ferry') ? '%233b6a8f' : '%23d98a5f';
+  const svg = `<svg xmlns='http://www.w3.org/2000/svg' width='640' height='400'><path fill='${sky}' d='M0 0h640v400H0z'/><circle cx='470' cy='150' r='46' fill='%23fbe9c9'/><path fill='%23263746' d='M0 270q160-50 320 0t320 0v130H0z'/></svg>`;
+  return { kind: 'image', dataUrl: `data:image/svg+xml,${svg}`, version: ref };
+}
+
 /** A function answers by what is asked. */
 const ANSWERS: Partial<Record<RequestKey, unknown>> = {
   settingsGet: settings,
@@ -112,6 +119,25 @@ const ANSWERS: Partial<Record<RequestKey, unknown>> = {
       { name: 'src', kind: 'dir', size: 0 },
       { name: 'package.json', kind: 'file', size: 800 },
     ],
+  },
+  fsReadImageDataUrl: paint,
+  agentInstructionsGet: {
+    global: {
+      scope: 'global',
+      path: '/home/ada/.wexa/agent/AGENTS.md',
+      exists: true,
+      content: 'Write plain English.\nRun the tests before you say that something works.\n',
+    },
+  },
+  platformTokenUsage: {
+    totalGranted: 40,
+    totalUsed: 11.82,
+    totalAvailable: 28.18,
+    unlimited: false,
+    unit: 'USD',
+  },
+  providersModelCatalogStatus: {
+    status: { source: 'remote', modelCount: 23, fetchedAt: '2026-03-30T06:00:00Z' },
   },
   fsRead: { kind: 'text', content: SOURCE, size: SOURCE.length },
   pullsList: { pulls },

@@ -10,7 +10,7 @@ import {
 } from '#renderer/store';
 import type { PlanProposal, TranscriptMessage } from '#shared/chat';
 import type { DiffHunk } from '#shared/host';
-import type { ProviderRow } from '#shared/models';
+import { type ProviderRow, TESSARY_PROVIDER } from '#shared/models';
 import { PLUGINS } from './plugins.ts';
 
 /** A day at work on a timetable of ferries, as the store would hold it. */
@@ -534,11 +534,24 @@ SAMPLES.steps = () => {
 
 SAMPLES.tasks = () => ({ page: 'scheduled' });
 SAMPLES.general = () => ({ page: 'settings' });
-SAMPLES.ai = () => ({ page: 'settings', settingsTab: 'ai' });
-SAMPLES.voice = () => ({ page: 'settings', settingsTab: 'voice', settings: {} });
-for (const settingsTab of ['skills', 'mcp', 'subagents', 'import']) {
-  SAMPLES[settingsTab] = () => ({ page: 'settings', settingsTab });
+SAMPLES.models = () => ({
+  page: 'settings',
+  settingsTab: 'agent',
+  settings: { defaultProviderId: 'Tessary', defaultModelId: 'sample-large' },
+  providers: ['Tessary', 'Harbour office', 'Tessary (copy)'].map((name, index) => ({
+    ...PROVIDER,
+    ...TESSARY_PROVIDER,
+    id: name,
+    name,
+    enabled: index < 2,
+    hasSecret: index < 2,
+  })),
+});
+for (const settingsTab of ['ai', 'voice', 'shortcuts']) {
+  SAMPLES[settingsTab] = () => ({ page: 'settings', settingsTab, settings: {} });
 }
+const TABS = ['instructions', 'skills', 'mcp', 'subagents', 'import', 'projects', 'about'];
+for (const settingsTab of TABS) SAMPLES[settingsTab] = () => ({ page: 'settings', settingsTab });
 for (const settingsTab of ['sync', 'remoteHosts']) {
   SAMPLES[settingsTab] = () => ({
     page: 'settings',
@@ -546,7 +559,6 @@ for (const settingsTab of ['sync', 'remoteHosts']) {
     settings: { developerMode: true },
   });
 }
-SAMPLES.about = () => ({ page: 'settings', settingsTab: 'about' });
 
 export const SAMPLE_VIEWS = Object.keys(SAMPLES);
 

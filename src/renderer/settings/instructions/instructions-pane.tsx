@@ -62,7 +62,9 @@ export function InstructionsPane() {
       description={t('settings.instructionsGlobalDesc')}
     >
       <div className="project-text">
-        <bdi className="settings-instruction-path is-aside truncate">{file?.path}</bdi>
+        <code className="truncate" title={file?.path}>
+          <bdi>{file?.path}</bdi>
+        </code>
         {problem && (
           <p role="alert">
             {problem}{' '}

@@ -35,7 +35,11 @@ export function InstructionsDialog(props: { project: WrittenProject; onClose(): 
     <ProjectTextDialog {...props} {...storage} texts={TEXTS} empty="">
       {(text, change, isResting) => (
         <>
-          {place && <bdi className="is-aside truncate">{place}</bdi>}
+          {place && (
+            <code className="truncate" title={place}>
+              <bdi>{place}</bdi>
+            </code>
+          )}
           <Textarea
             aria-label={t('project.editInstructions')}
             spellCheck={false}

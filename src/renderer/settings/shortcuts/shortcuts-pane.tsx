@@ -92,7 +92,6 @@ export function ShortcutsPane() {
     <Button
       variant="ghost"
       size="sm"
-      className="ends-at-edge"
       disabled={isSaving || Object.keys(overrides).length === 0}
       onClick={() => {
         setRecording(undefined);
