@@ -24,6 +24,8 @@ export interface ProgramOptions {
   env: NodeJS.ProcessEnv;
   maxBytes: number;
   timeoutMs: number;
+  /** Of memory, for what reads files that anybody may have made. Only Linux can hold it to that. */
+  maxMegabytes?: number | undefined;
   signal?: AbortSignal | undefined;
   /** Gets the output as it comes, in place of the answer. */
   onOutput?: ((piece: Buffer) => void) | undefined;
@@ -88,10 +90,17 @@ function endGroup(child: ChildProcess): void {
   }
 }
 
+/** The command that starts a program within its memory. */
+function commandOf(path: string, { args, maxMegabytes }: ProgramOptions): [string, string[]] {
+  if (!maxMegabytes || process.platform !== 'linux') return [path, [...args]];
+  const limited = `ulimit -d ${maxMegabytes * 1024}; exec "$0" "$@"`;
+  return ['/bin/sh', ['-c', limited, path, ...args]];
+}
+
 function runToEnd(path: string, options: ProgramOptions): Promise<ProgramResult> {
-  const { args, cwd, env, maxBytes, timeoutMs, signal, onOutput, onComplaint } = options;
+  const { cwd, env, maxBytes, timeoutMs, signal, onOutput, onComplaint } = options;
   return new Promise((resolve) => {
-    const child = spawn(path, args, {
+    const child = spawn(...commandOf(path, options), {
       cwd,
       env,
       stdio: ['ignore', 'pipe', 'pipe'],

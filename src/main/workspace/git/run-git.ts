@@ -17,6 +17,8 @@ export interface GitRunOptions
 
 const TIMEOUT_MS = 30_000;
 const MAX_BYTES = 64 * 1024;
+/** Git reads some files of a repository to their end, which a link to a device does not have. */
+const MAX_MEGABYTES = 2048;
 
 /**
  * Overrides of settings by which a repository could have git start programs, and for how names are
@@ -90,6 +92,7 @@ export function runGit(
     },
     maxBytes: MAX_BYTES,
     timeoutMs: TIMEOUT_MS,
+    maxMegabytes: MAX_MEGABYTES,
     ...limits,
   });
 }
