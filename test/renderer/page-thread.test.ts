@@ -224,6 +224,23 @@ it('brings the text above a step down calmly when the step closes for the next o
   expect(await rest()).toBe(0);
 });
 
+it('keeps an answer in view that a failure has cut short', async () => {
+  const error = { code: 'AGENT_SIDECAR_CRASHED', message: 'It ended.', retriable: true };
+  await show('s', [
+    { role: 'user', content: 'Do it.' },
+    { content: 'I look.' },
+    { role: 'tool', toolName: 'Read', toolStatus: 'success' },
+    { content: 'The first half', status: 'aborted' },
+    { status: 'error', error },
+  ]);
+  await browser.page.waitForSelector('.message-error');
+  const texts = await browser.page.$$eval('.assistant-turn p', (all) =>
+    all.map(({ textContent }) => textContent),
+  );
+  expect(texts).toContain('The first half');
+  expect(texts).not.toContain('I look.');
+});
+
 it('names the files that a finished turn has changed', async () => {
   const change = (path: string, state = 'active'): Messages[number] => ({
     role: 'tool',

@@ -10,10 +10,12 @@ export interface SplitTurn {
 }
 
 export function splitTurnParts(parts: TurnPart[]): SplitTurn {
+  const hasFailed = (part: TurnPart) => part.kind === 'message' && part.message.error !== undefined;
+  // An answer that a failure has cut short is followed by a message that tells of it.
+  const answer = parts.findLastIndex((part) => !hasFailed(part));
   const isResponse = (part: TurnPart, index: number) =>
-    part.kind === 'message' &&
-    (part.message.error !== undefined ||
-      (index === parts.length - 1 && hasText(part.message.content)));
+    hasFailed(part) ||
+    (index === answer && part.kind === 'message' && hasText(part.message.content));
   return {
     process: parts.filter((part, index) => !isResponse(part, index)),
     responses: parts.filter(isResponse),
