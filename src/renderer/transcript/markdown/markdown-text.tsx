@@ -43,10 +43,16 @@ class Block extends Component<BlockProps, { node?: MarkdownNode; hasFailed: bool
 
 /** The text of a message, or of a file, as one reads it. Cheap while the text only grows. */
 export const MarkdownText = memo(function MarkdownText(props: MarkdownProps) {
-  const { source, hidesNothing = false, renderDiagrams = !hidesNothing, baseDir } = props;
+  const {
+    source,
+    isGrowing,
+    hidesNothing = false,
+    renderDiagrams = !hidesNothing,
+    baseDir,
+  } = props;
   const element = useRef<HTMLDivElement>(null);
   const text = useRef<ParsedText>(undefined);
-  text.current = parseMarkdown(source, text.current);
+  text.current = parseMarkdown(source, text.current, isGrowing);
   const workspaceRoot = useAppStore((state) => state.workspace?.path);
   const { contextMenu, openContextMenu, closeContextMenu } = useContextMenu();
   const [openMenu] = useState(() => openContextMenu);

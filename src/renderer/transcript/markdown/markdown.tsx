@@ -4,6 +4,8 @@ import { PlainText } from './plain-text.tsx';
 
 export interface MarkdownProps {
   source: string;
+  /** More of it is to come. */
+  isGrowing?: boolean;
   /** Draws diagrams, instead of showing their source. They are drawn unless this is false. */
   renderDiagrams?: boolean;
   /** Somebody decides by this text: it is drawn so that none of its words is hidden. */

@@ -54,7 +54,7 @@ export const ThinkingRow = memo(function ThinkingRow(props: ThinkingRowProps) {
       collapseLabel={t('chat.thinkingHide')}
     >
       <div className="thinking-prose">
-        <Markdown source={thinking} renderDiagrams={false} />
+        <Markdown source={thinking} isGrowing={streaming} renderDiagrams={false} />
       </div>
     </StepRow>
   );

@@ -137,7 +137,9 @@ const SubagentStep = memo(function SubagentStep({ kind, message }: DelegateItem)
   }
   return (
     <div className="subagent-answer" data-message-id={message.id}>
-      {message.content.trim() && <Markdown source={message.content} />}
+      {message.content.trim() && (
+        <Markdown source={message.content} isGrowing={message.status === 'streaming'} />
+      )}
       <AssistantErrorBlock message={message} />
     </div>
   );

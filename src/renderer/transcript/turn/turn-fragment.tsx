@@ -30,7 +30,7 @@ export const AssistantTurnFragment = memo(function AssistantTurnFragment(
       )}
       data-message-id={message.id}
     >
-      <CrashBoundary>{text && <Markdown source={text} />}</CrashBoundary>
+      <CrashBoundary>{text && <Markdown source={text} isGrowing={streaming} />}</CrashBoundary>
       {!streaming && <RestOfMessage message={message} />}
       {message.error && <AssistantErrorBlock message={message} />}
     </div>

@@ -57,10 +57,10 @@ describe('while a text grows', () => {
   ].join('\n\n');
 
   /** Every state that the text goes through, some characters at a time. */
-  function* growing(source: string) {
+  function* growing(source: string, isGrowing = false) {
     let text: ParsedText | undefined;
     for (let end = 1; end <= source.length; end += 1) {
-      text = parseMarkdown(source.slice(0, end), text);
+      text = parseMarkdown(source.slice(0, end), text, isGrowing);
       yield text;
     }
   }
@@ -73,7 +73,22 @@ describe('while a text grows', () => {
 
   it('is the same, whatever stands below one another', () => {
     const LINES = [
-      ...['1. a', '1. b', '2) c', '- d', '   e', '> f', '> - g', '', '', '', '**h** i', '# j'],
+      ...[
+        '1. a',
+        '1. b',
+        '2) c',
+        '- d',
+        '   e',
+        '> f',
+        '> - g',
+        '',
+        '',
+        '',
+        '**h** i',
+        '# j',
+        '`p` [q](r)',
+        '**s',
+      ],
       ...[
         '```',
         '---',
@@ -95,9 +110,39 @@ describe('while a text grows', () => {
     };
     for (let times = 0; times < 400; times += 1) {
       const source = Array.from({ length: 6 }, () => LINES[random(LINES.length)]).join('\n');
-      const grown = [...growing(source)].at(-1);
-      expect(grown?.blocks, source).toEqual(parseMarkdown(source).blocks);
+      const whole = parseMarkdown(source);
+      expect([...growing(source)].at(-1), source).toEqual(whole);
+      // As it is on screen, where marks that are still open don't show.
+      expect(parseMarkdown(source, [...growing(source, true)].at(-1)), source).toEqual(whole);
     }
+  });
+
+  it.each([
+    ['**bold wor', '<strong>bold wor</strong>'],
+    ['**bold ', '<strong>bold</strong>'],
+    ['**bold*', '<strong>bold</strong>'],
+    ['so `co', 'so <code>co</code>'],
+    ['**see `co', '<strong>see <code>co</code></strong>'],
+    ['so **', 'so'],
+    ['so `', 'so'],
+    ['so <br', 'so'],
+    ['so *sl', 'so <em>sl</em>'],
+    ['***both', '<em><strong>both</strong></em>'],
+    ['so [a li', 'so a li'],
+    ['so [a link]', 'so a link'],
+    ['so [a link](https://exa', 'so a link'],
+    ['so ![a picture](https://exa', 'so'],
+    ['`a` **b** <i>c</i>', '<code>a</code> <strong>b</strong> <i>c</i>'],
+    ['2 ** 3 and a`b and \\*\\*c', '2 ** 3 and a`b and **c'],
+  ])('shows "%s" without marks that are still open', (source, expected) => {
+    const text = parseMarkdown(source, undefined, true);
+    expect(text.blocks.map(show)).toEqual([`<p>${expected}</p>`]);
+    expect(parseMarkdown(source, text).blocks).toEqual(parseMarkdown(source).blocks);
+  });
+
+  it('leaves code as it is written', () => {
+    const fence = '- a\n  ```py\n  f(**a';
+    expect(parseMarkdown(fence, undefined, true).blocks).toEqual(parseMarkdown(fence).blocks);
   });
 
   it('keeps what is finished as the same objects', () => {

@@ -5,6 +5,7 @@ import { readHtml } from './html.ts';
 import { type LaterRows, longTables, ROWS_AT_ONCE } from './long-tables.ts';
 import { mathSyntax } from './math-syntax.ts';
 import { keepChildren, type MarkdownNode, TreeBuilder } from './tree.ts';
+import { finishMarks } from './unfinished.ts';
 
 /** How deep quotations and lists may lie in one another. What lies deeper shows as it is written. */
 const MOST_NESTING = 50;
@@ -71,9 +72,11 @@ export interface ParsedText {
   blocks: readonly MarkdownNode[];
   /** Something in it, such as the address of a link, holds for the whole text. */
   hasDefinitions: boolean;
+  /** More of it is to come. */
+  isGrowing: boolean;
 }
 
-const NO_TEXT: ParsedText = { source: '', blocks: [], hasDefinitions: false };
+const NO_TEXT: ParsedText = { source: '', blocks: [], hasDefinitions: false, isGrowing: false };
 
 /**
  * How many of the blocks are done, whatever comes. In a line that is not, "2" may become "2.", which
@@ -88,9 +91,9 @@ function countFinished(source: string, blocks: readonly MarkdownNode[]): number 
  * Reads a text. Where it only goes on from the previous one, the blocks at its end alone are read
  * again. What has not changed stays the same object.
  */
-export function parseMarkdown(source: string, previous = NO_TEXT): ParsedText {
+export function parseMarkdown(source: string, previous = NO_TEXT, isGrowing = false): ParsedText {
   const known = source.startsWith(previous.source) ? previous : NO_TEXT;
-  if (source.length === known.source.length) return known;
+  if (source.length === known.source.length && isGrowing === known.isGrowing) return known;
   const end =
     source.length > LONGEST_TEXT
       ? source.lastIndexOf('\n', LONGEST_TEXT) + 1 || LONGEST_TEXT
@@ -99,14 +102,18 @@ export function parseMarkdown(source: string, previous = NO_TEXT): ParsedText {
   const count = known.hasDefinitions ? 0 : countFinished(known.source, known.blocks);
   const finished = known.blocks.slice(0, count);
   const start = count > 0 ? (known.blocks[count]?.start ?? 0) : 0;
-  const tail = readBlocks(source.slice(start, end), start);
+  const readFrom = (place: number) => {
+    const text = source.slice(place, end);
+    return readBlocks(isGrowing ? finishMarks(text) : text, place);
+  };
+  const tail = readFrom(start);
   // Definitions hold for the text before them, too: then all of it is read anew.
   const isWhole = start === 0 || !tail.hasDefinitions;
-  const { blocks, hasDefinitions } = isWhole ? tail : readBlocks(source.slice(0, end), 0);
+  const { blocks, hasDefinitions } = isWhole ? tail : readFrom(0);
   if (end < source.length) blocks.push(plainBlock(source.slice(end), end));
   const before = isWhole ? finished : [];
   const kept = keepChildren(known.blocks.slice(before.length), blocks);
-  return { source, blocks: [...before, ...(kept as MarkdownNode[])], hasDefinitions };
+  return { source, blocks: [...before, ...(kept as MarkdownNode[])], hasDefinitions, isGrowing };
 }
 
 const plainBlock = (text: string, start: number): MarkdownNode => ({
