@@ -166,9 +166,11 @@ export async function discoverSignIn(
 export async function assertOwnCode(
   issuer: string | null,
   { resource, tokenEndpoint }: SignInPlace,
+  assertProtected: AssertProtected,
   signal: AbortSignal,
 ): Promise<void> {
-  if (!issuer || !URL.canParse(issuer)) return;
+  if (!issuer) return;
+  assertProtected(issuer, 'issuer', resource);
   const found = await firstDocument(authorityDocuments(issuer), signal);
   const own = URL.parse(trimmed(found?.token_endpoint) ?? '');
   if (!own || own.origin === new URL(tokenEndpoint).origin) return;

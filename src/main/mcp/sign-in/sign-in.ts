@@ -116,7 +116,7 @@ export function createMcpSignIn(options: McpSignInOptions): McpSignIn {
     const state = randomBytes(16).toString('hex');
     const verifier = randomBytes(32).toString('base64url');
     const take = async (params: URLSearchParams) => {
-      await assertOwnCode(params.get('iss'), place, signal);
+      await assertOwnCode(params.get('iss'), place, assertProtected, signal);
       const answer = await askForToken(
         place.tokenEndpoint,
         {
