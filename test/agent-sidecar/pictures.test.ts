@@ -16,7 +16,14 @@ const TURNED = Buffer.from(
   'hex',
 );
 
-it('shows large pictures in a smaller form, upright and on white, which stays the same', async () => {
+/** A green pixel, of a type that no model knows. */
+const BITMAP = Buffer.from(
+  '424d3a000000000000003600000028000000010000000100000001001800000000000400000000000000000000000000000000000000' +
+    '00ff0000',
+  'hex',
+);
+
+it('shows large and strange pictures in a form that models take, upright and on white, which stays the same', async () => {
   const canvas = createCanvas(3000, 1000);
   const drawing = canvas.getContext('2d');
   drawing.fillStyle = 'red';
@@ -36,6 +43,7 @@ it('shows large pictures in a smaller form, upright and on white, which stays th
   const attachments = [
     image('image/png', png),
     image('image/jpeg', photo),
+    image('image/bmp', BITMAP),
     image('image/png', broken),
   ];
   sidecar.model.script(says('Seen.'), says('Still there.'));
@@ -51,16 +59,16 @@ it('shows large pictures in a smaller form, upright and on white, which stays th
   });
   expect(second).toEqual(first);
   const urls = first.slice(1);
-  expect(urls[2]).toBe(`data:image/png;base64,${broken.toString('base64')}`);
+  expect(urls[3]).toBe(`data:image/png;base64,${broken.toString('base64')}`);
   const seen = await Promise.all(
-    urls.slice(0, 2).map(async (url) => {
+    urls.slice(0, 3).map(async (url) => {
       const picture = await loadImage(url);
       const { width, height } = picture;
       const context = createCanvas(width, height).getContext('2d');
       context.drawImage(picture, 0, 0);
       const at = (x: number, y: number) =>
         [...context.getImageData(x, y, 1, 1).data.subarray(0, 3)].map((value) => value > 128);
-      return { width, height, corner: at(10, 10), end: at(width - 10, height - 10) };
+      return { width, height, first: at(0, 0), last: at(width - 1, height - 1) };
     }),
   );
   const [red, white, black] = [
@@ -68,8 +76,10 @@ it('shows large pictures in a smaller form, upright and on white, which stays th
     [true, true, true],
     [false, false, false],
   ];
+  const green = [false, true, false];
   expect(seen).toEqual([
-    { width: 1600, height: 533, corner: red, end: white },
-    { width: 533, height: 1600, corner: red, end: black },
+    { width: 1600, height: 533, first: red, last: white },
+    { width: 533, height: 1600, first: red, last: black },
+    { width: 1, height: 1, first: green, last: green },
   ]);
 });

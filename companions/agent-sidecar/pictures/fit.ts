@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { availableParallelism } from 'node:os';
 import { Worker } from 'node:worker_threads';
 import { imageSize } from 'image-size';
+import { pictureType } from '#shared/media';
 import type { ModelImage } from '#shared/model-requests';
 import { MAX_PICTURE_BYTES, MAX_SIDE } from './limits.ts';
 
@@ -11,9 +12,10 @@ export type FitPictures = (
   signal: AbortSignal,
 ) => Promise<ModelImage[]>;
 
+/** Whether a picture can go as it is. Models know few types. */
 function fits({ data }: ModelImage): boolean {
   const bytes = Buffer.from(data, 'base64');
-  if (bytes.length > MAX_PICTURE_BYTES) return false;
+  if (!pictureType(bytes) || bytes.length > MAX_PICTURE_BYTES) return false;
   try {
     const { width, height } = imageSize(bytes);
     return Math.max(width, height) <= MAX_SIDE;
@@ -25,7 +27,7 @@ function fits({ data }: ModelImage): boolean {
 /** A conversation that has come back from its transcript may have dozens of large ones. */
 const MAX_THREADS = 4;
 
-/** Large pictures are made smaller by the program `threadFile`, beside the work of the sessions. */
+/** Other pictures are made anew by the program `threadFile`, beside the work of the sessions. */
 export function createPictureFitting(threadFile: URL): FitPictures {
   const shrink = async (pictures: ModelImage[], signal: AbortSignal): Promise<ModelImage[]> => {
     const thread = new Worker(threadFile, { workerData: pictures, env: {} });

@@ -1,4 +1,4 @@
-// The thread that makes pictures smaller. They may come from anybody, so what decodes them runs in a
+// The thread that makes pictures small, as JPEG. They may come from anybody, so what decodes them runs in a
 // sandbox, and has none of our environment.
 import { parentPort, workerData } from 'node:worker_threads';
 import { PhotonImage, resize, rotate, SamplingFilter } from '@silvia-odwyer/photon-node';
