@@ -20,6 +20,7 @@ export function createInitialAppState(
     onboarding: null,
 
     sessions: [],
+    areSessionsPending: false,
     sessionMeta,
     sessionView: {
       ...sessionView,

@@ -216,6 +216,8 @@ export interface AppState extends SessionState {
   onboarding: Onboarding | null;
 
   sessions: SessionRow[];
+  /** The window stands already, and the list of sessions is still on its way. */
+  areSessionsPending: boolean;
   sessionView: SessionView;
   /** Absent while the chat shows a draft. */
   activeSessionId?: string;

@@ -99,6 +99,7 @@ async function awaitAccount(key: string, { text }: DraftText): Promise<boolean> 
   try {
     const existingLocalSession = session !== undefined;
     if (!(await ensureChatAccess({ existingLocalSession }))) return false;
+    await useAppStore.getState().whenSessionsListed();
   } finally {
     clearTimeout(slow);
     setWaiting(key, false);

@@ -16,6 +16,7 @@ import {
   joinClassNames,
   PluginIcon,
   ResizeHandle,
+  Skeleton,
   TooltipButton,
 } from '#renderer/kit';
 import { PhoneButton } from '#renderer/phone';
@@ -142,6 +143,7 @@ export function Sidebar() {
   const width = useWindowState((state) => state.sidebarWidth);
   const hasFocus = useWindowFocus();
   const { isAiming, aimProps } = useAim();
+  const areSessionsPending = useAppStore((state) => state.areSessionsPending);
   return (
     <aside
       className="sidebar sidebar-surface"
@@ -174,7 +176,11 @@ export function Sidebar() {
       <AccountRow />
       {/* biome-ignore lint/a11y/noStaticElementInteractions: its buttons take the keys */}
       <div className="sidebar-body" onKeyDown={moveAmongSessions} {...aimProps}>
-        <SessionLists isHeld={isAiming} />
+        {areSessionsPending ? (
+          <Skeleton lines={8} label={t('common.loading')} />
+        ) : (
+          <SessionLists isHeld={isAiming} />
+        )}
       </div>
       <Footer />
       <ResizeHandle

@@ -87,8 +87,14 @@ export function createAgentEventSlice(options: AgentEventSliceOptions): AgentEve
   const looked = new SessionMap<true>(runtime.sessionMaps);
   /** A session that somebody else has made, such as a scheduled task, is listed once it acts. */
   const listIfNew = (sessionId: string) => {
-    const { ready, sessions } = store.get();
-    if (!ready || looked.has(sessionId) || findSession({ sessions }, sessionId)) return;
+    const { ready, areSessionsPending, sessions } = store.get();
+    if (
+      !ready ||
+      areSessionsPending ||
+      looked.has(sessionId) ||
+      findSession({ sessions }, sessionId)
+    )
+      return;
     looked.set(sessionId, true);
     refreshSession(sessionId);
   };

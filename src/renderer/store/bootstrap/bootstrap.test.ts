@@ -77,6 +77,21 @@ it('shows the first plan that waits for an answer, with its document', async () 
   expect(workPanelContexts.a?.tabs).toMatchObject([{ resource: 'a.md' }]);
 });
 
+it('lets one begin before the sessions are listed, and takes none for missing meanwhile', async () => {
+  const list = signal();
+  const page = createPage({
+    sessionList: () => list.told.then(() => ({ sessions: [session('blank'), session('b')] })),
+  });
+  const started = page.state().bootstrap();
+  await vi.waitFor(() => expect(page.state().ready).toBe(true));
+  expect(page.state()).toMatchObject({ areSessionsPending: true, sessions: [] });
+  const begun = page.state().newSession({ projectPath: null });
+  list.tell();
+  await Promise.all([started, begun]);
+  expect(page.state()).toMatchObject({ areSessionsPending: false, activeSessionId: 'blank' });
+  expect(page.sent('sessionCreate')).toEqual([]);
+});
+
 it('leaves who has opened a session at once where they are', async () => {
   const views = signal();
   const page = createPage({ pluginViews: () => views.told.then(() => []) });

@@ -16,7 +16,6 @@ import {
   withProjectDisplayName,
 } from '../projects/open-projects.ts';
 import { isPendingProposal, latestProposalOf, planningStateForMode } from '../rules/proposals.ts';
-import { decorateSessions } from '../rules/session-rows.ts';
 import { saveSidebarPreferences } from '../sidebar/preferences.ts';
 import { projectFromPath } from '../sidebar/projects.ts';
 import { recordRecentProject } from '../sidebar/recent-projects.ts';
@@ -27,13 +26,12 @@ import type { BootstrapActions } from './bootstrap-actions.ts';
 
 const NOTIFICATION_LIMIT = 200;
 
-/** Everything that the first screen shows, at one moment. */
+/** Everything that the first screen shows beside the sessions, at one moment. */
 async function readSnapshot() {
-  const [version, health, sessions, providers, project, onboarding, plugins, inbox, pendingPlans] =
+  const [version, health, providers, project, onboarding, plugins, inbox, pendingPlans] =
     await Promise.all([
       api.getVersion(),
       api.health(),
-      api.listSessions(),
       api.listProviders(),
       api.getProject(),
       api.getOnboarding(),
@@ -44,7 +42,6 @@ async function readSnapshot() {
   return {
     version,
     healthOk: health.ok,
-    sessions: sessions.sessions,
     providers: providers.providers,
     workspace: project.workspace,
     onboarding,
@@ -67,6 +64,9 @@ function versionError({
   };
 }
 
+const planningStatesOf = (sessions: readonly SessionRow[]) =>
+  Object.fromEntries(sessions.map(({ id, mode }) => [id, planningStateForMode(mode)]));
+
 function planning(
   sessions: readonly SessionRow[],
   plans: readonly PlanProposal[],
@@ -82,7 +82,7 @@ function planning(
     pendingPlans,
     planCheckpoints: Object.fromEntries(checkpoints),
     planningStates: {
-      ...Object.fromEntries(sessions.map(({ id, mode }) => [id, planningStateForMode(mode)])),
+      ...planningStatesOf(sessions),
       ...Object.fromEntries(Object.keys(pendingPlans).map((id) => [id, 'awaiting_approval'])),
     },
   };
@@ -142,41 +142,52 @@ export function createBootstrap({ store, transcripts }: BootstrapOptions): Boots
     }));
   };
 
+  const listSessions = async () => {
+    await store.get().refreshSessions();
+    store.set(({ sessions, planningStates }) => ({
+      planningStates: { ...planningStatesOf(sessions), ...planningStates },
+    }));
+  };
+
   const run = async (isCurrent: () => boolean, settings: Promise<AppSettings | null>) => {
     const { notifications: listedBefore } = store.get();
     const [stored, snapshot] = await Promise.all([settings, readSnapshot(), restoreDrafts()]);
     const providerModels = await readKnownModels(snapshot.providers);
-    if (!isCurrent()) return;
     const { version, healthOk, providers, onboarding, plugins, inbox, plans } = snapshot;
-    store.set((state) => {
-      const sessions = decorateSessions(snapshot.sessions, state.sessionMeta);
-      return {
-        ready: true,
-        ...versionError(version),
-        version,
-        healthOk,
-        settings: stored,
-        sessions,
-        providers,
-        providerModels,
-        onboarding,
-        plugins,
-        ...projects(state, snapshot.workspace),
-        ...planning(sessions, plans),
-        // A notification that has arrived meanwhile is newer than the list, which is then read anew.
-        ...(state.notifications === listedBefore && {
-          notifications: inbox.notifications,
-          unreadNotificationCount: inbox.unreadCount,
-          sessionOutcomes: latestSessionOutcomes(inbox.notifications),
-        }),
-      };
-    });
+    // Thousands of sessions would hold up all else, so they are asked for last. One can begin to
+    // write without them, unless one of them is to be shown first.
+    const isListFirst = plans.some(isPendingProposal);
+    if (isListFirst) await listSessions();
+    if (!isCurrent()) return;
+    store.set((state) => ({
+      ready: true,
+      ...versionError(version),
+      version,
+      healthOk,
+      settings: stored,
+      areSessionsPending: !isListFirst && state.sessions.length === 0,
+      providers,
+      providerModels,
+      onboarding,
+      plugins,
+      ...projects(state, snapshot.workspace),
+      ...planning(state.sessions, plans),
+      // A notification that has arrived meanwhile is newer than the list, which is then read anew.
+      ...(state.notifications === listedBefore && {
+        notifications: inbox.notifications,
+        unreadNotificationCount: inbox.unreadCount,
+        sessionOutcomes: latestSessionOutcomes(inbox.notifications),
+      }),
+    }));
     if (store.get().notifications !== inbox.notifications) {
       void store
         .get()
         .refreshNotifications()
         .catch(() => {});
     }
+    const listing = isListFirst ? undefined : listSessions();
+    // Told below, when it is waited for; the run may end before.
+    listing?.catch(() => {});
     const begun = store.get();
     await store.get().refreshPluginViews();
     const now = store.get();
@@ -185,6 +196,7 @@ export function createBootstrap({ store, transcripts }: BootstrapOptions): Boots
       now.activeSessionId !== begun.activeSessionId ||
       now.selectingSessionId !== begun.selectingSessionId;
     if (isCurrent()) await showFirst(plans, isElsewhere);
+    await listing;
   };
 
   return {
@@ -202,6 +214,7 @@ export function createBootstrap({ store, transcripts }: BootstrapOptions): Boots
         store.set({
           ready: true,
           healthOk: false,
+          areSessionsPending: false,
           error: messageOf(error),
           ...(stored && { settings: stored }),
         });

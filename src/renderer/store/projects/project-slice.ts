@@ -195,6 +195,7 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
     async deleteProject(path) {
       const key = folderKey(path);
       if (!key) return;
+      await store.get().whenSessionsListed();
       const { sessions } = store.get();
       const members = sessions.filter((session) => isSessionInProject(session, key));
       await api.removeProject(path);

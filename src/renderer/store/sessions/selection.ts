@@ -107,6 +107,8 @@ export function createSessionSelection(options: SessionSelectionOptions) {
     };
 
     return async () => {
+      const { areSessionsPending, whenSessionsListed } = store.get();
+      if (areSessionsPending) await whenSessionsListed();
       const session = findSession(store.get(), sessionId);
       const loading = load();
       // Told below, when it is waited for; the way may end before.

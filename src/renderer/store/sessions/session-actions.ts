@@ -9,6 +9,11 @@ export interface SessionActions {
    */
   refreshSessions(options?: { revealImportedProjects?: boolean }): Promise<void>;
   /**
+   * Settles once the page has the list. Until then, a session that is not in it may exist, and a
+   * project may have some.
+   */
+  whenSessionsListed(): Promise<void>;
+  /**
    * Reads the list soon, once for all news of a moment. Reads only the named sessions if all are
    * named. Never fails.
    */

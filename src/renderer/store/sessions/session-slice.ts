@@ -49,10 +49,18 @@ export function createSessionSlice({
     ...creation,
   });
 
-  const loadSessions = coalesceRuns(async () => {
+  let reading: Promise<void> | undefined;
+  const readSessions = async () => {
     const { sessions } = await api.listSessions();
-    store.set((state) => withSessions(state, sessions));
+    store.set((state) => ({ ...withSessions(state, sessions), areSessionsPending: false }));
+  };
+  const loadSessions = coalesceRuns(() => {
+    reading = readSessions();
+    return reading;
   });
+  const whenSessionsListed = async () => {
+    if (store.get().areSessionsPending) await reading;
+  };
 
   /** The sessions that are to be read soon. With an undefined id among them, the whole list is. */
   let changed: Set<string | undefined> | undefined;
@@ -70,6 +78,7 @@ export function createSessionSlice({
   /** Answers the session that is now shown; null when the user went elsewhere. */
   const startSession = async (projectPath: string | null): Promise<string | null> => {
     const intent = runtime.beginNavigationIntent();
+    await whenSessionsListed();
     if (!(await alignProject(projectPath, intent))) return null;
     const state = store.get();
     const ours = state.sessions.filter(isKeptHere);
@@ -85,14 +94,15 @@ export function createSessionSlice({
   };
 
   return {
+    whenSessionsListed,
     selectSession,
     ...createSessionForks({ store, runtime, alignProject, ...creation }),
     restorePendingPlan: createPlanRestore(store, runtime),
 
     async refreshSessions({ revealImportedProjects = false } = {}) {
-      const { sessions: known } = store.get();
+      const { sessions: known, areSessionsPending } = store.get();
       await loadSessions();
-      if (!revealImportedProjects) return;
+      if (!revealImportedProjects || areSessionsPending) return;
       const { sessions, restoreProjects } = store.get();
       restoreProjects(projectsOfUnknownSessions(known, sessions));
     },
