@@ -178,7 +178,7 @@ export async function startDesktopAgent(
   const { chat, coordination, agentHostBridge, collaboration, persistenceOutbox } = turns;
   const { queue, agentHost } = agentHostBridge;
   const { assertChatAccount } = account;
-  registerAgentIpc({ registrar, backends, chat, queue, agentHost, assertChatAccount });
+  registerAgentIpc({ registrar, backends, state, chat, queue, agentHost, assertChatAccount });
   registerScheduledIpc({
     registrar,
     backends,

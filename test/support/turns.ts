@@ -161,7 +161,6 @@ export function createTurns(overrides: Partial<ChatCommandsOptions> = {}) {
   const assertChatAccount = async () => () => {};
   const chat = createChatCommands({
     ...common,
-    state,
     coordination,
     plans,
     emitAgentEvent,
@@ -181,6 +180,7 @@ export function createTurns(overrides: Partial<ChatCommandsOptions> = {}) {
       handle: (key, handler) => void handlers.set(key, handler as (...args: unknown[]) => unknown),
     } as Pick<IpcRegistrar, 'handle'>,
     backends: common.backends,
+    state,
     chat,
     queue: engine.queue,
     agentHost: { openQuestions: () => [] },

@@ -149,7 +149,7 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     oneShotRequests: createOneShotRequests(createOneShot()),
   });
   const { queue, agentHost } = turns.agentHostBridge;
-  registerAgentIpc({ registrar, backends, chat, queue, agentHost, assertChatAccount });
+  registerAgentIpc({ registrar, backends, state, chat, queue, agentHost, assertChatAccount });
   registerScheduledIpc({
     registrar,
     backends,

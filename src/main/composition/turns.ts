@@ -169,7 +169,6 @@ export function composeTurns(options: TurnsOptions): Turns {
     coordination,
     plans,
     logger,
-    state,
     dataDir,
     persistenceOutbox,
     emitAgentEvent,

@@ -75,8 +75,12 @@ it.each([
 ])('knows what the user looks at: %s', async (_, viewing, expected) => {
   const turns = createTurns();
   turns.state.notificationViewingSessionId = 's';
-  await turns.invoke('agentPrompt', { ...prompt, ...viewing });
+  const prompted = turns.invoke('agentPrompt', { ...prompt, ...viewing });
   expect(turns.state.notificationViewingSessionId).toBe(expected);
+  // The user goes elsewhere before the turn has begun.
+  turns.state.notificationViewingSessionId = 'next';
+  await prompted;
+  expect(turns.state.notificationViewingSessionId).toBe('next');
 });
 
 it('replaces the running turn and its prompt', async () => {

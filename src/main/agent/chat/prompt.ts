@@ -1,4 +1,4 @@
-import { askAgain, type MainWindowState } from '#main/core';
+import { askAgain } from '#main/core';
 import type { PersistenceOutbox } from '#main/outbox';
 import type { resolveSessionMessageInput } from '#main/turn-queue';
 import type {
@@ -24,7 +24,6 @@ import { userMessage } from './user-message.ts';
 
 export interface PromptCommandOptions extends ChatCommandOptions, PromptExpansionOptions {
   dataDir: string;
-  state: Pick<MainWindowState, 'notificationViewingSessionId'>;
   persistenceOutbox: Pick<PersistenceOutbox, 'flush'>;
   resolveAgentRuntimeLaunch: ResolveAgentRuntimeLaunch;
   resolveSessionMessageInput: typeof resolveSessionMessageInput;
@@ -124,12 +123,6 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
       settings: await host().call('settings.get'),
       session: await readSession(sessionId),
     }));
-    // A prompt that was queued, or that a plugin sends, says nothing of what the user looks at.
-    if (request.viewingSessionId !== undefined) {
-      const isViewed = trimmed(request.viewingSessionId) === sessionId;
-      options.state.notificationViewingSessionId = isViewed ? sessionId : null;
-    }
-
     if (!session) throw new CodedError('NOT_FOUND', 'Session not found');
     assertCurrentAccount();
     const launch = await options.resolveAgentRuntimeLaunch(sessionId, session, settings);

@@ -1,7 +1,8 @@
-import { type Backends, type IpcRegistrar, untilBack } from '#main/core';
+import { type Backends, type IpcRegistrar, type MainWindowState, untilBack } from '#main/core';
 import type { AskToolRequest } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import { isNativeSession } from '#shared/sessions';
+import { trimmed } from '#shared/values';
 import type { AgentHostBridge } from '../ports.ts';
 import type { ChatCommands } from './chat-commands.ts';
 import { type AssertCurrentAccount, refuseNativeSession, sessionOf } from './command-options.ts';
@@ -9,6 +10,7 @@ import { type AssertCurrentAccount, refuseNativeSession, sessionOf } from './com
 export interface AgentIpcOptions {
   registrar: Pick<IpcRegistrar, 'handle'>;
   backends: Backends;
+  state: Pick<MainWindowState, 'notificationViewingSessionId'>;
   chat: ChatCommands;
   /** The prompts that wait. */
   queue: AgentHostBridge['queue'];
@@ -19,12 +21,19 @@ export interface AgentIpcOptions {
 
 /** Registers the requests of the chat. */
 export function registerAgentIpc(options: AgentIpcOptions): void {
-  const { registrar, backends, chat, queue } = options;
+  const { registrar, backends, state, chat, queue } = options;
 
   registrar.handle('agentPrompt', async (request) => {
     const sessionId = sessionOf(request);
     if (typeof request.content !== 'string') {
       throw new CodedError('INVALID_ARGUMENT', 'content required');
+    }
+    // What the user looks at is noted at once: they may be elsewhere when the turn begins. A prompt that
+    // was queued, or that a plugin sends, says nothing of it.
+    const { viewingSessionId, ...prompt } = request;
+    if (viewingSessionId !== undefined) {
+      const isViewed = trimmed(viewingSessionId) === sessionId;
+      state.notificationViewingSessionId = isViewed ? sessionId : null;
     }
     await untilBack(backends);
     // Conditions that stop every prompt are checked first, before this one has to wait.
@@ -38,7 +47,7 @@ export function registerAgentIpc(options: AgentIpcOptions): void {
     }
     backends.host();
     assertCurrentAccount();
-    return queue.prompt({ ...request, sessionId });
+    return queue.prompt({ ...prompt, sessionId });
   });
   registrar.handle('agentSteer', chat.steer);
   registrar.handle('agentCompact', chat.compact);

@@ -139,15 +139,13 @@ export function createAgentHostBridge(options: AgentHostBridgeOptions): AgentHos
 
   const queue = {
     async prompt(request: AgentPromptRequest): Promise<AgentPromptResult> {
-      const { sessionId, content, messageId, viewingSessionId, attachments } = request;
-      const { permissionMode } = request;
+      const { sessionId, content, messageId, attachments, permissionMode } = request;
       if (replacesOthers(request)) {
         const begin = () => chat.prompt(request);
         return forIpc(() => agentHost.replaceTurn(DESKTOP_PRINCIPAL, sessionId, begin));
       }
       const input = {
         ...(messageId !== undefined && { messageId }),
-        ...(viewingSessionId !== undefined && { viewingSessionId }),
         ...(attachments && { attachments }),
       };
       try {

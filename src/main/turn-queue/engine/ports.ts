@@ -18,8 +18,6 @@ export interface TurnInput {
   attachments?: PromptAttachment[];
   /** The id under which a page shows the text already. Only for a turn that does not wait. */
   messageId?: string;
-  /** The session that the user looks at. Only for a turn that does not wait. */
-  viewingSessionId?: string;
 }
 
 export interface PromptRequest extends Omit<TurnInput, 'text'> {
