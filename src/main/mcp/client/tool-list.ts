@@ -1,4 +1,4 @@
-import { type JsonRecord, record, recordsOf } from '#shared/values';
+import { cutText, type JsonRecord, record, recordsOf } from '#shared/values';
 import { mcpError } from './transport.ts';
 
 /** A tool as its server describes it. */
@@ -11,6 +11,10 @@ export interface McpToolInfo {
 
 const MAX_PAGES = 100;
 const MAX_TOOLS = 2048;
+/** What a server says of its tools goes along with each prompt, and costs the user each time. */
+const MAX_DESCRIPTION = 4096;
+/** Of all tools together, as JSON. Hardly any model could read more. */
+const MAX_LENGTH = 512 * 1024;
 
 type Ask = (params: JsonRecord, limitMs: number) => Promise<unknown>;
 
@@ -26,7 +30,9 @@ function toolsOn(page: JsonRecord | undefined): McpToolInfo[] {
     if (plain === '') return [];
     return {
       name: plain,
-      ...(typeof description === 'string' && { description }),
+      ...(typeof description === 'string' && {
+        description: cutText(description, MAX_DESCRIPTION),
+      }),
       ...(inputSchema !== undefined && { inputSchema }),
     };
   });
@@ -42,6 +48,7 @@ export async function listMcpTools(
   const seen = new Set<string>();
   const soFar = () => `(${tools.length} tools so far)`;
   let cursor: string | undefined;
+  let length = 0;
   for (let page = 0; ; page += 1) {
     if (page === MAX_PAGES) {
       throw mcpError('LIMIT_EXCEEDED', `mcp tools/list exceeded ${MAX_PAGES} pages ${soFar()}`);
@@ -51,9 +58,17 @@ export async function listMcpTools(
       throw mcpError('TIMEOUT', `mcp tools/list did not finish inside its budget ${soFar()}`);
     }
     const answer = record(await ask(cursor ? { cursor } : {}, Math.min(pageMs, leftMs)));
-    tools.push(...toolsOn(answer));
+    const found = toolsOn(answer);
+    tools.push(...found);
     if (tools.length > MAX_TOOLS) {
       throw mcpError('LIMIT_EXCEEDED', `mcp server advertises more than ${MAX_TOOLS} tools`);
+    }
+    length += JSON.stringify(found).length;
+    if (length > MAX_LENGTH) {
+      throw mcpError(
+        'LIMIT_EXCEEDED',
+        `mcp server describes its tools in more than ${MAX_LENGTH} characters`,
+      );
     }
     const next = answer?.nextCursor;
     if (next === undefined || next === null || next === '') return tools;
