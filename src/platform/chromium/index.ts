@@ -104,8 +104,9 @@ export function createShell(options: ShellOptions): Shell {
       targets.close(id);
       if (isOpenedByPage) return;
       // macOS hands links, and clicks on the dock, to any running copy of a program.
-      if (/^https?:/.test(address) && !isFileAddress(address)) browser.openForUser(address);
-      else if (NEW_TAB.test(address)) application.activated();
+      // A notification that has outlived its page opens the address of the application.
+      if (NEW_TAB.test(address) || isFileAddress(address)) application.activated();
+      else if (/^https?:/.test(address)) browser.openForUser(address);
     },
     onQuit() {
       // The menu bar is the browser's there: its "Quit" is meant for the application, as is a logout.

@@ -74,6 +74,9 @@ if ($icon) { $icon.Dispose() }`);
 export function residentAutomation(script: string): ResidentScript {
   const frame = `
 ObjC.import('Cocoa');
+// Before there is an application, nothing can be shown.
+const application = $.NSApplication.sharedApplication;
+application.setActivationPolicy(1);
 const input = $.NSFileHandle.fileHandleWithStandardInput;
 const output = $.NSFileHandle.fileHandleWithStandardOutput;
 const textOf = (data) => ObjC.unwrap($.NSString.alloc.initWithDataEncoding(data, 4)) || '';
@@ -104,8 +107,6 @@ ObjC.registerSubclass({
   },
 });
 function run() {
-  const application = $.NSApplication.sharedApplication;
-  application.setActivationPolicy(1);
   const lines = $.TessaryLines.alloc.init;
   $.NSNotificationCenter.defaultCenter.addObserverSelectorNameObject(
     lines, 'heard:', 'NSFileHandleReadCompletionNotification', input);
