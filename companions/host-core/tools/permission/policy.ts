@@ -46,7 +46,7 @@ const steeringIn = ({ path }: Place) =>
 /** Leave for this one or a folder around it would open up everything. */
 function homeFolder(): string {
   try {
-    return realpathSync(homedir());
+    return realpathSync.native(homedir());
   } catch {
     return homedir();
   }
