@@ -49,15 +49,36 @@ const SAMPLES = ['const text = "a"; // b', '  return b;'];
 
 export type GrammarLoader = () => Promise<{ default: LanguageRegistration[] }>;
 
+/**
+ * The forms of a pattern that the engine asks for. Where the beginning of the text, or the end of the
+ * last match, is elsewhere, it puts a sign that no text has in the place of its anchor.
+ */
+function formsOf(pattern: string): string[] {
+  const without = (anchors: string) =>
+    pattern.replace(/\\([\s\S])/g, (pair, sign) => (anchors.includes(sign) ? '\\\uffff' : pair));
+  return [pattern, without('A'), without('G'), without('AG')];
+}
+
 /** Every pattern of the grammars, once. */
 function patternsIn(grammars: unknown, found = new Set<string>()): Set<string> {
   if (typeof grammars !== 'object' || grammars === null) return found;
   for (const [key, value] of Object.entries(grammars)) {
     if (typeof value !== 'string') patternsIn(value, found);
-    else if (/^(?:match|begin|end|while)$/.test(key)) found.add(value);
+    else if (/^(?:match|begin|end|while)$/.test(key)) {
+      for (const form of formsOf(value)) found.add(form);
+    }
   }
   return found;
 }
+
+/**
+ * The same text in a string of its own. A piece of a text that has wide signs anywhere is kept as if it
+ * had some, too, and browsers compile all patterns anew for such strings.
+ */
+const inNarrowString = (text: string) =>
+  /[\u0100-\uffff]/.test(text)
+    ? text
+    : String.fromCharCode(...Array.from(text, (sign) => sign.charCodeAt(0)));
 
 export type LineState = ReturnType<typeof getLastGrammarState> | undefined;
 
@@ -90,7 +111,7 @@ export async function createHighlightEngine() {
     },
     /** The tokens of one line that begins in the state that the line before it has left. */
     tokenizeLine(text: string, lang: string, theme: string, before: LineState) {
-      const lines = codeToTokensBase(primitive, text, {
+      const lines = codeToTokensBase(primitive, inNarrowString(text), {
         lang,
         theme,
         tokenizeTimeLimit: LONGEST_MS,

@@ -1,3 +1,4 @@
+import process from 'node:process';
 import { expect, it } from 'vitest';
 import { loadHighlightLanguage, tokenizeIncrementally } from './highlighter.ts';
 
@@ -23,4 +24,19 @@ it('tokenizes only what comes after the first changed line, and goes on where it
   expect(part).toMatchObject({ lines: ['1;'], isComplete: false });
   while (part && !part.isComplete) part = tokenize('1;\n2;\n3;', part, -1);
   expect(part?.tokens).toHaveLength(3);
+});
+
+it('has its patterns ready before the first line, also where the text around it has wide signs', async () => {
+  await loadHighlightLanguage('cpp');
+  const text = '→ template <typename T> auto twice(T&& x) { return std::move(x); }';
+  // The processor's time: a busy machine may need longer by the clock.
+  const begun = process.cpuUsage();
+  const code = tokenizeIncrementally(
+    undefined,
+    { code: text.slice(2), lang: 'cpp', theme: 'one-light' },
+    { deadline: Number.POSITIVE_INFINITY },
+  );
+  const { user } = process.cpuUsage(begun);
+  expect(code?.tokens[0]?.length).toBeGreaterThan(5);
+  expect(user).toBeLessThan(500_000);
 });
