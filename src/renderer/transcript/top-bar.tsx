@@ -1,4 +1,6 @@
 import './top-bar.css';
+import type { CSSProperties } from 'react';
+import { useWindowState } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import {
   ExpandSidebarIcon,
@@ -29,9 +31,12 @@ export function ConversationTopBar(props: ConversationTopBarProps) {
   const project = useAppStore(
     ({ workspace }) => workspace && projectDisplayName(workspace.path, workspace.name),
   );
+  const sidebarWidth = useWindowState((state) => state.sidebarWidth);
+  const style = { '--sidebar-width': `${sidebarCollapsed ? 0 : sidebarWidth}px` } as CSSProperties;
   return (
     <div
       role="toolbar"
+      style={style}
       aria-label={t('nav.conversation')}
       className={joinClassNames(
         'conversation-topbar',

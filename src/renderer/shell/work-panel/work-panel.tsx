@@ -175,17 +175,17 @@ export function WorkPanel({ isExiting }: { isExiting: boolean }) {
           >
             <AddIcon size={15} />
           </TooltipButton>
+          {isBesideChat && (
+            <TooltipButton
+              className="icon-btn no-drag"
+              tooltip={t(isMaximized ? 'panel.restore' : 'panel.maximize')}
+              aria-pressed={isMaximized}
+              onClick={() => useWindowState.setState({ isWorkPanelMaximized: !isMaximized })}
+            >
+              {isMaximized ? <RestoreIcon size={15} /> : <ExpandIcon size={15} />}
+            </TooltipButton>
+          )}
         </div>
-        {isBesideChat && (
-          <TooltipButton
-            className="icon-btn no-drag"
-            tooltip={t(isMaximized ? 'panel.restore' : 'panel.maximize')}
-            aria-pressed={isMaximized}
-            onClick={() => useWindowState.setState({ isWorkPanelMaximized: !isMaximized })}
-          >
-            {isMaximized ? <RestoreIcon size={15} /> : <ExpandIcon size={15} />}
-          </TooltipButton>
-        )}
       </header>
       {!active && <Launcher replaced={undefined} />}
       {active && (
