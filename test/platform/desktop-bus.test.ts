@@ -35,7 +35,7 @@ it.runIf(hasBus)('shows a tray icon whose menu the panel draws', async () => {
   const pixel = new PNG({ width: 1, height: 1 });
   pixel.data = Buffer.from([255, 0, 0, 255]);
   const image = createImages().fromPng(PNG.sync.write(pixel));
-  const trays = createTrays({ applicationName, isHeadless: false });
+  const trays = createTrays({ applicationName, isHeadless: false, userLeaves() {} });
   await trays.prepare(bus);
   expect(() => trays.create(image)).toThrow('the tray is unavailable');
 

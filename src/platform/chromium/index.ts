@@ -40,6 +40,9 @@ export interface ShellOptions {
 /** Addresses that the browser shows when it is called without one. */
 const NEW_TAB = /^[a-z]+:\/\/(newtab|new-tab-page)\b/;
 
+/** How long programs may take to quit at a logout. */
+const LOGOUT_MS = 60_000;
+
 const hasDisplay = () =>
   process.platform !== 'linux' || !!(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 
@@ -70,6 +73,9 @@ export function createShell(options: ShellOptions): Shell {
     const scale = () => displays.primary.scaleFactor;
     windowSystem = new X11Windows(server, () => application.name, scale);
   }
+
+  /** macOS: when the user last began to log out. */
+  let leftAt = Number.NEGATIVE_INFINITY;
 
   const browser = new BrowserHost({
     userDataFolder: () => application.folder('userData'),
@@ -109,8 +115,11 @@ export function createShell(options: ShellOptions): Shell {
       else if (/^https?:/.test(address)) browser.openForUser(address);
     },
     onQuit() {
-      // The menu bar is the browser's there: its "Quit" is meant for the application, as is a logout.
-      if (process.platform === 'darwin') application.quit();
+      if (process.platform !== 'darwin') return;
+      // At a logout nobody is there to be asked. It may also have been called off.
+      if (performance.now() - leftAt < LOGOUT_MS) application.sessionEnded();
+      // The menu bar is the browser's there: its "Quit" is meant for the application.
+      else application.quit();
     },
     async onStarted(running) {
       running.traffic.setComplete(sessions.hasFilter);
@@ -142,6 +151,9 @@ export function createShell(options: ShellOptions): Shell {
     windows: { create: (panel) => windows.createPanel(panel) },
     requests,
     applicationName: () => application.name,
+    userLeaves() {
+      leftAt = performance.now();
+    },
     isHeadless: headless,
     scaleFactor: () => displays.primary.scaleFactor,
     getNotifier() {

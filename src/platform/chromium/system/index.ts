@@ -35,6 +35,8 @@ export interface SystemPorts {
   scaleFactor(): number;
   /** Shows notifications for a page of the application, if one is open. */
   getNotifier(): Notifier | undefined;
+  /** macOS: the user logs out, or shuts down, and programs are about to be told to quit. */
+  userLeaves(): void;
 }
 
 /** The facilities of the desktop that need no page of the application. */
@@ -75,6 +77,7 @@ export function createSystem({
   isHeadless,
   scaleFactor,
   getNotifier,
+  userLeaves,
 }: SystemPorts): System {
   let bus: DesktopBus | undefined;
   let display: XDisplayLink | undefined;
@@ -85,7 +88,7 @@ export function createSystem({
   const lock = createInstanceLock();
   const processes = createUtilityProcesses();
   const microphone = createMicrophone(join(applicationPath, 'main', 'microphone-thread.mjs'));
-  const trays = createTrays({ applicationName, isHeadless });
+  const trays = createTrays({ applicationName, isHeadless, userLeaves });
   const power = createPowerBlockers({ applicationName, getBus });
   const shortcuts = createShortcuts({ getDisplay, isHeadless });
   const showPanel = createPanels({

@@ -14,6 +14,8 @@ export interface SystemTrays extends Trays {
 export function createTrays(ports: {
   applicationName(): string;
   isHeadless: boolean;
+  /** macOS: the user logs out, or shuts down. Nobody else tells us. */
+  userLeaves(): void;
 }): SystemTrays {
   const icons = new Set<TrayIcon>();
   const shownChange = new Emitter();
@@ -34,7 +36,7 @@ export function createTrays(ports: {
       if (!areShown) throw new Unavailable('the tray');
       let icon: TrayIcon;
       if (process.platform === 'win32') icon = createWindowsTray(image);
-      else if (process.platform === 'darwin') icon = createMacTray(image);
+      else if (process.platform === 'darwin') icon = createMacTray(image, ports.userLeaves);
       else icon = createStatusNotifier(ports.applicationName(), image);
       icons.add(icon);
       return {

@@ -10,9 +10,12 @@ ObjC.registerSubclass({
   methods: {
     'choose:': { types: ['void', ['id']], implementation: (sender) => send({ chosen: Number(sender.tag) }) },
     'menuWillOpen:': { types: ['void', ['id']], implementation: () => send({ event: 'enter' }) },
+    'leave:': { types: ['void', ['id']], implementation: () => send({ isLeaving: true }) },
   },
 });
 const target = $.TessaryMenu.alloc.init;
+$.NSWorkspace.sharedWorkspace.notificationCenter.addObserverSelectorNameObject(
+  target, 'leave:', 'NSWorkspaceWillPowerOffNotification', null);
 function menuOf(nodes) {
   const menu = $.NSMenu.alloc.init;
   menu.autoenablesItems = false;
@@ -48,7 +51,12 @@ function receive(message) {
   if (message.popUp) item.button.performClick(null);
 }`;
 
-/** An icon in the menu bar of macOS. A click opens its menu. */
-export function createMacTray(image: ShellImage): TrayIcon {
-  return residentTray(residentAutomation(SCRIPT), image);
+/**
+ * An icon in the menu bar of macOS. A click opens its menu. `userLeaves` is called when the user logs
+ * out or shuts down, before any program is told to quit.
+ */
+export function createMacTray(image: ShellImage, userLeaves: () => void): TrayIcon {
+  const resident = residentAutomation(SCRIPT);
+  resident.onMessage(({ isLeaving }) => isLeaving && userLeaves());
+  return residentTray(resident, image);
 }
