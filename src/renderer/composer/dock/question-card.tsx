@@ -36,6 +36,8 @@ interface OptionsProps {
 function Options({ question, answer, disabled, onChange, onEnter }: OptionsProps) {
   const { t } = useTranslator();
   const { options, multiSelect = false } = question;
+  const [firstOption = ASK_TOOL_CUSTOM_ANSWER] = options;
+  const [chosen = firstOption] = answer.customSelected ? [ASK_TOOL_CUSTOM_ANSWER] : answer.values;
   const option = (value: string, text: string, isChosen: boolean) => (
     <button
       key={value}
@@ -46,6 +48,8 @@ function Options({ question, answer, disabled, onChange, onEnter }: OptionsProps
         value === ASK_TOOL_CUSTOM_ANSWER && 'asktool-custom-option',
         isChosen && 'selected',
       )}
+      // Of several that exclude one another, the Tab key stops at one; the arrows lead to the others.
+      tabIndex={multiSelect || value === chosen ? 0 : -1}
       disabled={disabled}
       onClick={() => onChange(withAskChoice(answer, value, question))}
     >
