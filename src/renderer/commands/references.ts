@@ -1,3 +1,5 @@
+import { fileReferenceName } from '#shared/composer';
+
 /*
  * Texts mention files and addresses. What is taken for one is decided here, by rules that need no
  * look at the disk; whether the file exists shows when somebody opens it.
@@ -157,7 +159,7 @@ export function splitReferences(
     const target = parseReference(candidate, workspaceRoot, baseDir);
     if (!target) continue;
     if (match.index > done) segments.push({ kind: 'text', text: text.slice(done, match.index) });
-    const label = target.kind === 'file' ? fileNameOf(target.path) : candidate;
+    const label = target.kind === 'file' ? fileReferenceName(target.path) : candidate;
     segments.push({ kind: 'target', text: candidate, label, target });
     done = match.index + candidate.length;
   }

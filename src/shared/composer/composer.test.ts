@@ -50,6 +50,7 @@ it.each([
 it.each([
   ['C:\\work\\a.txt', '', 'a.txt'],
   ['/a/b', ' c/ ', 'c'],
+  ['/s/pasted-4d1fd3a6-75a3-4b43-ad8f-6a4f4f9e6f0b-my.txt', '', 'my.txt'],
   ['/', undefined, '/'],
 ])('the file %s with the name %j is called %s', (path, name, called) => {
   expect(fileReferenceName(path, name)).toBe(called);

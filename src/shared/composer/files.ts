@@ -13,10 +13,13 @@ export function formatFileInsert(path: string, kind: 'file' | 'dir' = 'file'): s
   return kind === 'dir' ? `@${quote}${path}/` : `@${quote}${path}${quote} `;
 }
 
+/** The mark before the name of a file that was copied into the folder of its session. */
+const COPY_MARK = /^pasted-[\da-f]{8}-(?:[\da-f]{4}-){3}[\da-f]{12}-(?=.)/;
+
 /** The last part of a name or, without one, of the path. */
 export function fileReferenceName(path: string, name?: string): string {
   const full = name?.trim() || path;
-  return full.split(/[\\/]/).findLast(Boolean) ?? full;
+  return full.split(/[\\/]/).findLast(Boolean)?.replace(COPY_MARK, '') ?? full;
 }
 
 const tokensOf = (references: readonly FileToken[]) =>
