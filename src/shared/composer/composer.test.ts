@@ -11,6 +11,7 @@ import {
   scoreTextMatch,
   stripFileTokens,
   topMatches,
+  withFileNames,
 } from './index.ts';
 
 // "|" is the caret, "[…]" the span that a choice replaces.
@@ -54,6 +55,14 @@ it.each([
   ['/', undefined, '/'],
 ])('the file %s with the name %j is called %s', (path, name, called) => {
   expect(fileReferenceName(path, name)).toBe(called);
+});
+
+it('names the files that a prompt mentions, and nothing else', () => {
+  const text =
+    'read @/a/b.txt and @"C:\\my files\\c d.md", fix @src/e.ts with @types/node of me@host/f.js';
+  expect(withFileNames(text)).toBe(
+    'read b.txt and c d.md, fix e.ts with @types/node of me@host/f.js',
+  );
 });
 
 const one = { path: 'a.txt', token: '①' };

@@ -22,6 +22,16 @@ export function fileReferenceName(path: string, name?: string): string {
   return full.split(/[\\/]/).findLast(Boolean)?.replace(COPY_MARK, '') ?? full;
 }
 
+/** A mention with a path, as `formatFileInsert` writes it; names of packages look much the same. */
+const PATH_MENTION = /(?<!\w)@(?:"([^"\n]+)"|((?:\w:)?[\\/]\S+|\S+[\\/]\S*\.\w+))/g;
+
+/** A prompt's words, with the names of its files instead of their paths. */
+export function withFileNames(text: string): string {
+  return text.replace(PATH_MENTION, (_, quoted?: string, plain?: string) =>
+    fileReferenceName(quoted ?? plain ?? ''),
+  );
+}
+
 const tokensOf = (references: readonly FileToken[]) =>
   references
     .map(({ token }) => token?.trim() ?? '')

@@ -1,5 +1,5 @@
 import type { QueueSummary } from '#shared/chat';
-import { fileReferenceName, formatFileInsert } from '#shared/composer';
+import { formatFileInsert, withFileNames } from '#shared/composer';
 import type { DraftFileReference, DraftText } from '../drafts/records.ts';
 import { withoutRecordKey } from '../keyed.ts';
 import type { AppState, QueuedPromptItem } from '../state.ts';
@@ -70,17 +70,12 @@ export function queuedItem(entry: QueueSummary, draft: DraftText | undefined): Q
   };
 }
 
-const FILE_MENTION = /@(?:"([^"\n]+)"|(\S*[\\/]\S*))/g;
-
-/** A prompt's words in a queue, with the names of its files instead of their paths. */
+/** A prompt's words in a queue. */
 export function queuedPromptWords({
   content,
   draft,
 }: Pick<QueuedPromptItem, 'content' | 'draft'>): string {
-  const words = content.replace(FILE_MENTION, (_, quoted?: string, plain?: string) =>
-    fileReferenceName(quoted ?? plain ?? ''),
-  );
-  return words.trim() || draft.fileReferences.map(({ name }) => name).join(', ');
+  return withFileNames(content).trim() || draft.fileReferences.map(({ name }) => name).join(', ');
 }
 
 /** The queue with a prompt that starts next: behind the others that were moved to the front. */

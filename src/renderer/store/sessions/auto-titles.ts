@@ -1,5 +1,6 @@
 import { api } from '#renderer/foundation';
 import type { TranscriptMessage } from '#shared/chat';
+import { withFileNames } from '#shared/composer';
 import { isDefaultSessionTitle, type SessionMeta } from '#shared/sessions';
 import { trimmed } from '#shared/values';
 import { findSession, isKeptHere, withTitle } from '../rules/session-rows.ts';
@@ -49,7 +50,7 @@ export function createAutoTitles(
       try {
         const answer = await api.summarizeSessionTitle({
           sessionId,
-          userPrompt,
+          userPrompt: withFileNames(userPrompt),
           ...(reply && { assistantReply: reply.content }),
         });
         const title = trimmed(answer.title);

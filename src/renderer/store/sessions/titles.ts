@@ -1,4 +1,5 @@
 import { translator } from '#renderer/foundation';
+import { withFileNames } from '#shared/composer';
 import { shownTitle } from '#shared/notices';
 
 const PROVISIONAL_TITLE_LENGTH = 48;
@@ -12,7 +13,7 @@ export function untitledTaskTitle(): string {
  * words as fit.
  */
 export function promptFallbackSessionTitle(prompt: string, fallback: string): string {
-  const line = [...prompt.trim().replace(/\s+/g, ' ')];
+  const line = [...withFileNames(prompt).trim().replace(/\s+/g, ' ')];
   const start = line.slice(0, PROVISIONAL_TITLE_LENGTH).join('');
   if (line.length <= PROVISIONAL_TITLE_LENGTH) return start || fallback;
   const words = start.slice(0, start.lastIndexOf(' '));
