@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import process from 'node:process';
 import type { Shell } from '../contract/index.ts';
 import { SystemApplication } from '../support/application.ts';
+import type { NotificationOutcomes } from '../support/notification-outcomes.ts';
 import { RequestTable } from '../support/page-requests.ts';
 import { BrowserHost } from './browser/browser-host.ts';
 import { browserSwitches } from './browser/switches.ts';
@@ -61,6 +62,19 @@ export function createShell(options: ShellOptions): Shell {
     browser.current?.traffic.setComplete(sessions.hasFilter);
   });
 
+  let leftNotices: NotificationOutcomes[] = [];
+
+  /**
+   * A notification that has outlived its page opens the address of the application. Which one it was is
+   * only known where there is no other.
+   */
+  function leftNoticeClicked(): void {
+    const [notice, ...others] = leftNotices;
+    leftNotices = [];
+    if (notice && others.length === 0) notice.clicked.emit();
+    else application.activated();
+  }
+
   let windowSystem: WindowSystem = headless ? new HeadlessWindows() : new VisibleWindows();
   let server: XServer | undefined;
 
@@ -110,8 +124,8 @@ export function createShell(options: ShellOptions): Shell {
       targets.close(id);
       if (isOpenedByPage) return;
       // macOS hands links, and clicks on the dock, to any running copy of a program.
-      // A notification that has outlived its page opens the address of the application.
-      if (NEW_TAB.test(address) || isFileAddress(address)) application.activated();
+      if (isFileAddress(address)) leftNoticeClicked();
+      else if (NEW_TAB.test(address)) application.activated();
       else if (/^https?:/.test(address)) browser.openForUser(address);
     },
     onQuit() {
@@ -139,6 +153,7 @@ export function createShell(options: ShellOptions): Shell {
         site ? files.siteAddress(site, path, query) : files.address(path, query),
       isOwnFile: (address) => files.isOwn(address),
       openExternal: (address) => system.system.openExternal(address),
+      leaveNotices: (notices) => leftNotices.push(...notices),
       screenChanged: () => {
         if (browser.current) displays.refresh(browser.current.process.connection.browser);
       },

@@ -36,7 +36,13 @@ export interface PagesOptions {
   isHeadless: boolean;
   shared: Pick<
     PageCollaborators,
-    'requests' | 'theme' | 'fileAddress' | 'isOwnFile' | 'openExternal' | 'screenChanged'
+    | 'requests'
+    | 'theme'
+    | 'fileAddress'
+    | 'isOwnFile'
+    | 'openExternal'
+    | 'screenChanged'
+    | 'leaveNotices'
   >;
 }
 

@@ -7,6 +7,8 @@ export interface PageNotifierOptions {
   allow(): Promise<unknown>;
   show(id: number, title: string, body: string): void;
   close(id: number): void;
+  /** Takes over those that may outlive the page on the screen. */
+  leave(notices: NotificationOutcomes[]): void;
 }
 
 /** The notifications that a page shows for the application. */
@@ -42,8 +44,9 @@ export class PageNotifier {
     }
   }
 
-  /** Closes all notifications for their listeners; some may still be on the screen. */
+  /** The page will hear of no notification any more. */
   end(): void {
-    for (const id of [...this.#shown.keys()]) this.hear(id, 'close');
+    this.#with.leave([...this.#shown.values()]);
+    this.#shown.clear();
   }
 }

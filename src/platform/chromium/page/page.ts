@@ -14,6 +14,7 @@ import type {
   PageSite,
 } from '../../contract/pages.ts';
 import { Emitter, emitRefusable } from '../../support/emitter.ts';
+import type { NotificationOutcomes } from '../../support/notification-outcomes.ts';
 import type { RequestTable } from '../../support/page-requests.ts';
 import { settleable } from '../../support/settleable.ts';
 import type { ProtocolSession } from '../browser/connection.ts';
@@ -42,6 +43,8 @@ export interface PageCollaborators {
   openExternal(address: string): Promise<void>;
   /** The displays may be others now. */
   screenChanged(): void;
+  /** Takes over the notifications of a page that goes. */
+  leaveNotices(notices: NotificationOutcomes[]): void;
   /** Closes the page without asking it. */
   end(): void;
 }
@@ -62,6 +65,7 @@ export class ChromiumPage implements Page, TrafficSource {
     allow: () => this.#allowNotifications(),
     show: (id, title, body) => this.#bridge.notify(id, title, body),
     close: (id) => this.#bridge.unnotify(id),
+    leave: (notices) => this.#with.leaveNotices(notices),
   });
   readonly #attached = settleable<ProtocolSession>();
   readonly #target = settleable<ToolTarget>();

@@ -13,6 +13,7 @@ export interface SystemShortcuts extends GlobalShortcuts {
 }
 
 const MAC_LEAVE = `
+ObjC.import('Cocoa');
 ObjC.bindFunction('AXIsProcessTrusted', ['bool', []]);
 function run() {
   return String($.AXIsProcessTrusted());
