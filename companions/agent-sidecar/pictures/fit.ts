@@ -44,16 +44,12 @@ export function createPictureFitting(threadFile: URL): FitPictures {
 
   return async (pictures, signal) => {
     const large = pictures.filter((picture) => !fits(picture));
-    const threads = Math.min(large.length, MAX_THREADS, availableParallelism());
-    const parts = Array.from({ length: threads }, (_, thread) =>
-      large.filter((_, index) => index % threads === thread),
+    const share = Math.ceil(large.length / Math.min(MAX_THREADS, availableParallelism()));
+    const parts = large.flatMap((_, index) =>
+      index % share === 0 ? [large.slice(index, index + share)] : [],
     );
     const smaller = await Promise.all(parts.map((part) => shrink(part, signal)));
-    const found = new Map(
-      parts.flatMap((part, thread) =>
-        part.map((picture, index) => [picture, smaller[thread]?.[index]]),
-      ),
-    );
-    return pictures.map((picture) => found.get(picture) ?? picture);
+    const made = smaller.flat();
+    return pictures.map((picture) => made[large.indexOf(picture)] ?? picture);
   };
 }
