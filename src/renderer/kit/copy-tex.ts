@@ -1,12 +1,15 @@
 /*
  * Formulas are drawn from dozens of elements, and their letters alone say little. A copied one
- * therefore becomes its source, between dollar signs. These are the marks of KaTeX.
+ * therefore becomes its source, between dollar signs. Lists get the numbers and dashes that styles
+ * draw before their items. These are the marks of KaTeX.
  */
 const FORMULA = '.katex';
 const LARGE_FORMULA = '.katex-display';
 const SOURCE = 'annotation[encoding="application/x-tex"]';
 
 const LONGEST_RUN = /\$+/g;
+/** What belongs to an item stands below its first word. */
+const INDENT = '   ';
 
 /** The source of a formula in dollar signs, in more of them than it has in a row itself. */
 export function wrapTexSource(tex: string, isLarge: boolean): string {
@@ -87,26 +90,115 @@ function serialize(container: HTMLElement, host: Element, formulas: HTMLElement[
   }
 }
 
-/** The selected text with the source of its formulas; nothing when there are none in it. */
+/** The items of lists in a copy of the range, with those that they were copied from. */
+function copiedItems(container: HTMLElement, range: Range) {
+  const place = elementOf(range.commonAncestorContainer);
+  const originals = [...(place?.querySelectorAll('li') ?? [])].filter((item) =>
+    range.intersectsNode(item),
+  );
+  return [...container.querySelectorAll('li')].flatMap((item, index) => {
+    const original = originals[index];
+    return original ? { item, original } : [];
+  });
+}
+
+function numberOf(item: HTMLLIElement): number | undefined {
+  const list = item.parentElement;
+  if (!(list instanceof HTMLOListElement)) return undefined;
+  return list.start + [...list.children].indexOf(item);
+}
+
+/** The number of an item, or its dash, and its box. */
+function signOf(item: HTMLLIElement): string {
+  const number = numberOf(item);
+  const sign = number === undefined ? '-' : `${number}.`;
+  const box = item.querySelector<HTMLInputElement>(':scope > p > input:first-child');
+  return `${sign} ${box ? `[${box.checked ? 'x' : ' '}] ` : ''}`;
+}
+
+/** Writes the signs of lists before their items: they come from styles, which no text takes along. */
+function writeSigns(container: HTMLElement, range: Range): void {
+  for (const paragraph of container.querySelectorAll('li > p')) {
+    const line = document.createElement('div');
+    line.append(...paragraph.childNodes);
+    paragraph.replaceWith(line);
+  }
+  for (const { item, original } of copiedItems(container, range)) {
+    let indent = '';
+    for (let outer = item.parentElement; outer; outer = outer.parentElement) {
+      if (outer.tagName === 'LI') indent += INDENT;
+    }
+    const lines = item.querySelectorAll(':scope > div');
+    for (const [place, line] of (lines.length > 0 ? [...lines] : [item]).entries()) {
+      const start = document.createElement('span');
+      start.style.whiteSpace = 'pre';
+      start.textContent = indent + (place === 0 ? signOf(original) : INDENT);
+      line.prepend(start);
+    }
+  }
+  for (const list of container.querySelectorAll(':not(li) > :is(ol, ul):not(:last-child)')) {
+    list.after(document.createElement('br'));
+  }
+}
+
+/**
+ * The selected text with the source of its formulas and the signs of its lists; nothing when there are
+ * none in it.
+ */
 export function selectionWithTexSource(selection: Selection | null): string | null {
   if (!selection || selection.rangeCount === 0 || selection.isCollapsed) return null;
-  const range = selection.getRangeAt(0);
-  const host = elementOf(range.commonAncestorContainer);
-  if (!host || !(host.closest(FORMULA) ?? host.querySelector(FORMULA))) return null;
+  const range = withWholeFormulas(selection.getRangeAt(0));
+  const host = elementOf(selection.getRangeAt(0).commonAncestorContainer);
+  if (!host || !(host.closest(FORMULA) ?? host.querySelector(`${FORMULA}, li`))) return null;
   const container = document.createElement('div');
-  container.append(withWholeFormulas(range).cloneContents());
-  if (!container.querySelector(FORMULA)) return null;
+  container.append(range.cloneContents());
+  if (!container.querySelector(`${FORMULA}, li`)) return null;
+  writeSigns(container, range);
   // Within a formula, the source would be hidden as its letters are.
   const place = host.closest(LARGE_FORMULA)?.parentElement ?? host.closest(FORMULA)?.parentElement;
   return serialize(container, place ?? host, replaceFormulas(container)) || null;
 }
 
-/** Lets the browser's own way to copy take the source of formulas along. */
+/** What only this page can use. */
+const TOOLS = 'svg, input, .code-block-head, [aria-hidden], [role="group"]';
+const TOLD_ATTRIBUTES = ['href', 'start', 'colspan', 'rowspan'];
+
+/** The selection for programs that know lists, tables and links, without the colours of this one. */
+function selectionAsHtml(selection: Selection): string {
+  const range = withWholeFormulas(selection.getRangeAt(0));
+  const container = document.createElement('div');
+  container.append(range.cloneContents());
+  replaceFormulas(container);
+  for (const tool of container.querySelectorAll(TOOLS)) tool.remove();
+  for (const line of container.querySelectorAll('.highlighted-line')) line.append('\n');
+  for (const element of container.querySelectorAll('*')) {
+    for (const name of element.getAttributeNames()) {
+      if (!TOLD_ATTRIBUTES.includes(name)) element.removeAttribute(name);
+    }
+    if (element.matches('button, span')) element.replaceWith(...element.childNodes);
+  }
+  const list = elementOf(range.commonAncestorContainer);
+  if (list?.matches('ol, ul')) {
+    const part = document.createElement(list.tagName);
+    part.append(...container.childNodes);
+    container.append(part);
+  }
+  for (const { item, original } of copiedItems(container, range)) {
+    const number = numberOf(original);
+    const isFirst = item.previousElementSibling === null;
+    if (isFirst && number !== undefined) item.parentElement?.setAttribute('start', `${number}`);
+  }
+  return container.innerHTML;
+}
+
+/** Lets the browser's own way to copy take the source of formulas and the signs of lists along. */
 export function installTexCopy(): void {
   document.addEventListener('copy', (event) => {
-    const text = selectionWithTexSource(document.getSelection());
-    if (text === null || !event.clipboardData) return;
+    const selection = document.getSelection();
+    const text = selectionWithTexSource(selection);
+    if (!selection || text === null || !event.clipboardData) return;
     event.clipboardData.setData('text/plain', text);
+    event.clipboardData.setData('text/html', selectionAsHtml(selection));
     event.preventDefault();
   });
 }

@@ -1,5 +1,11 @@
 import { Component, memo, useCallback, useMemo, useRef, useState } from 'react';
-import { ContextMenu, GrowingList, joinClassNames, useContextMenu } from '#renderer/kit';
+import {
+  ContextMenu,
+  GrowingList,
+  installTexCopy,
+  joinClassNames,
+  useContextMenu,
+} from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import { MarkdownElement } from './elements.tsx';
 import { LinkTooltip } from './link-tooltip.tsx';
@@ -9,6 +15,8 @@ import { type MarkdownScope, MarkdownScopeContext } from './scope.ts';
 import { type ParsedText, parseMarkdown } from './syntax/parse.ts';
 import { revealBlocks } from './syntax/reveal.ts';
 import type { MarkdownNode } from './syntax/tree.ts';
+
+installTexCopy();
 
 /** A text with more blocks than this has only the parts near the window laid out. */
 const MOST_BLOCKS = 1000;
