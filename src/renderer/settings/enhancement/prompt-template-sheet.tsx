@@ -1,3 +1,4 @@
+import './prompt-template-sheet.css';
 import { useId, useRef, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { Button, Field, FieldError, SideSheet, Textarea } from '#renderer/kit';
@@ -82,6 +83,7 @@ export function PromptTemplateSheet(props: { settings: AppSettings; onClose(): v
       >
         <Textarea
           ref={field}
+          className="prompt-template"
           rows={10}
           value={template}
           aria-invalid={isMissing || isTooLong}
