@@ -78,7 +78,10 @@ function endTree(child: ChildProcess): void {
   }
 }
 
-/** In a group of its own, it outlives this application: what it has ordered is paid for. */
+/**
+ * In a group of its own, it outlives this application: what it has ordered is paid for. Windows ends it
+ * with us; then the receipt tells what there is to fetch.
+ */
 function run([command, ...leading]: Launcher, options: RunOptions): Promise<ScriptResult> {
   const { args, cwd, apiKey = '', signal, input = '', timeoutMs } = options;
   return new Promise((resolve, reject) => {
