@@ -14,6 +14,7 @@ import {
 import { basename, dirname, isAbsolute, join, relative } from 'node:path';
 import { CodedError } from '#shared/errors';
 import { isInUse, onceReleased } from '#shared/files';
+import { createPackageNameCheck } from '#shared/plugins';
 import type { Place } from '#shared/projects';
 import { readRegularFile } from '../files/regular-file.ts';
 
@@ -61,6 +62,10 @@ const READ_AT_ONCE = 32;
 
 /** Part of a path: neither hidden nor leading elsewhere. */
 const isId = (id: string) => /^[^./\\][^/\\]{0,127}$/.test(id) && !id.includes('\0');
+
+/** Windows keeps some names for devices, and writes others beside the file that they seem to name. */
+const canBeWritten = (name: string) =>
+  process.platform !== 'win32' || createPackageNameCheck()(name) === undefined;
 
 /**
  * Whether a path leads through a link. A project's author could choose with one which of the user's
@@ -157,7 +162,8 @@ export function createDocuments(kind: DocumentKind, agentsFolder: string): Docum
   }
 
   async function requireFree(id: string, place: Place): Promise<void> {
-    if (!isId(id)) throw new CodedError('INVALID_ARGUMENT', `"${id}" can't be the name of a file`);
+    if (!isId(id) || !canBeWritten(id))
+      throw new CodedError('INVALID_ARGUMENT', `"${id}" can't be the name of a file`);
     if (await isTaken(id, place))
       throw new CodedError('NAME_TAKEN', `"${id}" already exists`, { place: id });
   }
