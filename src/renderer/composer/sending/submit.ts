@@ -12,7 +12,6 @@ import {
   draftSessionId,
   ensureChatAccess,
   filesIn,
-  findSession,
   getDraft,
   HOME_DRAFT_KEY,
   isEmptyDraft,
@@ -88,17 +87,13 @@ function createReturn(key: string): () => string {
 }
 
 /**
- * No conversation shows a prompt before its writer is known to have an account. So the prompt stays in
- * its field until then, and goes nowhere when it was changed there.
+ * A new task has no conversation yet that could show its prompt while the service is asked about the
+ * account. So the prompt stays in its field until then, and goes nowhere when it was changed there.
  */
 async function awaitAccount(key: string, { text }: DraftText): Promise<boolean> {
-  const session = findSession(useAppStore.getState(), draftSessionId(key));
-  // Another machine has an account of its own.
-  if (session?.source === 'remote') return true;
   const slow = setTimeout(setWaiting, SHORT_WAIT_MS, key, true);
   try {
-    const existingLocalSession = session !== undefined;
-    if (!(await ensureChatAccess({ existingLocalSession }))) return false;
+    if (!(await ensureChatAccess())) return false;
     await useAppStore.getState().whenSessionsListed();
   } finally {
     clearTimeout(slow);
@@ -211,6 +206,6 @@ async function submit(key: string, options: SubmitOptions): Promise<void> {
     }
   }
   focusComposer();
-  if (!steer && !(await awaitAccount(key, draft))) return;
+  if (key === HOME_DRAFT_KEY && !(await awaitAccount(key, draft))) return;
   await send(key, draft, { text, target, steer });
 }

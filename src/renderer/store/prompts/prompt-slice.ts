@@ -21,6 +21,9 @@ import {
 } from './queue.ts';
 import { createSendPrompt, type SendPromptOptions } from './send.ts';
 
+/** A prompt can be out of sight for so long. */
+const UNNOTICED_MS = 300;
+
 const codeOf = (error: unknown) => record(error)?.code;
 
 /** Why a prompt could not be taken out of the queue. */
@@ -59,6 +62,22 @@ export function createPromptSlice(options: SendPromptOptions): PromptActions {
     });
   };
 
+  /**
+   * Has a prompt stand in the queue while it can neither start nor be queued, as when host-core is
+   * being started anew. Answers how to end that.
+   */
+  const showWaiting = (sessionId: string, content: string, draft: DraftText) => {
+    const item = pendingItem(sessionId, content, draft);
+    const late = setTimeout(
+      () => changeQueue(sessionId, (items) => [...items, item]),
+      UNNOTICED_MS,
+    );
+    return () => {
+      clearTimeout(late);
+      removeItem(sessionId, item.id);
+    };
+  };
+
   const refreshQueuedPrompts = async (sessionId: string) => {
     const answer = await api.listQueuedPrompts(sessionId).catch(() => undefined);
     if (answer) replaceQueue(sessionId, answer.entries);
@@ -88,7 +107,7 @@ export function createPromptSlice(options: SendPromptOptions): PromptActions {
   };
 
   return {
-    sendPrompt: createSendPrompt({ ...options, onQueued: keepQueued }),
+    sendPrompt: createSendPrompt({ ...options, onQueued: keepQueued, showWaiting }),
 
     async steerPrompt(content, draft = { text: content, fileReferences: [] }) {
       const { activeSessionId: sessionId } = store.get();

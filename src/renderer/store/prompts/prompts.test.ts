@@ -234,6 +234,17 @@ describe('the account', () => {
     expect(page.chatRequired).not.toHaveBeenCalled();
   });
 
+  it('that is slow to tell leaves the prompt among those that wait', async () => {
+    const snapshot = signal<ReturnType<ReturnType<typeof account>>>();
+    const page = await openPage({ accountSnapshot: () => snapshot.told });
+    const sent = page.state().sendPrompt('hello');
+    const waiting = [{ content: 'hello' }];
+    await vi.waitFor(() => expect(page.state().queuedPrompts.s).toMatchObject(waiting));
+    snapshot.tell(account({ user: {} })());
+    expect(await sent).toBe(true);
+    expect(page.state()).toMatchObject({ queuedPrompts: {}, messages: waiting });
+  });
+
   it('that the main process refuses is told by its dialog alone', async () => {
     const page = await openPage({ agentPrompt: refusal('subscription_required') });
     expect(await page.state().sendPrompt('hello')).toBe(false);

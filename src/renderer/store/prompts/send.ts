@@ -36,6 +36,8 @@ export function viewingSessionIdForPrompt(
 /** Prompts go one after the other, in the order in which they were sent. */
 interface SendingPrompt {
   content: string;
+  /** Ends what shows the prompt until it has started or is queued. */
+  stopWaiting(): void;
   /** The session that the prompt goes to, once that is known. */
   sessionId?: string;
   end?: Promise<unknown>;
@@ -52,7 +54,10 @@ export function createSendPrompt({
   runtime,
   materializeDraftSession,
   onQueued,
+  showWaiting,
 }: SendPromptOptions & {
+  /** Shows a prompt that goes to a session later than expected. Answers how to end that. */
+  showWaiting(sessionId: string, content: string, draft: DraftText): () => void;
   /** A prompt waits in the queue of its session, with what the composer held of it. */
   onQueued(entry: QueueSummary, draft: DraftText): void;
 }): PromptActions['sendPrompt'] {
@@ -156,6 +161,7 @@ export function createSendPrompt({
     sending.sessionId = sessionId;
     if (awaitsDecision(sessionId)) return false;
     await store.get().settleDeletion(sessionId);
+    sending.stopWaiting();
     if (!store.get().runningSessions[sessionId]) return startTurn(sessionId, content, draft);
     if (findSession(store.get(), sessionId)?.source === 'wexa-native') {
       store.get().showToast(translator.t('chat.nativeSessionBusy'));
@@ -172,6 +178,8 @@ export function createSendPrompt({
         store.get().showToast(messageOf(error), { variant: 'error' });
       }
       return false;
+    } finally {
+      sending.stopWaiting();
     }
   };
 
@@ -181,7 +189,8 @@ export function createSendPrompt({
     const before = underWay.get(key);
     // A prompt with the same words, while the first is on its way, is a press too many.
     if (before?.content === content) return false;
-    const sending: SendingPrompt = { content };
+    const stopWaiting = typeof target === 'string' ? showWaiting(target, content, draft) : () => {};
+    const sending: SendingPrompt = { content, stopWaiting };
     const sent = before
       ? Promise.resolve(before.end).then(() =>
           sendSafely(sending, draft, before.sessionId ?? target),
