@@ -161,6 +161,7 @@ it.each([
   ['```text\nBroken login\n```', 'Broken login'],
   ['Sure! Here is a title:\n\n**Broken login**', 'Broken login'],
   ["Here's a short title for it: Broken login", 'Broken login'],
+  ['Titre : Connexion cassée', 'Connexion cassée'],
   ['Here is where the login breaks', 'Here is where the login breaks'],
   [`${'字'.repeat(90)}`, `${'字'.repeat(79)}…`],
 ])('makes a title of %s', async (answer, title) => {

@@ -32,7 +32,7 @@ function unquote(text: string): string {
 const REWRITE_LABEL =
   /^\**(?:(?:here is |here's )?(?:the |your )?(?:enhanced|improved|rewritten|revised|optimi[sz]ed|better) (?:prompt|draft|version)|(?:优化|改进|改写|润色|增强)后的?(?:提示词|提示|草稿|版本)?)\**\s*[:：]\**\s*/i;
 const TITLE_LABEL =
-  /^(?:#+\s*|(?:sure|certainly|of course)[!,.]\s*)?(?:here(?:['’]s| is) (?:a|the|your)\b[^:：]{0,40}[:：]\s*)?(?:\**(?:title|标题)\**\s*[:：]\**\s*)?/i;
+  /^(?:#+\s*|(?:sure|certainly|of course)[!,.]\s*)?(?:here(?:['’]s| is) (?:a|the|your)\b[^:：]{0,40}[:：]\s*)?(?:\**(?:title|titel|titre|t[íi]tulo|başlık|제목|标题|標題)\**\s*[:：]\**\s*)?/i;
 
 const cleanDraft = (text: string) => unquote(unquote(text).replace(REWRITE_LABEL, '').trim());
 
