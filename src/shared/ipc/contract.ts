@@ -66,15 +66,18 @@ export interface PushContract
     WindowPushes,
     WorkspacePushes {}
 
-export type RequestArgs<Key extends RequestKey> = Parameters<RequestContract[Key]>;
-export type RequestAnswer<Key extends RequestKey> = ReturnType<RequestContract[Key]>;
+/** The contract itself. When a channel is missing there, the type checker names it here. */
+type Complete<Key extends string, Contract extends Record<Key, unknown>> = Contract;
 
 type Requests = {
-  [Key in RequestKey as (typeof IPC.invoke)[Key]]: RequestContract[Key];
+  [Key in RequestKey as (typeof IPC.invoke)[Key]]: Complete<RequestKey, RequestContract>[Key];
 };
 type Pushes = {
-  [Key in PushKey as (typeof IPC.event)[Key]]: PushContract[Key];
+  [Key in PushKey as (typeof IPC.event)[Key]]: Complete<PushKey, PushContract>[Key];
 };
+
+export type RequestArgs<Key extends RequestKey> = Parameters<RequestContract[Key]>;
+export type RequestAnswer<Key extends RequestKey> = ReturnType<RequestContract[Key]>;
 
 /** The object `wexaDesktop` that the window bridge gives the page. */
 export interface WexaDesktop {
