@@ -23,7 +23,7 @@ const lineOf = (event: ConnectorEvent) => `${JSON.stringify(event)}\n`;
 /** The application at the other end of standard input and output. */
 export class Desktop {
   #lastId = Date.now();
-  /** Those with files go one after another: the application holds the files of one message. */
+  /** Messages with files go one after another: the application holds the files of one at a time. */
   #withFiles: Promise<void> = Promise.resolve();
   #release: () => void = () => {};
 

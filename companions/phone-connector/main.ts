@@ -20,7 +20,7 @@ const LOST_LINE_MS = 4000;
 const LISTEN_TRIES = 30;
 
 const { values } = parseArgs({ options: { address: { type: 'string' } } });
-/** Its path is a secret: any page of the web could reach the port. */
+/** The path of the address is a secret: any page of the web could reach the port. */
 const address = new URL(values.address ?? 'http://127.0.0.1:0/');
 const desktop = new Desktop();
 const phone = new PlayedPhone();

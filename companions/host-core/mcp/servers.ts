@@ -76,7 +76,9 @@ function fingerprint(server: Definition): string {
   return createHash('sha256').update(JSON.stringify(runs)).digest('hex');
 }
 
-/** Headers were entered for one address: another one that a project names later gets none of them. */
+/**
+ * Headers were entered for one address: another one that a project names later gets none of them.
+ */
 const isRemote = ({ transport }: Definition) => transport === 'http';
 
 /**
@@ -243,7 +245,7 @@ export function createMcpServers(
         throw new CodedError('PERMISSION_DENIED', `"${id}" is not agreed to yet`);
       }
       const server = definition.parse(found);
-      // Somebody may have written values into the file.
+      // The file may hold values that were written by hand.
       await save(id, server, from);
       const moved = await servers.move(id, from, to);
       const choice = { agreedTo: fingerprint(server) };

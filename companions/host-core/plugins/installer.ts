@@ -67,7 +67,7 @@ export function createInstaller(folder: string, registry: PluginRegistry): Insta
     for (const name of names.filter((name) => !inUse.has(name))) await removeFolder(name);
   }
 
-  /** One that can't go now does so at the next start. */
+  /** A folder that can't be removed now goes at the next start. */
   async function removeFolder(name: string): Promise<void> {
     await rm(join(folder, name), { recursive: true, force: true }).catch((error) => {
       console.error(`warning: an old plugin folder stays: ${messageOf(error)}`);

@@ -10,7 +10,7 @@ import type { PluginProviders } from '../providers/of-plugins.ts';
 export interface PluginEntry {
   id: string;
   source: PluginSource;
-  /** Its folder. */
+  /** The plugin's folder. */
   path: string;
   enabled: boolean;
   autoUpdate: boolean;

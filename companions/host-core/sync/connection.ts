@@ -20,7 +20,7 @@ export interface ConnectionOptions extends WaysOptions {
   ledger: Ledger;
 }
 
-/** Which vault this device shares, where it lies, and what opens it. */
+/** The vault that this device shares: where it lies, and what opens it. */
 export class Connection {
   readonly #options: ConnectionOptions;
   readonly #ways: ReturnType<typeof createWays>;

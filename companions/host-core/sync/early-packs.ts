@@ -6,7 +6,7 @@ export interface EarlyPacksOptions {
   putPack: Vault['putPack'];
   /** Most text in one pack. */
   packBytes?: number;
-  /** What comes after so much text is left to others. */
+  /** Most text that these packs take; the regular packs hold the rest. */
   mostBytes: number;
 }
 
@@ -34,7 +34,7 @@ export class EarlyPacks {
     this.#allBytes += size;
     if (this.#allBytes > mostBytes) return;
     if (this.#category === category && this.#bytes + size > packBytes) this.#send(category);
-    // What does not fill a pack goes up with the rest.
+    // Records that do not fill a pack go up with the rest.
     else if (this.#category !== category) this.#begin();
     this.#category = category;
     this.#records.push(record);

@@ -40,7 +40,10 @@ export interface SettlerOptions {
 /** Answers to older questions about the same thing are forgotten. */
 const MAX_ANSWERS = 20;
 
-/** Puts in force on this device what its records say, and asks the user first where that could do harm. */
+/**
+ * Puts in force on this device what its records say, and asks the user first where that could do
+ * harm.
+ */
 export class Settler {
   /** Records put in force since the last look: keys by category. */
   readonly arrived = new Map<ConfigSyncCategory, string[]>();
@@ -49,7 +52,7 @@ export class Settler {
   readonly #ledger: Ledger;
   readonly #things: AllThings;
   readonly #changes: Changes;
-  /** Else the user has to enter them on each device. */
+  /** Whether secrets travel; else the user enters them on each device. */
   #sharesSecrets = false;
 
   constructor({ database, ledger, things, changes }: SettlerOptions) {

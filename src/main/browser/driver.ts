@@ -34,7 +34,7 @@ export interface PageDriver {
   command(method: string, params: unknown): Promise<unknown>;
 }
 
-/** Nothing here reaches cookies, storage, the network or other pages. */
+/** Commands open to plugins. None reaches cookies, storage, the network or other pages. */
 const OPEN_COMMANDS: ReadonlySet<string> = new Set([
   'Page.enable',
   'Page.reload',
@@ -217,7 +217,7 @@ export function createPageDriver(page: Page): PageDriver {
         expression,
         returnByValue: true,
         awaitPromise: true,
-        // One that loops would keep the page from everything else.
+        // A script that loops would keep the page from everything else.
         timeout: SCRIPT_MS,
       });
       const thrown = record(exceptionDetails);

@@ -20,8 +20,8 @@ import { type Hole, placeInView, readRectangle } from './placement.ts';
 export interface BrowserHostOptions extends Pick<PaneOptions, 'session' | 'system' | 'windowKeys'> {
   windows: Pick<Windows, 'createView' | 'canEmbed'>;
   /**
-   * The main window is where the pages stand. Whenever the window's own page loads, it knows none of
-   * them any more.
+   * The main window is where the pages stand. Whenever the window's own page loads, it knows none
+   * of them any more.
    */
   events: Pick<MainEvents, 'mainWindow' | 'browser'>;
   /** The docked view of the plugin that draws the frame around the pages. */
@@ -114,7 +114,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
 
   /** The page's place in a view; nothing in one that has made no room. */
   function boundsIn(view: DockedView): Rectangle | undefined {
-    // Then each view has a window of its own, and so has the page.
+    // Without embedding, each view has a window of its own, and so has the page.
     if (!options.windows.canEmbed) return view.pluginId === BROWSER_PLUGIN_ID ? APART : undefined;
     return hole?.pluginId === view.pluginId ? placeInView(view, hole) : undefined;
   }

@@ -75,7 +75,7 @@ export class BrowserPane {
   #place = '';
   #phase: Phase = { name: 'empty' };
   #root: string | undefined;
-  /** There is a document, whatever has failed since. */
+  /** Whether there is a document, whatever has failed since. */
   #hasDocument = false;
 
   constructor(options: PaneOptions) {
@@ -102,7 +102,7 @@ export class BrowserPane {
     return { url, title, isLoading, ...history };
   }
 
-  /** There is something to look at. While the next page loads, that is the one before. */
+  /** Whether there is a page to look at. While the next one loads, that is the one before. */
   get isShowable(): boolean {
     return this.#hasDocument && this.#phase.name !== 'failed';
   }
@@ -113,8 +113,8 @@ export class BrowserPane {
   }
 
   /**
-   * Goes to an address, or to a file in the folder that `findRoot` answers. Answers what is there once
-   * it shows, and nothing when it failed or something else was asked for meanwhile.
+   * Goes to an address, or to a file in the folder that `findRoot` answers. Answers what is there
+   * once it shows, and nothing when it failed or something else was asked for meanwhile.
    */
   async navigate(
     text: string,
@@ -270,7 +270,7 @@ export class BrowserPane {
     page.onLoadFinished(() => void this.#followFiles(page));
     page.onReservedKey((key) => this.#window?.page.pressKey(key));
 
-    // One window for each press of the user: a script could want any number of them.
+    // A press of the user opens one window at most: a script could want any number.
     let openedFor = 0;
     page.setWindowOpenHandler((address) => {
       const url = parseAllowedExternalUrl(address);

@@ -31,7 +31,7 @@ const { values } = parseArgs({
 
 const say = (mark: string, content: object) => console.log(`${mark} ${JSON.stringify(content)}`);
 
-/** Those who start this program from elsewhere read these lines. */
+/** The application that starts this program from elsewhere reads these lines. */
 function tell({ ready, pairing, isKeyStored }: Answer): void {
   if (isKeyStored) console.log('The API key works, and is stored.');
   else say('WEXA_HOST_READY', ready);

@@ -51,7 +51,7 @@ export function registerMcpIpc(options: McpIpcOptions): void {
       !isMarketDataServer({ id: status.serverId }) && (await mcpSignIn.hasToken(status.serverId)),
   });
 
-  /** One that the user has agreed to, also when it is switched off. */
+  /** Finds a server that the user has agreed to, also when it is switched off. */
   async function findAgreed({ id, level, projectPath }: { id: string } & Place) {
     const { servers } = await host().call('mcp.list', { level, projectPath });
     const server = servers.find((listed) => listed.id === id);

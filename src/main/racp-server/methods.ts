@@ -45,7 +45,7 @@ export interface MethodOptions {
   assertCanPrompt(): Promise<unknown>;
   /** The provider that has the model here; fails when there is none. */
   findProvider(modelId: string): Promise<string>;
-  /** Somebody on another machine can't make the first session. */
+  /** Makes a first session where there is none: the other machine can't. */
   ensureSession(): Promise<void>;
   log(message: string, data: unknown): void;
 }

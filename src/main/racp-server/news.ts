@@ -73,7 +73,7 @@ const GATHER_MS = 50;
 export function createSessionNews({ events, read, describe }: SessionNewsOptions): SessionNews {
   let told: Map<string, { text: string; session: RacpSession }> | undefined;
   let isAwaited = false;
-  /** One after the other, or an old list could come after a new one. */
+  /** Lists go out one after the other, or an old one could come after a new one. */
   let last: Promise<unknown> = Promise.resolve();
 
   async function look(): Promise<RacpSession[]> {

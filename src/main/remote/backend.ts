@@ -194,7 +194,7 @@ export function createRemoteBackend(options: RemoteBackendOptions): SessionBacke
       position: queuePosition,
       createdAt,
     };
-    // One that could start at once waits for nothing.
+    // A prompt that could start at once does not wait.
     if (queuePosition > 0) sessions.enqueue(hostSessionId, entry);
     return entry;
   };

@@ -36,7 +36,7 @@ export interface RemoteHostConnection {
   watchAgain(hostSessionId: string | undefined): Promise<void>;
   /** For a page that has not heard of what runs. */
   tellRunning(): void;
-  /** Nothing more is heard of what runs: no session may seem to run for ever. */
+  /** Ends the turns that ran when the connection was lost: nothing more is heard of them. */
   endRunning(): void;
 }
 
@@ -75,7 +75,7 @@ export function createRemoteHostConnection(
       });
   }
 
-  /** Which sessions there are, and how each is. */
+  /** Asks to be told which sessions there are, and how each is. */
   async function watchHost(): Promise<void> {
     await client.request('events/subscribe', { scope: 'host' }).catch((error) => {
       log?.('warn', 'events/subscribe host scope failed', messageOf(error));
@@ -99,7 +99,7 @@ export function createRemoteHostConnection(
     router.unregisterBackend(remoteSessionId);
   }
 
-  /** Somebody else has answered the plan that waits in this window. */
+  /** Closes a plan that waits in this window when it was answered elsewhere. */
   function settlePlan({ id, planningState: state }: RacpSession, sessionId: string): void {
     if (!sessions.plan(id) || state === 'awaiting_approval') return;
     sessions.forgetPlan(id);

@@ -239,7 +239,7 @@ export function createRemoteHosts(options: RemoteHostsOptions): RemoteHosts {
 
     async open() {
       const stored = await registry.list();
-      // One that does not answer would keep the others waiting.
+      // Hosts open side by side: one that does not answer would keep the others waiting.
       const opened = await Promise.all(
         stored.map((host) =>
           inOrder(host.hostKey, async () => {

@@ -9,7 +9,7 @@ const KEY = /^asr\.errors\.[A-Za-z]+(?::\d{3})?$/;
 export const voiceFailure = (name: FailureIn<TextKey>, detail?: number): Error =>
   new Error(`asr.errors.${name}${detail === undefined ? '' : `:${detail}`}`);
 
-/** Such a key for any failure. */
+/** The key of the text that tells a failure. */
 export function voiceFailureKey(error: unknown): string {
   const message = messageOf(error);
   return KEY.test(message) ? message : 'asr.errors.failed';

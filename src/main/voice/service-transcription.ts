@@ -26,7 +26,7 @@ async function readAnswer(response: Response): Promise<string> {
   try {
     text = record(JSON.parse(answer))?.text;
   } catch {
-    // Nothing was said that could be read.
+    // The answer holds no text that could be read.
   }
   if (typeof text !== 'string') throw voiceFailure('response');
   return text;

@@ -35,7 +35,7 @@ function Line({ mark, children }: { mark?: Status | undefined; children: ReactNo
   );
 }
 
-/** What the connection does, and what keeps it from doing so. */
+/** Tells what the connection does, or what keeps it from working. */
 function StatusLines({ phase, error, busy, approvalRequired }: PhoneConnectionStatus) {
   const { t } = useTranslator();
   return (

@@ -33,7 +33,10 @@ export function usePhone() {
     };
   }, [read]);
 
-  /** One at a time. The buttons stay as they are, so that the keyboard keeps its place. */
+  /**
+   * Carries out one action at a time. The buttons stay enabled, so that the keyboard keeps its
+   * place.
+   */
   async function act(action: () => Promise<PhoneConnectionStatus>): Promise<void> {
     if (isActing.current) return;
     isActing.current = true;

@@ -7,7 +7,7 @@ import type { InstallAttempt, PluginInstallProgress } from '#shared/host';
 import { record } from '#shared/values';
 import { nextSpeed, type SpeedSample } from './download-speed.ts';
 
-/** What the user has agreed to. */
+/** The installation that the user has agreed to. */
 export interface InstallRequest {
   id: string;
   name: string;
@@ -79,7 +79,10 @@ export async function startInstall(request: InstallRequest): Promise<void> {
   await useAppStore.getState().refreshPlugins().catch(showError);
 }
 
-/** What has been downloaded is checked and put in place without a break. */
+/**
+ * Only a download can be cancelled: afterwards, the package is checked and put in place without a
+ * break.
+ */
 export const canCancel = ({ status, progress, isCancelling }: InstallJob) =>
   status === 'running' && !isCancelling && ['resolve', 'download'].includes(phaseOf(progress));
 
@@ -90,7 +93,7 @@ export async function cancelInstall(job: InstallJob): Promise<void> {
   if (!canCancel(job)) return;
   update(request, { isCancelling: true });
   try {
-    // It ends with the failure of the installation, which closes the dialog.
+    // The job ends with the failure of the installation, which closes the dialog.
     const { cancelled } = await api.marketCancelInstall(request.id);
     if (!cancelled) update(request, { isCancelling: false });
   } catch (error) {

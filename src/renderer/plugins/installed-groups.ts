@@ -24,7 +24,7 @@ export function findPlugins(plugins: readonly PluginRecord[], query: string): Pl
   );
 }
 
-/** What needs the user comes first. Groups without a plugin are left out. */
+/** Sorts plugins into groups, those that need the user first. Empty groups are left out. */
 export function groupPlugins(plugins: readonly PluginRecord[]) {
   const sorted = plugins.toSorted(
     (left, right) => nameOf(left).localeCompare(nameOf(right)) || left.id.localeCompare(right.id),

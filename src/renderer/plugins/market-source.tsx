@@ -41,7 +41,7 @@ function AddressRow({ stored, onChange }: { stored: string; onChange(address: st
   );
 }
 
-/** Where the catalogue of plugins comes from. `onChange` reads the new one. */
+/** Lets the user choose where the catalogue of plugins comes from. `onChange` reads the new one. */
 export function MarketSource({ onChange }: { onChange(): void }) {
   const { t } = useTranslator();
   const source = useAppStore((state) => state.settings?.pluginMarketSource) ?? 'official';

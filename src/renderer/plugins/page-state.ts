@@ -5,24 +5,24 @@ import type { TextKey } from '#shared/texts';
 
 export type PluginsTab = 'installed' | 'market';
 
-/** Where the user was on the page. It stays so while another page is shown. */
+/** The place where the user was on the page, kept while another page is shown. */
 export const usePluginsView = create(() => ({
   tab: 'installed' as PluginsTab,
   installedQuery: '',
   choice: EVERYTHING,
 }));
 
-/** What the page says while the market is asked, which takes long when the service is slow. */
+/** The text of the page while the market is asked, which takes long when the service is slow. */
 export const useUpdateTask = create<{ textKey?: TextKey | undefined }>()(() => ({}));
 
-/** What the user judges before a version of the market is installed. */
+/** The question to the user before a version of the market is installed. */
 export interface InstallQuestion {
   id: string;
   name: string;
   version?: string;
   /** All that it gets. */
   permissions: readonly string[];
-  /** What it gets beyond the installed version. */
+  /** Permissions that the installed version does not have. */
   added: readonly string[];
 }
 

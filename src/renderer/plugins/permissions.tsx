@@ -20,7 +20,7 @@ export const sortPermissions = (permissions: readonly string[] = []) =>
       left.localeCompare(right),
   );
 
-/** What a permission means. One that this version does not know is called by its name. */
+/** Puts a permission into words. One that this version does not know is called by its name. */
 export function usePermissionWords() {
   const { t } = useTranslator();
   return (permission: string) => {

@@ -114,7 +114,7 @@ export const hasDetails = (
   services: readonly PluginServiceState[],
 ) => Boolean(capabilities?.length || permissions?.length || services.length || agentExtension);
 
-/** What a plugin brings, what it may do, and how its parts are doing. */
+/** Shows what a plugin brings, what it may do, and how its parts are doing. */
 export function PluginDetails(props: {
   plugin: PluginRecord;
   services: readonly PluginServiceState[];

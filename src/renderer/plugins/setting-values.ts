@@ -8,7 +8,7 @@ import {
 import type { PluginSettingView } from '#shared/plugins';
 import type { JsonRecord } from '#shared/values';
 
-/** What the fields hold. Numbers and JSON are texts there. */
+/** The content of the fields. Numbers and JSON are texts there. */
 export type SettingValues = Readonly<Record<string, unknown>>;
 
 function defaultOf(setting: PluginSettingView): unknown {
@@ -23,7 +23,7 @@ function fieldOf({ type }: PluginSettingView, value: unknown): unknown {
   return type === 'number' ? String(value) : value;
 }
 
-/** What the field holds when nobody has set it. */
+/** The content of a field that nobody has set. */
 export const defaultField = (setting: PluginSettingView) => fieldOf(setting, defaultOf(setting));
 
 export const valuesOf = (settings: readonly PluginSettingView[]): SettingValues =>

@@ -110,7 +110,7 @@ function Control({ setting, value, onChange, onRefuse }: ControlProps) {
   }
 }
 
-/** What a plugin lets the user set. All of it is saved together, or nothing. */
+/** The settings of a plugin. All are saved together, or none. */
 export function SettingsDialog({ plugin }: { plugin: PluginRecord }) {
   const { t } = useTranslator();
   // The list of plugins is read anew at any time; what was typed stays.

@@ -13,7 +13,7 @@ const TEMPLATES = [
   'full-demo',
 ] as const satisfies PluginTemplateName[];
 
-/** What a new plugin begins with. */
+/** Offers the templates that a new plugin can begin with. */
 export function TemplatePicker() {
   const { t } = useTranslator();
   const [chosen, setChosen] = useState<PluginTemplateName>(TEMPLATES[0]);

@@ -40,7 +40,10 @@ export const MAX_TOTAL_BYTES = 100 * 1024 ** 2;
 
 /** A whole file in the folder for media. */
 export interface StagedFile {
-  /** Its name there; that of a file from the phone is "incoming-", 32 hex digits and the extension. */
+  /**
+   * The file's name there; that of one from the phone is "incoming-", 32 hex digits and the
+   * extension.
+   */
   file: string;
   mime: PhoneFileType;
   size: number;
@@ -67,7 +70,7 @@ export interface PhoneMessage {
   text: string;
   /** The message held something that can't be passed on. */
   unsupported: boolean;
-  /** They stay as they are until "release_incoming"; until then, no other message brings files. */
+  /** The files stay until "release_incoming"; until then, no other message brings any. */
   attachments?: StagedFile[];
 }
 

@@ -146,7 +146,7 @@ export interface PluginProviderModelContribution {
 
 export interface PluginThemeContribution {
   id: string;
-  /** Its style sheet. */
+  /** The theme's style sheet. */
   path: string;
   base?: 'light' | 'dark';
   label?: unknown;

@@ -5,7 +5,7 @@ import { pluginToolName } from './ids.ts';
 export interface ToolOwner {
   id: string;
   name?: string;
-  /** It came with the application. */
+  /** Whether the plugin came with the application. */
   bundled?: boolean;
 }
 
@@ -24,8 +24,9 @@ function ownerText({ id, name, bundled }: ToolOwner): string {
 }
 
 /**
- * A tool of a plugin or MCP server as the user knows it, with whose it is: "Browser · page". Nothing
- * for all other tools, and where the name does not tell for sure which plugin it belongs to.
+ * A tool of a plugin or MCP server as the user knows it, with whose it is: "Browser · page".
+ * Nothing for all other tools, and where the name does not tell for sure which plugin it belongs
+ * to.
  */
 export function contributedToolTitle(
   toolName: string,

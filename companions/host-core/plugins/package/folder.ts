@@ -4,7 +4,7 @@ import { readRegularFile } from '../../files/regular-file.ts';
 import type { PackageFile } from './archive.ts';
 import { invalidPackage } from './invalid.ts';
 
-/** They belong to the author's work and are never part of a plugin. */
+/** Folders of the author's own tools, which are never part of a plugin. */
 const LEFT_OUT = new Set(['.git', 'node_modules']);
 
 /** The files of a folder that holds a plugin. Links are refused, as in a package. */

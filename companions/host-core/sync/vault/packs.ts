@@ -5,12 +5,12 @@ import { receivedRecord } from '../stored-record.ts';
 
 /** Most text in one pack, so that reading it holds nobody up. */
 export const PACK_BYTES = 1024 * 1024;
-/** One record may be as long, and stands for itself then. */
+/** A single record may be as long, and has a pack of its own then. */
 export const MAX_PACK_BYTES = 4 * PACK_BYTES;
 
 export interface PackRecord {
   key: string;
-  /** Its text, as it is stored. */
+  /** The record's text, as it is stored. */
   state: string;
 }
 

@@ -152,7 +152,9 @@ export class Vault {
     return true;
   }
 
-  /** An answer that does not come may mean that the file is there: a new name is sure to be free. */
+  /**
+   * An answer that does not come may mean that the file is there: a new name is sure to be free.
+   */
   async #put(folder: 'heads' | 'packs', text: string): Promise<string> {
     for (;;) {
       const name = randomName();
@@ -220,7 +222,7 @@ export class Vault {
     if (mode === 'strict') {
       for (const [name, at] of Object.entries(head.dropped)) {
         const age = folder.now() - at;
-        // Those that were dropped longer ago are found when the packs are listed.
+        // Packs that were dropped longer ago are found when all are listed.
         if (age > KEPT_MS && age < KEPT_MS + DAY_MS) files.push(['packs', name]);
       }
     }
@@ -285,7 +287,7 @@ export class Vault {
     const named = new Set([
       ...Object.keys(head.packs),
       ...head.revisions.flatMap(({ packs }) => packs),
-      // Somebody may still read by an older head.
+      // Another device may still read by an older head.
       ...Object.keys(head.dropped).filter((name) => readAt - (head.dropped[name] ?? 0) < KEPT_MS),
     ]);
     const since = folder.requests;

@@ -48,16 +48,16 @@ export interface McpClientOptions {
 }
 
 /**
- * One server. It connects when it is needed, and again when the connection was lost; after a failure
- * it is asked anew only by the next call. Failures carry a code and say what is wrong.
+ * One server. It connects when it is needed, and again when the connection was lost; after a
+ * failure it is asked anew only by the next call. Failures carry a code and say what is wrong.
  */
 export interface McpClient {
   /**
-   * Its tools. Whoever asks while it connects waits for the same connection. `limitMs` holds for each
-   * step of the handshake.
+   * Its tools. Whoever asks while it connects waits for the same connection. `limitMs` holds for
+   * each step of the handshake.
    */
   connect(limitMs?: number): Promise<McpToolInfo[]>;
-  /** Those of the connection that stands; nothing without one. */
+  /** The tools of the current connection; nothing without one. */
   currentTools(): readonly McpToolInfo[] | undefined;
   /** The result as the server sent it. One that tells of a failure is thrown as "TOOL_FAILED". */
   callTool(name: string, args?: JsonRecord, signal?: AbortSignal): Promise<unknown>;
@@ -153,7 +153,10 @@ export function createMcpClient(options: McpClientOptions): McpClient {
     return session;
   }
 
-  /** A server that was started anew has forgotten the session and refused the call: it is asked again. */
+  /**
+   * A server that was started anew has forgotten the session and refused the call: it is asked
+   * again.
+   */
   async function ask(used: Session, call: JsonRecord, signal?: AbortSignal): Promise<unknown> {
     const send = (made: Session) =>
       made.connection.request('tools/call', call, callTimeoutMs, signal);

@@ -15,10 +15,12 @@ const METHOD_NOT_SUPPORTED = -32601;
 /** Of more requests that a server sends at once, the others get no answer. */
 const MOST_REFUSALS = 100;
 
-/** One session with a server: matches its answers to what was asked. A new session is a new object. */
+/**
+ * One session with a server: matches its answers to what was asked. A new session is a new object.
+ */
 export class McpConnection {
   readonly #waiting = new Map<number, Waiting>();
-  /** Those that are on their way. */
+  /** Refusals that are on their way to the server. */
   #refusals = 0;
   #transport: McpTransport | undefined;
   #nextId = 1;
@@ -43,7 +45,9 @@ export class McpConnection {
     if (!this.#isOpen) await transport.close();
   }
 
-  /** Fails by the answer, the limit, the signal or the end of the session, whichever comes first. */
+  /**
+   * Fails by the answer, the limit, the signal or the end of the session, whichever comes first.
+   */
   async request(
     method: string,
     params: JsonRecord,
@@ -73,7 +77,8 @@ export class McpConnection {
           });
         };
         signal?.addEventListener('abort', cancel);
-        // Its own limit is the longer one, so that the failure is told in the words above.
+        // The transport's own limit is the longer one, so that the failure is told in the words
+        // above.
         transport
           .send({ jsonrpc: '2.0', id, method, params }, limitMs + this.#limitMs, ending.signal)
           .catch(reject);

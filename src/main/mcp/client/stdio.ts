@@ -18,7 +18,7 @@ const MAX_COMPLAINT = 500;
 const MAX_UNREAD = 16 * 1024 * 1024;
 
 export interface StdioServer {
-  /** Its working folder, and what a plugin's command may not leave. */
+  /** The program's working folder, which a plugin's command may not leave. */
   rootPath: string;
   commandPolicy?: CommandPolicy | undefined;
   command: string;
@@ -41,7 +41,9 @@ function complaintDecoder({ windowsVerbatimArguments }: McpStdioLaunch) {
   }
 }
 
-/** Ends the server and all that it has started. Windows knows no polite way save closing its input. */
+/**
+ * Ends the server and all that it has started. Windows knows no polite way save closing its input.
+ */
 function signalTree({ pid, exitCode }: Child, signal: 'SIGTERM' | 'SIGKILL'): void {
   if (!pid) return;
   if (process.platform === 'win32') {

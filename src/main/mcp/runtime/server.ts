@@ -15,7 +15,7 @@ export interface UserMcpServerOptions {
   createClient(token?: string): McpClient;
   /** Never fails. Answers nothing where nobody has signed in. */
   readToken(server: McpServerRecord): Promise<string | undefined>;
-  /** Its client decides by itself, at each use, whether to connect anew. */
+  /** The client decides by itself, at each use, whether to connect anew. */
   checksItself?: boolean;
   onFailed(serverId: string, message: string): void;
 }
@@ -46,12 +46,12 @@ export class UserMcpServer {
     return { ...this.#status };
   }
 
-  /** Those of its last connection, also after that was lost. */
+  /** The tools of the last connection, also after that was lost. */
   get knownTools(): readonly McpToolInfo[] {
     return this.#knownTools;
   }
 
-  /** Its tools, or none where it cannot be connected. Never fails. */
+  /** Answers the server's tools, or none where it cannot be connected. Never fails. */
   async connect(limitMs?: number): Promise<readonly McpToolInfo[]> {
     const token = await this.#options.readToken(this.#options.record);
     if (this.#client && token !== this.#token) {
@@ -99,7 +99,9 @@ export class UserMcpServer {
     }
   }
 
-  /** Finds out whether a connected server still answers. Programs say by themselves when they end. */
+  /**
+   * Finds out whether a connected server still answers. Programs say by themselves when they end.
+   */
   check(): Promise<void> {
     this.#checking ??= this.#ping().finally(() => {
       this.#checking = undefined;

@@ -51,7 +51,8 @@ export async function chooseClient(
 ): Promise<SignInClient> {
   const known = earlier?.redirectUris ?? [];
   const isKnown = known.includes(ANY_PORT) || known.includes(redirectUri);
-  // Its secret is for the service that gave it, whatever a server says of itself later.
+  // A registration's secret is for the service that gave it, whatever a server says of itself
+  // later.
   const isSameService =
     earlier?.registrationEndpoint === registrationEndpoint &&
     earlier?.tokenEndpoint === tokenEndpoint;

@@ -14,7 +14,7 @@ const LAUNCHERS: readonly Launcher[] =
     ? [['py', '-3'], ['python'], ['python3']]
     : [['python3'], ['python']];
 
-/** Nothing of the user's own has a say in what the interpreter loads, and nothing is written. */
+/** Flags that keep the user's own modules out of the interpreter, and its caches off the disk. */
 const FLAGS = ['-B', '-s', '-E'];
 const IS_NEW_ENOUGH = 'import sys; sys.exit(0 if sys.version_info >= (3,9) else 1)';
 const PROBE_MS = 5000;

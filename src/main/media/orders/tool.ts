@@ -44,7 +44,7 @@ interface Progress {
   providerId?: string;
   apiKey: string;
   directory?: string;
-  /** Nothing can have been ordered before. */
+  /** Whether the script has begun. Before that, nothing can have been ordered. */
   wasStarted: boolean;
 }
 
@@ -98,8 +98,8 @@ async function requireReported(scratchPath: string, running: Running, progress: 
 }
 
 /**
- * Makes the folder of a call. There is one for each call for ever, so a call that comes twice orders
- * once.
+ * Makes the folder of a call. There is one for each call for ever, so a call that comes twice
+ * orders once.
  */
 async function openInvocation(scratchPath: string, toolCallId: string, progress: Progress) {
   const root = join(scratchPath, INVOCATIONS);

@@ -10,7 +10,7 @@ const TIME_LIMIT_MS = 180_000;
 
 /** The outcome of one picture. The page and the phone read it from the transcript. */
 export interface PictureResult {
-  /** Its place among all that were asked for. */
+  /** The picture's place among all that were asked for. */
   index: number;
   status: 'succeeded' | 'failed' | 'cancelled';
   path?: string;
@@ -41,8 +41,8 @@ async function unlessAborted<Result>(work: Promise<Result>, signal: AbortSignal)
 }
 
 /**
- * Makes all pictures, two at a time and in their order. A failure concerns its picture only. When the
- * user stops it, what is ordered already is still fetched, as it is paid for.
+ * Makes all pictures, two at a time and in their order. A failure concerns its picture only. When
+ * the user stops it, what is ordered already is still fetched, as it is paid for.
  */
 export async function makePictures(options: BatchOptions): Promise<PictureResult[]> {
   const { items, endpoint, signal, loadImages, orders, onDiagnostic } = options;

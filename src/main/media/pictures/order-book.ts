@@ -13,7 +13,7 @@ const PART = '.part';
 export interface PictureOrderEntry {
   /** Keeps the picture, and answers where. */
   save(picture: Picture): Promise<string>;
-  /** Nothing was paid, so there is nothing to tell. */
+  /** Takes the order out: nothing was paid, so there is nothing to tell. */
   strike(): Promise<void>;
 }
 

@@ -52,7 +52,7 @@ export class PhoneCommands {
     return this.#running === 'compaction';
   }
 
-  /** Its numbers were those of another conversation. */
+  /** Forgets the last list: its numbers were those of another conversation. */
   forgetList(): void {
     this.#shown = undefined;
   }

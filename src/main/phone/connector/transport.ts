@@ -33,7 +33,7 @@ export interface PhoneTransportOptions {
   onEvent(event: PhoneEvent): void;
   /** The connector has ended, or breaks the protocol. Not called after `stop`. */
   onExit(): void;
-  /** Its folder could not be removed. */
+  /** Told when the connector's folder could not be removed. */
   warn(message: string, error: unknown): void;
 }
 

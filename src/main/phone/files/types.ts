@@ -53,7 +53,7 @@ export function hasKnownBrand(bytes: Buffer): boolean {
 function typeOf(bytes: Buffer): PhoneFileType | undefined {
   const isPng = bytes.length >= 24 && bytes.indexOf(PNG_SIGNATURE) === 0;
   if (isPng && reads(bytes, 12, 'IHDR')) return 'image/png';
-  // One that was cut off has no end.
+  // A JPEG that was cut off has no end.
   if (bytes.subarray(0, 3).equals(JPEG_START) && bytes.includes(JPEG_END, 2)) return 'image/jpeg';
   const isWebp = bytes.length >= 16 && reads(bytes, 0, 'RIFF') && reads(bytes, 8, 'WEBP');
   if (isWebp) return 'image/webp';

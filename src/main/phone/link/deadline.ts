@@ -1,4 +1,4 @@
-/** One limit of time. A later one takes the place of the former. */
+/** A time limit of which there is one at a time: setting it anew replaces the former. */
 export class Deadline {
   #timer: NodeJS.Timeout | undefined;
   readonly #onLate: () => void;

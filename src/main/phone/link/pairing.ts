@@ -22,8 +22,8 @@ type NameIn<Key> = Key extends `phone.replies.${infer Name}` ? Name : never;
 export type ReplyName = NameIn<TextKey>;
 
 /**
- * One pairing of a phone with a project: from the code that is offered to the end of the connection.
- * Nothing of it counts for the next one.
+ * One pairing of a phone with a project: from the code that is offered to the end of the
+ * connection. Nothing of it counts for the next one.
  */
 export class Pairing {
   readonly state: PhoneConnectionStatus & { projectPath: string };
@@ -165,7 +165,7 @@ export class Pairing {
     const { state } = this;
     switch (event.type) {
       case 'qr':
-        // Somebody else may scan this one: what the former phone has sent meanwhile is void.
+        // Another phone may scan the new code: what the former one has sent meanwhile is void.
         for (const { id } of this.#held.splice(0)) this.#transport?.releaseIncoming(id);
         this.#wasOnline = false;
         this.#connectDeadline.set(CONNECTING_MS);

@@ -13,7 +13,7 @@ import { invalid, notFound, refusal } from './refusal.ts';
 /** The plugin's own window, as it is to be shown. */
 export interface PanelRequest {
   title: string;
-  /** Its page's file, below the plugin's folder. */
+  /** The file of the panel's page, below the plugin's folder. */
   htmlPath: string;
 }
 

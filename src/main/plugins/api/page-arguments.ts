@@ -15,7 +15,7 @@ const texts =
   (payload) =>
     names.map((name) => text(payload[name]));
 
-/** Those members that are no blank texts. */
+/** The named members that are no blank texts. */
 const filled = (payload: JsonRecord, ...names: string[]) =>
   Object.fromEntries(
     names.map((name) => [name, text(payload[name])]).filter(([, value]) => value !== ''),

@@ -7,7 +7,7 @@ const USUAL_WINDOW_MS = 30 * DAY_MS;
 const MAX_WINDOW_MS = 365 * DAY_MS;
 const MAX_PAGE = 500;
 
-/** Which turns a plugin asks about. */
+/** The turns that a plugin asks about. */
 export interface UsageQuery {
   fromMs?: number;
   toMs?: number;

@@ -7,7 +7,7 @@ const isExtensionFile = (name: string) =>
   ['.ts', '.js', '.mjs', '.mts'].includes(extname(name)) && !name.endsWith('.d.ts');
 
 export interface PackageFacts {
-  /** Its "package.json"; without members when there is none that can be read. */
+  /** The extension's "package.json"; without members when there is none that can be read. */
   manifest: JsonRecord;
   /** The manifest's part about agents. */
   wexa: JsonRecord;
@@ -38,8 +38,8 @@ async function packageEntries(folder: string): Promise<string[]> {
 }
 
 /**
- * The modules of agent extensions behind a path that the user has picked: the file itself, those of a
- * package, or those of a folder with files and packages.
+ * The modules of agent extensions behind a path that the user has picked: the file itself, those of
+ * a package, or those of a folder with files and packages.
  */
 export async function findExtensionEntries(path: string): Promise<string[]> {
   const entry = await stat(path).catch(() => undefined);

@@ -139,7 +139,7 @@ export function* permissionFindings(manifest: PluginManifest): Generator<Finding
   }
 }
 
-/** Which permissions the main module has no use for, as far as its text shows. */
+/** Tells of permissions that the main module has no use for, as far as its text shows. */
 export function* apiFindings(
   { main, permissions = [] }: PluginManifest,
   code: string,

@@ -18,7 +18,7 @@ export interface PluginFolder {
   files: PluginFile[];
   /** Links to files and to folders. None is followed. */
   symlinks: string[];
-  /** There are more files than a package may have; the walk ended there. */
+  /** Set when there are more files than a package may have; the walk ended there. */
   truncated: boolean;
 }
 

@@ -39,12 +39,14 @@ export interface DevelopmentApproval {
   manifest: PluginManifest;
 }
 
-/** Runs plugins, each in a process of its own, and enters what they add in `#main/contributions`. */
+/**
+ * Runs plugins, each in a process of its own, and enters what they add in `#main/contributions`.
+ */
 export interface PluginRuntime {
   /**
-   * Starts the plugin in a folder, in place of a run that there is. Without a list, it is granted all
-   * that its manifest asks for. Done when its commands and tools are there. One under development is
-   * loaded again whenever its files change, also when it could not be loaded so far.
+   * Starts the plugin in a folder, in place of a run that there is. Without a list, it is granted
+   * all that its manifest asks for. Done when its commands and tools are there. One under
+   * development is loaded again whenever its files change, also when it could not be loaded so far.
    */
   loadFromPath(
     path: string,
@@ -147,7 +149,7 @@ export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntim
     const exit = { exitCode, ...(exitCodeHex && { exitCodeHex }) };
     audit({ pluginId, api: 'plugin.crash', ok: false, errorCode: 'PLUGIN_CRASHED', ...exit });
     options.onCrash({ pluginId, name: manifest.name, ...exit });
-    // One that dies while it starts would only do so again.
+    // A plugin that dies while it starts would only do so again.
     if (wasRunning) restarts.supervise(run, label);
   }
 
@@ -238,7 +240,10 @@ export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntim
     return manifest;
   }
 
-  /** Lets a plugin tidy up, as long as that may take in all, and ends its process. Call it in its turn. */
+  /**
+   * Lets a plugin tidy up, as long as that may take in all, and ends its process. Call it in its
+   * turn.
+   */
   async function end(pluginId: string): Promise<void> {
     const run = runs.get(pluginId);
     if (!run) return;
@@ -266,7 +271,8 @@ export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntim
     const approval = approvals.get(pluginId);
     if (!approval) return;
     const name = runs.get(pluginId)?.manifest.name ?? pluginId;
-    // A start that is under way may end by itself, unless it hangs over the very fault that was mended.
+    // A start that is under way may end by itself, unless it hangs over the very fault that was
+    // mended.
     const patience = setTimeout(giveUpStart, START_PATIENCE_MS, pluginId);
     try {
       const manifest = await inTurn(pluginId, async () => {

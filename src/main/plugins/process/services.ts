@@ -16,7 +16,10 @@ export const declaredServices = ({ contributes }: PluginManifest): PluginService
 
 /** The resident services of all plugins: they run as long as the plugin does, without a page. */
 export interface Services {
-  /** One after the other. A service that can't start stays "failed", and the plugin runs on. */
+  /**
+   * Starts the services one after the other. One that can't start stays "failed", and the plugin
+   * runs on.
+   */
   start(run: PluginRun, restarts: number): Promise<void>;
   stop(run: PluginRun): Promise<void>;
   /** Marks all that a plugin declares as failed. */

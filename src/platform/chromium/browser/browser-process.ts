@@ -46,7 +46,7 @@ export class BrowserProcess {
   readonly #child: ChildProcess;
   readonly #path: string;
   readonly #folder: string;
-  /** Those that the browser has opened. */
+  /** The profiles that the browser has opened. */
   readonly #profiles = new Set<string>();
 
   private constructor(child: ChildProcess, path: string, folder: string) {

@@ -101,7 +101,7 @@ function Panel({ phase }: { phase: ShownPhase }) {
   );
 }
 
-/** What the microphone does, between the draft and its settings. */
+/** Shows what the microphone does, between the draft and its settings. */
 export function VoicePanel() {
   const phase = useDictation((state) => state.phase);
   return phase === 'idle' || phase === 'done' ? null : <Panel phase={phase} />;

@@ -57,10 +57,10 @@ function useTest() {
   const [key, setKey] = useState<string>();
   const [results, setResults] = useState<Readonly<Record<string, McpServerStatus>>>({});
   return {
-    /** Which is being tested. */
+    /** The server that is being tested. */
     key,
     results,
-    /** What came of a test says nothing of a server that has changed since. */
+    /** A test's result says nothing of a server that has changed since. */
     forget: (changed = '') => setResults(({ [changed]: _, ...others }) => others),
     async test({ key: wanted, item, place }: ServerEntry) {
       if (key) return;
@@ -254,7 +254,7 @@ export function McpPane() {
             try {
               await api.setMcpServerEnabled(id, true, { ...toAllow.place, agreedTo: toAgreeTo });
             } finally {
-              // One that has changed meanwhile is shown as it is now.
+              // A server that has changed meanwhile is shown as it is now.
               await entries.reload();
             }
             saySuccess('settings.capabilityEnabled', { name: nameOf(toAllow.item) });

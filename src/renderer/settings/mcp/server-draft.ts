@@ -46,8 +46,8 @@ export function serverDraftOf(server: McpServerRecord): ServerDraft {
 }
 
 /**
- * The server as it is saved, with the fields of its own transport only. `before` is what it was when
- * the form was opened: a line of arguments that nobody has touched stands for just those.
+ * The server as it is saved, with the fields of its own transport only. `before` is what it was
+ * when the form was opened: a line of arguments that nobody has touched stands for just those.
  */
 export function serverOf(
   draft: ServerDraft,
@@ -96,7 +96,7 @@ export function serverIdOf(name: string): string {
   return /^[a-z]/.test(id) ? id : '';
 }
 
-/** What is to be mended before the server can be saved. */
+/** The first fault that keeps the server from being saved. */
 export function serverProblem(draft: ServerDraft): TextKey | undefined {
   const [id, url] = [draft.id.trim(), draft.url.trim()];
   if (!id) return 'extensions.mcp.errorId';

@@ -93,7 +93,7 @@ export function ServerMarket(props: { installed: readonly string[]; onBack(): vo
         const answer = await api.searchMcpMarketRegistry(query, sources, { more, quick });
         const { entries, failedSources, pendingSources, exhausted } = answer;
         const isPartial = pendingSources.length > 0;
-        // What the others have found says enough.
+        // Sources that failed are named only when the others have found nothing.
         if (entries.length === 0 && failedSources.length > 0 && !isPartial) {
           throw new Error(`${t('settings.mcpMarket.remoteError')} (${failedSources.join(', ')})`);
         }
@@ -177,10 +177,12 @@ export function ServerMarket(props: { installed: readonly string[]; onBack(): vo
   );
 }
 
-/** What will run or be asked, and the values that it needs. */
+/**
+ * Shows the command that will run or the address that is asked, and takes the values that it needs.
+ */
 function InstallSheet(props: {
   entry: McpCatalogEntry | undefined;
-  /** Who offers it, when it is not built in. */
+  /** The market that offers the server, when it is not built in. */
   source: string | undefined;
   onClose(): void;
   onInstalled(): void;

@@ -101,7 +101,7 @@ export function ServerSheet(props: ServerSheetProps) {
         ) : (
           <Button
             variant="ghost"
-            // What would be tested is the saved server, and not what has been typed since.
+            // A test would try the saved server, and not what has been typed since.
             disabled={isTesting || draft.isChanged || server.toAgreeTo !== undefined}
             title={draft.isChanged ? t('extensions.mcp.testAfterSave') : undefined}
             onClick={onTest}

@@ -34,7 +34,7 @@ export interface SignInState {
   isDone: boolean;
 }
 
-/** Whoever has set a header for it needs no sign-in. */
+/** A server with a header of the user's own needs no sign-in. */
 export function signInOf(
   server: McpServerRecord,
   status: McpServerStatus | undefined,

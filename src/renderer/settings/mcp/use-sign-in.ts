@@ -55,7 +55,7 @@ export function useSignIn() {
     }
   }
   return {
-    /** Whose sign-in is under way. */
+    /** The server whose sign-in is under way. */
     key,
     start,
     /** The browser may have been closed: nobody need wait for it. */

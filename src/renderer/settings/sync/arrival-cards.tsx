@@ -45,7 +45,7 @@ function Approval({ sync, approval }: { sync: Sync; approval: ConfigSyncApproval
   );
 }
 
-/** What other devices have sent that takes effect here only when the user allows it. */
+/** Lists the changes of other devices that take effect here only when the user allows them. */
 export function ApprovalsCard(props: { sync: Sync; approvals: readonly ConfigSyncApproval[] }) {
   const { sync, approvals } = props;
   const { t } = useTranslator();
@@ -76,7 +76,7 @@ const COUNTS: Readonly<Record<keyof ConfigSyncPreview, TextKey>> = {
 };
 const countNames = Object.keys(COUNTS) as (keyof ConfigSyncPreview)[];
 
-/** What joining the vault comes to, in numbers. */
+/** Tells in numbers what joining the vault comes to. */
 export function PreviewCard({ preview }: { preview: ConfigSyncPreview }) {
   const { t } = useTranslator();
   return (

@@ -3,7 +3,7 @@ import { Checkbox, SettingsCard } from '#renderer/kit';
 import { categoryIds, SYNC_CATEGORIES } from './categories.ts';
 import type { Sync } from './use-sync.ts';
 
-/** What is shared. A change holds once the connection is saved. */
+/** The categories that are shared. A change holds once the connection is saved. */
 export function CategoriesCard({ sync }: { sync: Sync }) {
   const { t } = useTranslator();
   const { categories, edit } = sync;

@@ -9,7 +9,7 @@ interface Category {
   isUsual: boolean;
 }
 
-/** What can be shared, in the order in which it is listed. */
+/** The categories that can be shared, in the order of the list. */
 export const SYNC_CATEGORIES: Readonly<Record<ConfigSyncCategory, Category>> = {
   application: { labelKey: 'settings.configSync.categoryApplication', isUsual: true },
   providers: { labelKey: 'settings.configSync.categoryProviders', isUsual: true },

@@ -130,7 +130,7 @@ const textField = ({ place, busy, edit }: Sync, name: keyof SyncPlace) => ({
     edit({ place: { ...place, [name]: target.value } }),
 });
 
-/** Where the vault lies, what opens it, and what can be done with it. */
+/** Asks where the vault lies and what opens it, and offers what can be done with it. */
 export function ConnectionCard({ sync, ask }: SyncCardProps) {
   const { t } = useTranslator();
   const { state, busy, remoteMode } = sync;

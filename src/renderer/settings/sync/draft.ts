@@ -8,15 +8,15 @@ const MAX_LENGTH = 2048;
 const DIRECTORY = 'wexa-desktop';
 const TEXTS = ['endpoint', 'username', 'directory', 'deviceLabel'] as const;
 
-/** What the form says. It outlives the page, and never holds a password. */
+/** The content of the form. It outlives the page, and never holds a password. */
 export interface SyncDraft extends Partial<SyncPlace> {
   remoteMode?: ConfigSyncRemoteMode;
   categories?: Partial<SyncChoice>;
-  /** It says what holds on this device, not what the user is about to change. */
+  /** Whether the draft says what holds on this device, and not what the user is about to change. */
   saved?: boolean;
 }
 
-/** Where the vault lies, and how this device is called there. */
+/** The vault's place, and the name of this device there. */
 export type SyncPlace = Record<(typeof TEXTS)[number], string>;
 
 /** The members of these names that hold what they should. */

@@ -20,7 +20,7 @@ import {
   writeDraft,
 } from './draft.ts';
 
-/** What the user has set going and waits for. */
+/** The task that the user has set going and waits for. */
 export type SyncTask =
   | 'test'
   | 'configure'
@@ -37,7 +37,7 @@ export interface SyncAnswer {
   isGood: boolean;
 }
 
-/** What the user edits: the connection, and what is shared through it. */
+/** The user's edits: the connection, and what is shared through it. */
 export interface SyncEdits {
   place: SyncPlace;
   categories: SyncChoice;
@@ -73,13 +73,13 @@ export interface SyncView extends SyncEdits {
   history: readonly ConfigSyncRevision[];
   /** Why the latest thing that the user asked for has failed. */
   error: string | undefined;
-  /** What came of it when it went well. */
+  /** The result of the last task, when it went well. */
   answer: SyncAnswer | undefined;
 }
 
 const HISTORY_LASTS_MS = 30_000;
 
-/** What was known when the pane was left: it shows again at once. */
+/** The state when the pane was left, which shows again at once. */
 let lastState: ConfigSyncState | undefined;
 let lastHistory: { revisions: readonly ConfigSyncRevision[]; readAt: number } | undefined;
 
@@ -198,7 +198,7 @@ export function createSyncView() {
       const state = await api.configSyncGetState();
       if (!isLate()) follow(state);
     } catch (error) {
-      // What the user has asked for says more than that the state can't be read either.
+      // The failure of the user's own task says more than that the state can't be read either.
       if (!isLate()) show({ isLoading: false, error: now().error ?? messageOf(error) });
     }
   }

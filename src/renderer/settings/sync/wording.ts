@@ -42,7 +42,7 @@ const ADVICE = {
   UNUSABLE: 'unusable',
 } as const;
 
-/** What the user can do about a failure, told by the code within its text. */
+/** Tells what the user can do about a failure, by the code within its text. */
 export function adviceFor(message: string): TextKey {
   const code = /CONFIG_SYNC_([A-Z0-9_]+)/.exec(message)?.[1] ?? '';
   const kind = Object.hasOwn(ADVICE, code) ? ADVICE[code as keyof typeof ADVICE] : 'unknown';

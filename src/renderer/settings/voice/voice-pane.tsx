@@ -44,7 +44,7 @@ function MicrophoneRow() {
   const options = [
     { value: SYSTEM_DEFAULT, label: t('settings.voiceSystemDefault') },
     ...known.map((device) => ({ value: device.deviceId, label: device.label })),
-    // Its number may have gone to another device.
+    // The number of a missing device may have gone to another one.
     ...missing.map((device) => ({ ...device, value: `missing ${device.value}`, disabled: true })),
   ];
   const choose = (value: string) => {

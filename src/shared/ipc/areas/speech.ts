@@ -27,7 +27,7 @@ export interface SpeechStatus extends Record<SpeechRole, SpeechRoleStatus> {
 
 export interface SpeechRoleStatus {
   configured: boolean;
-  /** Somebody speaks its protocol. */
+  /** Whether the application or a plugin speaks the protocol. */
   available: boolean;
   providerId?: string;
   modelId?: string;

@@ -9,7 +9,7 @@ const MOST_FILES = 2000;
 /** File systems round the time, and some programs set it anew without a change. */
 const TOLERANCE_MS = 1000;
 
-/** Which files plugins have written themselves: some may delete those without a question. */
+/** The files that plugins have written themselves. Some may delete those without a question. */
 export interface WrittenFiles {
   /** Call it when the file stands. */
   add(run: PluginRun, path: string): Promise<void>;

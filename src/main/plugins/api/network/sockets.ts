@@ -45,7 +45,7 @@ export function createPluginSockets({
   Handlers<'net'>,
   'net.websocket.connect' | 'net.websocket.send' | 'net.websocket.close'
 > {
-  /** Those that are still connecting as well. */
+  /** All sockets, including those that are still connecting. */
   const entries = new Map<string, Entry>();
   const owners = new WeakSet<PluginRun>();
   let lastId = 0;

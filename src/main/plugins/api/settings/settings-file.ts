@@ -38,7 +38,7 @@ const REST_MS_PER_BYTE = 400 / MAX_BYTES;
 interface Loaded {
   /** Absent where there is no file, or none that makes sense. */
   settings?: JsonRecord;
-  /** There is something, which may be worth a look to its user. */
+  /** The file has content that can't be read, which may be worth a look to its user. */
   isDamaged?: boolean;
   bytes: number;
 }

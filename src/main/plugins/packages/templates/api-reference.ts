@@ -1,6 +1,6 @@
 import { type HostApiName, hostApiFacts, hostApiNames } from '#shared/plugins';
 
-/** Nothing answers these yet, or `wexa` does them by itself. */
+/** Calls that nothing answers yet, or that `wexa` does by itself. */
 type Untold = `audio.${string}` | 'bus.unsubscribe';
 
 /** The arguments of each call, under the names that pages use, too. */
