@@ -20,12 +20,10 @@ async function forgetFormerVersions(folder: string): Promise<void> {
 }
 
 // Modules read the environment when they are loaded.
-const [{ createShell, hasBrowser, tellWithoutBrowser }, { openApplication }] = await Promise.all([
-  import('#platform/chromium'),
-  import('./open.ts'),
-]);
+const [{ createShell, hasBrowser, systemLocale, tellWithoutBrowser }, { openApplication }] =
+  await Promise.all([import('#platform/chromium'), import('./open.ts')]);
 if (!hasBrowser()) {
-  const { text } = textsIn(resolveLocale(Intl.DateTimeFormat().resolvedOptions().locale));
+  const { text } = textsIn(resolveLocale(systemLocale()));
   console.error(text('startup.noBrowser'));
   await tellWithoutBrowser(text('startup.noBrowser'), text('common.close')).catch(() => {});
   process.exit(1);

@@ -20,6 +20,7 @@ import { createSystem } from './system/index.ts';
 import { ChromiumTheme } from './theme.ts';
 import { ChromiumWindows } from './windows.ts';
 
+export { systemLocale } from '../support/application.ts';
 export { hasBrowser, tellWithoutBrowser } from './without-browser.ts';
 
 export interface ShellOptions {

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import process from 'node:process';
@@ -32,12 +32,27 @@ function applicationDataFolder(): string {
   return process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
 }
 
+/** Nothing there tells an application that was started from the desktop in a variable. */
+function macLanguage(): string | undefined {
+  try {
+    const languages = execFileSync('defaults', ['read', '-g', 'AppleLanguages'], {
+      encoding: 'utf8',
+      timeout: 2_000,
+      stdio: ['ignore', 'pipe', 'ignore'],
+    });
+    return /[a-z]{2,3}(?:-\w+)*/i.exec(languages)?.[0];
+  } catch {
+    return undefined;
+  }
+}
+
 /** "de_DE.UTF-8" of the environment as "de-DE"; what the runtime found where it says nothing. */
 export function systemLocale(env: NodeJS.ProcessEnv = process.env): string {
   const named = [env.LC_ALL, env.LC_MESSAGES, env.LANG].find((value) => value);
   const [tag = ''] = (process.platform === 'linux' ? (named ?? '') : '').split(/[.@]/);
   if (/^[a-z]{2,3}([_-][A-Za-z0-9]+)*$/.test(tag)) return tag.replaceAll('_', '-');
-  return Intl.DateTimeFormat().resolvedOptions().locale;
+  const found = process.platform === 'darwin' ? macLanguage() : undefined;
+  return found ?? Intl.DateTimeFormat().resolvedOptions().locale;
 }
 
 export class SystemApplication implements Application {
