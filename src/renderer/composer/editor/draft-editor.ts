@@ -1,12 +1,15 @@
 import {
+  addFileToken,
   changeDraft,
   filesIn,
   getDraft,
   releaseHomeDraftClaim,
+  useAppStore,
   withFileMentions,
   withoutFileTokens,
 } from '#renderer/store';
 import { normalizeSlashPrefix } from '#shared/composer';
+import { isAbsolutePath, projectOfPrompt } from '../references.ts';
 import { type ChipActions, createFileChip, listenToChips, refreshChip } from './chips.ts';
 import {
   editorOffsetAt,
@@ -69,8 +72,14 @@ export function refreshFile(key: string, token: string): void {
   editors.get(key)?.refresh(token);
 }
 
-/** The text last cut or copied here. Its mentions become chips again when it is pasted. */
-let copied = { mentions: '', text: '' };
+/**
+ * The text last cut or copied here, and its project. Its mentions become chips again when it is
+ * pasted.
+ */
+let copied: { mentions: string; text: string; projectPath?: string | undefined } = {
+  mentions: '',
+  text: '',
+};
 
 const withPlainBreaks = (text: string) => text.replace(/\r\n?/g, '\n');
 
@@ -84,9 +93,22 @@ export function foreignText(text: string): string {
   return withoutFileTokens(withPlainBreaks(text));
 }
 
+/** Another project may have other files in the same places, so these get their whole paths. */
+function withWholePaths(text: string, projectPath: string): string {
+  let changed = text;
+  for (const { token = '', path, isSaving, ...file } of filesIn(text)) {
+    if (isSaving || isAbsolutePath(path)) continue;
+    changed = changed.replaceAll(token, addFileToken({ ...file, path: `${projectPath}/${path}` }));
+  }
+  return changed;
+}
+
 /** The text to paste. A text that was copied here keeps its files. */
 export function pastedText(plain: string): string {
-  return isOwnText(plain) ? copied.text : foreignText(plain);
+  if (!isOwnText(plain)) return foreignText(plain);
+  const { text, projectPath } = copied;
+  const isAtHome = !projectPath || projectPath === projectOfPrompt(useAppStore.getState());
+  return isAtHome ? text : withWholePaths(text, projectPath);
 }
 
 const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' };
@@ -323,7 +345,8 @@ export class DraftEditor {
     const { start, end } = this.#selection;
     if (start === end || !transfer) return false;
     const text = getDraft(this.#key).text.slice(start, end);
-    copied = { text, mentions: withFileMentions(text) };
+    const projectPath = projectOfPrompt(useAppStore.getState());
+    copied = { text, mentions: withFileMentions(text), projectPath };
     transfer.setData('text/plain', copied.mentions);
     return true;
   }
