@@ -51,6 +51,8 @@ export function applyPageRules({
     return 'deny';
   });
   page.onWillNavigate(({ url, refuse }) => {
+    // The developer tools load the page anew.
+    if (url === page.url) return;
     if (developmentAddress && url.startsWith(developmentAddress)) return;
     refuse();
     blocked?.(url);
