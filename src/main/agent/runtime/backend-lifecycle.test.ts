@@ -145,6 +145,25 @@ describe('the boot', () => {
     expect(log).toEqual([]);
   });
 
+  it.each(['host', 'sidecar'] as const)(
+    'can be asked again when the %s still fails',
+    async (kind) => {
+      const { lifecycle, log, failures, boot } = setUp();
+      failures[kind] = Array.from({ length: 50 }, () => new Error('a full disk'));
+      await boot();
+      const retry = async () => {
+        const retried = vi.fn();
+        void lifecycle.retryStart().then(retried);
+        await vi.advanceTimersByTimeAsync(20_000);
+        expect(retried).toHaveBeenCalled();
+      };
+      await retry();
+      failures[kind] = [];
+      await retry();
+      expect(log.slice(-REST.length)).toEqual(REST);
+    },
+  );
+
   it('fails at once on what no restart cures, and says why', async () => {
     const { lifecycle, log, failures, boot } = setUp();
     failures.host = [new Error('database schema version 12 is newer than supported 11')];

@@ -265,7 +265,9 @@ export function createBackendLifecycle(options: BackendLifecycleOptions): Backen
       const tried = Promise.all([...supervised].map(untilTried));
       supervisor.retryNow();
       await tried;
-      if (!isBooted && !isQuitting()) await bootAgain();
+      // What is still down is tried again by the supervisor alone, after its pause.
+      const isUp = [...supervised].every((kind) => state[kind]);
+      if (isUp && !isBooted && !isQuitting()) await bootAgain();
     },
 
     runtimeArch,
