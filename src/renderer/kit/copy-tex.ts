@@ -191,14 +191,17 @@ function selectionAsHtml(selection: Selection): string {
   return container.innerHTML;
 }
 
-/** Lets the browser's own way to copy take the source of formulas and the signs of lists along. */
-export function installTexCopy(): void {
-  document.addEventListener('copy', (event) => {
-    const selection = document.getSelection();
-    const text = selectionWithTexSource(selection);
-    if (!selection || text === null || !event.clipboardData) return;
-    event.clipboardData.setData('text/plain', text);
-    event.clipboardData.setData('text/html', selectionAsHtml(selection));
-    event.preventDefault();
-  });
+function copy(event: ClipboardEvent): void {
+  const selection = document.getSelection();
+  const text = selectionWithTexSource(selection);
+  if (!selection || text === null || !event.clipboardData) return;
+  event.clipboardData.setData('text/plain', text);
+  event.clipboardData.setData('text/html', selectionAsHtml(selection));
+  event.preventDefault();
 }
+
+/**
+ * Lets the browser's own way to copy take the source of formulas and the signs of lists along. Asking
+ * for it again changes nothing.
+ */
+export const installTexCopy = (): void => document.addEventListener('copy', copy);

@@ -1,4 +1,4 @@
-import { Component, memo, useCallback, useMemo, useRef, useState } from 'react';
+import { Component, memo, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import {
   ContextMenu,
   GrowingList,
@@ -15,8 +15,6 @@ import { type MarkdownScope, MarkdownScopeContext } from './scope.ts';
 import { type ParsedText, parseMarkdown } from './syntax/parse.ts';
 import { revealBlocks } from './syntax/reveal.ts';
 import type { MarkdownNode } from './syntax/tree.ts';
-
-installTexCopy();
 
 /** A text with more blocks than this has only the parts near the window laid out. */
 const MOST_BLOCKS = 1000;
@@ -58,6 +56,7 @@ export const MarkdownText = memo(function MarkdownText(props: MarkdownProps) {
     renderDiagrams = !hidesNothing,
     baseDir,
   } = props;
+  useEffect(installTexCopy, []);
   const element = useRef<HTMLDivElement>(null);
   const text = useRef<ParsedText>(undefined);
   text.current = parseMarkdown(source, text.current, isGrowing);
