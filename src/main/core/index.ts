@@ -1,6 +1,7 @@
 export * from './backends.ts';
 export * from './child-environment.ts';
 export * from './data-folder.ts';
+export * from './end-tree.ts';
 export * from './end-with-us.ts';
 export * from './ends.ts';
 export * from './events.ts';

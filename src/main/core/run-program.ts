@@ -1,10 +1,10 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { constants } from 'node:fs';
 import { access, stat } from 'node:fs/promises';
 import { delimiter, isAbsolute, join } from 'node:path';
 import process from 'node:process';
 import { messageOf } from '#shared/errors';
-import { windowsProgram } from '#shared/shells';
+import { endTree } from './end-tree.ts';
 
 export interface ProgramResult {
   /** 1 also when the program could not start, or was ended. */
@@ -73,23 +73,6 @@ async function findOnPath(name: string): Promise<string | undefined> {
   return undefined;
 }
 
-/** Ends a program and what it has started, which is a group of its own save on Windows. */
-function endGroup(child: ChildProcess): void {
-  if (!child.pid) return;
-  try {
-    if (process.platform !== 'win32') process.kill(-child.pid, 'SIGKILL');
-    else {
-      const tree = ['/pid', String(child.pid), '/t', '/f'];
-      const options = { stdio: 'ignore', windowsHide: true } as const;
-      spawn(windowsProgram('taskkill.exe', process.env), tree, options).on('error', () =>
-        child.kill('SIGKILL'),
-      );
-    }
-  } catch {
-    // The process has ended meanwhile.
-  }
-}
-
 /** The command that starts a program within its memory. */
 function commandOf(path: string, { args, maxMegabytes }: ProgramOptions): [string, string[]] {
   if (!maxMegabytes || process.platform !== 'linux') return [path, [...args]];
@@ -115,7 +98,7 @@ function runToEnd(path: string, options: ProgramOptions): Promise<ProgramResult>
     let isCut = false;
     const cut = () => {
       isCut = true;
-      endGroup(child);
+      endTree(child);
       // On Windows, what it has started may keep them open.
       child.stdout.destroy();
       child.stderr.destroy();

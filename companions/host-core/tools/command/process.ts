@@ -42,6 +42,8 @@ async function endGroup(child: ChildProcess): Promise<void> {
       { stdio: 'ignore', windowsHide: true },
     );
     await new Promise((resolve) => killer.once('error', resolve).once('exit', resolve));
+    // Some computers do not let it run.
+    child.kill('SIGKILL');
     return;
   }
   signalGroup(child, 'SIGTERM');

@@ -1,7 +1,7 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process';
 import process from 'node:process';
 import type { Readable, Writable } from 'node:stream';
-import { windowsProgram } from '#shared/shells';
+import { endTree } from '#main/core';
 import { type CommandPolicy, resolveMcpCommand } from '../launch/command.ts';
 import { mcpProcessEnv, readLoginPath } from '../launch/environment.ts';
 import { type McpStdioLaunch, resolveMcpStdioLaunch } from '../launch/plan.ts';
@@ -41,21 +41,11 @@ function complaintDecoder({ windowsVerbatimArguments }: McpStdioLaunch) {
   }
 }
 
-/**
- * Ends the server and all that it has started. Windows knows no polite way save closing its input.
- */
-function signalTree({ pid, exitCode }: Child, signal: 'SIGTERM' | 'SIGKILL'): void {
-  if (!pid) return;
-  if (process.platform === 'win32') {
-    if (signal === 'SIGTERM' || exitCode !== null) return;
-    spawn(windowsProgram('taskkill.exe', process.env), ['/pid', String(pid), '/t', '/f'], {
-      stdio: 'ignore',
-      windowsHide: true,
-    }).on('error', () => {});
-    return;
-  }
+/** Asks the server, and all that it has started, to end. On Windows, its closed input says so. */
+function askToEnd({ pid }: Child): void {
+  if (!pid || process.platform === 'win32') return;
   try {
-    process.kill(-pid, signal);
+    process.kill(-pid, 'SIGTERM');
   } catch {
     // All of it has ended.
   }
@@ -120,9 +110,9 @@ export async function openStdioTransport(
     if (isStopping) return;
     isStopping = true;
     child.stdin.destroy();
-    signalTree(child, 'SIGTERM');
+    askToEnd(child);
     setTimeout(() => {
-      signalTree(child, 'SIGKILL');
+      endTree(child);
       child.stdout.destroy();
       child.stderr.destroy();
     }, FORCED_END_MS).unref();

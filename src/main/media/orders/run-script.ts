@@ -1,10 +1,10 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import process from 'node:process';
+import { endTree } from '#main/core';
 import { CodedError } from '#shared/errors';
 import { TESSARY_BASE_URL } from '#shared/models';
 import { proxyVariablesOf } from '#shared/network';
-import { windowsProgram } from '#shared/shells';
-import { cutText, record } from '#shared/values';
+import { cutText } from '#shared/values';
 
 /** An interpreter, and what it is told before all else. */
 export type Launcher = readonly [command: string, ...args: string[]];
@@ -57,25 +57,6 @@ interface RunOptions {
   signal: AbortSignal;
   input?: string;
   timeoutMs: number;
-}
-
-/** Ends a process with all that it has started. The script can be ended at any moment. */
-function endTree(child: ChildProcess): void {
-  if (!child.pid) return;
-  if (process.platform === 'win32') {
-    const options = { stdio: 'ignore', windowsHide: true, env: environment('') } as const;
-    spawn(
-      windowsProgram('taskkill.exe', process.env),
-      ['/pid', String(child.pid), '/T', '/F'],
-      options,
-    ).on('error', () => child.kill('SIGKILL'));
-    return;
-  }
-  try {
-    process.kill(-child.pid, 'SIGKILL');
-  } catch (error) {
-    if (record(error)?.code !== 'ESRCH') child.kill('SIGKILL');
-  }
 }
 
 /**
