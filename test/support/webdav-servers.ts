@@ -106,18 +106,18 @@ function startApache(folder: string, port: number): ChildProcess {
 }
 
 const PROGRAMS = {
-  'webdav-server': (port: number, folder: string) => `
+  'webdav-server': (folder: string) => `
     import webdav from ${JSON.stringify(pathToFileURL(fetched('webdav-server/lib/index.v2.js')))};
     const { v2 } = webdav.v2 ? webdav : { v2: webdav };
     const userManager = new v2.SimpleUserManager();
     const privilegeManager = new v2.SimplePathPrivilegeManager();
     privilegeManager.setRights(userManager.addUser('somebody', 'secret', false), '/', ['all']);
     const httpAuthentication = new v2.HTTPBasicAuthentication(userManager, 'here');
-    const place = { port: ${port}, hostname: '127.0.0.1' };
+    const place = { port: Number(process.argv[2]), hostname: '127.0.0.1' };
     const server = new v2.WebDAVServer({ ...place, httpAuthentication, privilegeManager });
     server.setFileSystem('/', new v2.PhysicalFileSystem(${JSON.stringify(folder)}), () =>
       server.start(() => {}));`,
-  nephele: (port: number, folder: string) => `
+  nephele: (folder: string) => `
     import express from ${JSON.stringify(pathToFileURL(fetched('express/index.js')))};
     import nephele from ${JSON.stringify(pathToFileURL(fetched('nephele/dist/index.js')))};
     import FileSystem from ${JSON.stringify(pathToFileURL(fetched('@nephele/adapter-file-system/dist/index.js')))};
@@ -130,22 +130,22 @@ const PROGRAMS = {
     process.on('uncaughtException', () => {});
     const app = express();
     app.use('/', nephele({ adapter: new FileSystem({ root: ${JSON.stringify(folder)} }), authenticator }));
-    app.listen(${port}, '127.0.0.1');`,
-} satisfies Partial<Record<ServerName, (port: number, folder: string) => string>>;
+    app.listen(Number(process.argv[2]), '127.0.0.1');`,
+} satisfies Partial<Record<ServerName, (folder: string) => string>>;
 
 /** A server of the wild, with a folder of its own. */
 export async function startWebDavServer(name: ServerName): Promise<WebDavServer> {
   const folder = mkdtempSync(join(tmpdir(), 'webdav-'));
   const files = join(folder, 'files');
   mkdirSync(files);
+  const program = join(folder, 'server.mjs');
+  // This may fetch packages, and a port does not stay free for so long.
+  if (name !== 'apache') writeFileSync(program, PROGRAMS[name](files));
   const port = await freePort();
-  let child: ChildProcess;
-  if (name === 'apache') child = startApache(folder, port);
-  else {
-    const program = join(folder, 'server.mjs');
-    writeFileSync(program, PROGRAMS[name](port, files));
-    child = spawn(process.execPath, [program], { stdio: 'inherit' });
-  }
+  const child =
+    name === 'apache'
+      ? startApache(folder, port)
+      : spawn(process.execPath, [program, String(port)], { stdio: 'inherit' });
   const url = `http://127.0.0.1:${port}/`;
   await answering(url);
   return {
