@@ -77,7 +77,7 @@ export function SubagentGroup(props: SubagentGroupProps) {
       isRunning={active}
       summary={
         <>
-          <span className="tool-row-detail tabular">{facts.join(' · ')}</span>
+          <span className="tool-row-detail tabular truncate">{facts.join(' · ')}</span>
           {active && !disclosure.open && preview && (
             <bdi className="subagent-preview truncate" aria-hidden="true">
               {legibleName(preview)}
