@@ -131,70 +131,94 @@ export function createRevisions(
     return position === undefined ? undefined : truncate(session, position);
   }
 
-  /**
-   * Has the standing revision begin with a later prompt, once those before it are deleted. Revisions
-   * of that prompt join the others: all of them go on from the same place.
-   */
-  function beginLater(
-    session: SessionRow,
-    rootId: string,
-    [prompt, ...rest]: readonly TranscriptMessage[],
-    position: number,
-  ) {
-    if (!prompt) return;
+  /** The revisions of a prompt, the wanted one of them, and the place of the one that stands. */
+  function find(session: SessionRow, rootId: string, wantedNumber: number) {
     const revisions = all.all(session.number, rootId);
-    const activeRevision = revisions.find(isStanding)?.number ?? revisions.length;
-    let revisionCount = revisions.length;
-    const ownRootId = prompt.revisionRootId ?? prompt.id;
-    for (const own of all.all(session.number, ownRootId)) {
-      if (isStanding(own)) remove.run(session.number, ownRootId, own.number);
-      else moveTo.run(rootId, ++revisionCount, session.number, ownRootId, own.number);
-    }
-    store(session, rootId, activeRevision, prompt.id);
-    const marks = { revisionRootId: rootId, revisionCount, activeRevision };
-    cut(session, position, [{ ...prompt, ...marks }, ...rest]);
-  }
-
-  /**
-   * Puts a filed revision where another one stands now, which is filed or deleted. When the
-   * conversation has gone on from a deleted one, only its first prompt and the answer go.
-   */
-  function activate(session: SessionRow, rootId: string, wantedNumber: number, deletes = false) {
-    const revisions = all.all(session.number, rootId);
-    const wanted = revisions.find((revision) => revision.number === wantedNumber);
+    const wanted = revisions.find(({ number }) => number === wantedNumber);
     if (!wanted) throw new CodedError('NOT_FOUND', `the prompt has no revision ${wantedNumber}`);
-    if (!wanted.messages) return;
     const standing = revisions.find(isStanding);
     const position = standing && transcript.position(session.number, standing.promptId);
     if (!standing || position === undefined) {
       throw new CodedError('CONFLICT', 'the prompt is no longer part of the transcript');
     }
+    return { revisions, wanted, standing, position };
+  }
+
+  /** Has a prompt and what follows it stand as this revision, of so many. */
+  function stand(
+    session: SessionRow,
+    position: number,
+    [prompt, ...rest]: readonly TranscriptMessage[],
+    marks: Required<Pick<TranscriptMessage, 'revisionRootId' | 'revisionCount' | 'activeRevision'>>,
+  ) {
+    if (!prompt) return;
+    store(session, marks.revisionRootId, marks.activeRevision, prompt.id);
+    cut(session, position, [{ ...prompt, ...marks }, ...rest]);
+  }
+
+  /** Puts a filed revision where another one stands now, which is filed. */
+  function activate(session: SessionRow, rootId: string, wantedNumber: number) {
+    const { revisions, wanted, standing, position } = find(session, rootId, wantedNumber);
+    if (!wanted.messages) return;
+    const branch = transcript.tail(session.number, position);
+    store(session, rootId, standing.number, standing.promptId, branch);
+    stand(session, position, JSON.parse(wanted.messages), {
+      revisionRootId: rootId,
+      revisionCount: revisions.length,
+      activeRevision: wantedNumber,
+    });
+  }
+
+  /**
+   * Deletes the prompt of the standing revision with its answer. Where the conversation has gone on,
+   * the rest keeps standing, and its first prompt leads to the other revisions. Otherwise another
+   * revision takes the place.
+   */
+  function deleteStanding(session: SessionRow, rootId: string, nextNumber: number) {
+    const { revisions, wanted, standing, position } = find(session, rootId, nextNumber);
     const branch = transcript.tail(session.number, position);
     const next = branch.findIndex(({ role }, at) => at > 0 && role === 'user');
-    if (deletes && next > 0) {
-      beginLater(session, rootId, branch.slice(next), position);
+    if (next > 0) {
+      const later = branch.slice(next);
+      stand(session, position, later, {
+        revisionRootId: rootId,
+        revisionCount: revisions.length + takeOver(session, rootId, revisions.length, later),
+        activeRevision: standing.number,
+      });
       return;
     }
-    const [prompt, ...rest]: TranscriptMessage[] = JSON.parse(wanted.messages);
-    if (!prompt) return;
-    let number = wantedNumber;
-    if (deletes) {
-      remove.run(session.number, rootId, standing.number);
-      for (const later of revisions.slice(standing.number)) {
-        moveUp.run(session.number, rootId, later.number);
-      }
-      if (number > standing.number) number -= 1;
-    } else {
-      store(session, rootId, standing.number, standing.promptId, branch);
+    if (!wanted.messages) return;
+    remove.run(session.number, rootId, standing.number);
+    for (const { number } of revisions.slice(standing.number)) {
+      moveUp.run(session.number, rootId, number);
     }
-    store(session, rootId, number, prompt.id);
-    const marked = {
-      ...prompt,
+    stand(session, position, JSON.parse(wanted.messages), {
       revisionRootId: rootId,
-      revisionCount: revisions.length - (deletes ? 1 : 0),
-      activeRevision: number,
-    };
-    cut(session, position, [marked, ...rest]);
+      revisionCount: revisions.length - 1,
+      activeRevision: nextNumber > standing.number ? nextNumber - 1 : nextNumber,
+    });
+  }
+
+  /**
+   * Adds the filed revisions of a prompt to those of a deleted one before it: all of them go on from
+   * the same place now. Answers how many there were.
+   */
+  function takeOver(
+    session: SessionRow,
+    rootId: string,
+    count: number,
+    [prompt]: readonly TranscriptMessage[],
+  ): number {
+    const ownRootId = prompt?.revisionRootId ?? prompt?.id ?? rootId;
+    const own = all.all(session.number, ownRootId);
+    const filed = own.filter((revision) => !isStanding(revision));
+    filed.forEach(({ number }, index) => {
+      moveTo.run(rootId, count + index + 1, session.number, ownRootId, number);
+    });
+    for (const { number } of own.filter(isStanding)) {
+      remove.run(session.number, ownRootId, number);
+    }
+    return filed.length;
   }
 
   return {
@@ -275,7 +299,8 @@ export function createRevisions(
         ({ sessionId, rootUserId, revisionIndex, deletesCurrent }) => {
           const session = sessions.get(sessionId);
           sessions.requireIdle(session);
-          activate(session, rootUserId, revisionIndex, deletesCurrent);
+          const change = deletesCurrent ? deleteStanding : activate;
+          change(session, rootUserId, revisionIndex);
           const { messageCount } = sessions.get(sessionId);
           const { messages, start } = transcript.read(session.number, 0, messageCount);
           return { messages, messageStart: start };
