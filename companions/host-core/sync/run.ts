@@ -181,25 +181,11 @@ async function publish(
   lost: ReadonlySet<string>,
   early: EarlyPacks,
 ): Promise<Reading> {
-  const { vault, ledger, memory, categories, folder, assertGoesOn, tell } = options;
+  const { vault, ledger, memory, folder, assertGoesOn } = options;
   let current = reading;
   const missing = new Set(lost);
   for (;;) {
-    const isKept = (pack: string) => isListedIn(current)(pack) && !missing.has(pack);
-    const folded = new Set(missing);
-    const wanted: [ConfigSyncCategory, PackRecord[]][] = [];
-    let bytes = 0;
-    for (const [category, keys] of ledger.unpublished(categories, isKept)) {
-      const small = foldable(current, category, keys.length, missing, memory.get('joined') ?? []);
-      const isLeft = (pack: string) => isKept(pack) && !small.has(pack);
-      const all = small.size > 0 ? ledger.unpublished([category], isLeft).get(category) : keys;
-      const records = ledger.statesOf(all ?? keys).filter((record) => !early.holds(record));
-      const size = records.reduce((sum, { state }) => sum + state.length, 0);
-      if (wanted.length > 0 && bytes + size > PART_BYTES) break;
-      bytes += size;
-      wanted.push([category, records]);
-      for (const pack of small) folded.add(pack);
-    }
+    const { records: wanted, folded } = nextPart(options, current, missing, early);
     if (wanted.length === 0 && missing.size === 0) return current;
 
     // A device that slept meanwhile may have missed that the vault was cleared.
@@ -208,20 +194,7 @@ async function publish(
       current = await receive(options);
       continue;
     }
-    const packs = wanted.flatMap(([category, records]) =>
-      [...inPacks(records)].map((some) => ({ category, records: some })),
-    );
-    const added: Written[] = [];
-    for (let done = 0; done < packs.length; done += AT_ONCE) {
-      assertGoesOn();
-      tell?.({ phase: 'upload', done, total: packs.length });
-      const some = packs.slice(done, done + AT_ONCE);
-      const names = await Promise.all(
-        some.map(({ category, records }) => vault.putPack(category, records)),
-      );
-      added.push(...some.map((pack, index) => ({ ...pack, name: names[index] ?? '' })));
-    }
-    added.push(...(await early.take()));
+    const added = [...(await putPacks(options, wanted)), ...(await early.take())];
     assertGoesOn();
     const { records } = ledger.counts();
     if (records > MAX_RECORDS) {
@@ -236,6 +209,58 @@ async function publish(
     current = isLate ? await receive(options) : next;
     if (isLate) for (const { name } of added) missing.add(name);
   }
+}
+
+/** Records that go up together, and the packs that are no longer needed then. */
+interface Part {
+  records: [ConfigSyncCategory, PackRecord[]][];
+  folded: ReadonlySet<string>;
+}
+
+/** Chooses what goes up next of all that lies in no listed pack, or in `missing` ones. */
+function nextPart(
+  { ledger, memory, categories }: RunOptions,
+  reading: Reading,
+  missing: ReadonlySet<string>,
+  early: EarlyPacks,
+): Part {
+  const isKept = (pack: string) => isListedIn(reading)(pack) && !missing.has(pack);
+  const folded = new Set(missing);
+  const records: Part['records'] = [];
+  let bytes = 0;
+  for (const [category, keys] of ledger.unpublished(categories, isKept)) {
+    const small = foldable(reading, category, keys.length, missing, memory.get('joined') ?? []);
+    const isLeft = (pack: string) => isKept(pack) && !small.has(pack);
+    const all = small.size > 0 ? ledger.unpublished([category], isLeft).get(category) : keys;
+    const some = ledger.statesOf(all ?? keys).filter((record) => !early.holds(record));
+    const size = some.reduce((sum, { state }) => sum + state.length, 0);
+    if (records.length > 0 && bytes + size > PART_BYTES) break;
+    bytes += size;
+    records.push([category, some]);
+    for (const pack of small) folded.add(pack);
+  }
+  return { records, folded };
+}
+
+/** Puts records up in packs, some at a time. */
+async function putPacks(
+  { vault, assertGoesOn, tell }: RunOptions,
+  records: Part['records'],
+): Promise<Written[]> {
+  const packs = records.flatMap(([category, all]) =>
+    [...inPacks(all)].map((some) => ({ category, records: some })),
+  );
+  const added: Written[] = [];
+  for (let done = 0; done < packs.length; done += AT_ONCE) {
+    assertGoesOn();
+    tell?.({ phase: 'upload', done, total: packs.length });
+    const some = packs.slice(done, done + AT_ONCE);
+    const names = await Promise.all(
+      some.map(({ category, records: inPack }) => vault.putPack(category, inPack)),
+    );
+    added.push(...some.map((pack, index) => ({ ...pack, name: names[index] ?? '' })));
+  }
+  return added;
 }
 
 /** The small packs of a category, which go into the new one. */

@@ -9,7 +9,6 @@ import {
   newest,
   type SharedRecord,
   seenIn,
-  type Version,
   valuesOf,
 } from './record.ts';
 
@@ -60,6 +59,61 @@ export const newestValues = ({ members }: SharedRecord): Members =>
     }),
   );
 
+/** Members as they would stand on this device. */
+type Next = Map<string, Here[string]>;
+
+/**
+ * Takes over what others have changed, where nobody has to choose. Answers the values that compete
+ * with those of this device.
+ */
+function takeOver(
+  next: Next,
+  { members }: SharedRecord,
+  here: Here | undefined,
+  mayYield: SettleOptions['mayYield'],
+): Members {
+  const rivals: [string, Members[string]][] = [];
+  for (const [name, versions] of Object.entries(members)) {
+    const now = here?.[name];
+    if (versions.every(({ dot: [run, count] }) => (now?.stands[run] ?? 0) >= count)) continue;
+    const best = newest(versions);
+    const isOne = versions.every(({ value }) => isSame(value, best?.value));
+    if (isOne || mayYield(name)) {
+      next.set(name, inForce(best?.value, seenIn(versions)));
+      continue;
+    }
+    // Until somebody decides, each device keeps its own value. One that has none takes the newest.
+    const own = now ?? inForce(best?.value, {});
+    const others = versions.filter(({ value }) => !isSame(value, own.value));
+    const equal = versions.filter((version) => !others.includes(version));
+    if (!now || equal.length > 0) {
+      next.set(name, inForce(own.value, latest(own.stands, seenIn(equal))));
+    }
+    const rival = newest(others);
+    if (rival) rivals.push([name, rival.value ?? null]);
+  }
+  for (const name of next.keys()) if (!Object.hasOwn(members, name)) next.delete(name);
+  return Object.fromEntries(rivals);
+}
+
+/**
+ * Leaves members as they are here until the user has allowed them, and for good once they were
+ * refused.
+ */
+function holdBack(
+  next: Next,
+  names: readonly string[],
+  here: Here | undefined,
+  answer: Answer | undefined,
+): void {
+  for (const name of names) {
+    const before = here?.[name];
+    const stands = answer ? (next.get(name)?.stands ?? {}) : (before?.stands ?? {});
+    if (before || answer) next.set(name, inForce(before?.value, stands));
+    else next.delete(name);
+  }
+}
+
 /** Says what of a record takes effect on this device, and what has to wait for the user. */
 export function settle(
   record: SharedRecord,
@@ -75,52 +129,32 @@ export function settle(
     questions.push(doubt);
   }
 
-  const next = new Map(Object.entries(here ?? {}));
-  const rivals: [string, Version][] = [];
-  for (const [name, versions] of Object.entries(record.members)) {
-    const now = here?.[name];
-    if (versions.every(({ dot: [run, count] }) => (now?.stands[run] ?? 0) >= count)) continue;
-    const best = newest(versions);
-    const isOne = versions.every(({ value }) => isSame(value, best?.value));
-    if (isOne || mayYield(name)) {
-      next.set(name, inForce(best?.value, seenIn(versions)));
-      continue;
-    }
-    // Until somebody decides, each device keeps its own value. One that has none takes the newest.
-    const own = now ?? inForce(best?.value, {});
-    const others = versions.filter(({ value }) => !isSame(value, own.value));
-    const equal = versions.filter((version) => !others.includes(version));
-    const rival = newest(others);
-    if (!now || equal.length > 0) {
-      next.set(name, inForce(own.value, latest(own.stands, seenIn(equal))));
-    }
-    if (rival) rivals.push([name, rival]);
-  }
-  for (const name of next.keys()) if (!Object.hasOwn(record.members, name)) next.delete(name);
-  if (rivals.length > 0 && questions.length === 0) {
-    const values = rivals.map(([name, { value }]) => [name, value ?? null]);
-    questions.push({ kind: 'conflict', values: Object.fromEntries(values) });
+  const next: Next = new Map(Object.entries(here ?? {}));
+  const rivals = takeOver(next, record, here, mayYield);
+  if (Object.keys(rivals).length > 0 && questions.length === 0) {
+    questions.push({ kind: 'conflict', values: rivals });
   }
 
   const now = valuesOf(here);
   const wanted = valuesOf(Object.fromEntries(next)) ?? {};
   const names = new Set([...Object.keys(wanted), ...Object.keys(now ?? {})]);
-  const changed = new Set([...names].filter((name) => !isSame(wanted[name], now?.[name])));
-  const held = changed.size > 0 ? guarded(wanted, now).filter((name) => changed.has(name)) : [];
-  if (held.length > 0) {
-    const values = here ? held.map((name) => [name, wanted[name] ?? null]) : Object.entries(wanted);
-    const question: Question = { kind: 'guarded', values: Object.fromEntries(values) };
-    const answer = answerTo(question);
-    // Of something new, no part makes sense without the others.
-    if (!here && answer !== 'approve') return keepAsIs(here, ...(answer ? [] : [question]));
-    for (const name of answer === 'approve' ? [] : held) {
-      const before = here?.[name];
-      const stands = answer ? (next.get(name)?.stands ?? {}) : (before?.stands ?? {});
-      if (before || answer) next.set(name, inForce(before?.value, stands));
-      else next.delete(name);
-      changed.delete(name);
-    }
-    if (!answer) questions.push(question);
-  }
-  return { here: Object.fromEntries(next), isChange: !here || changed.size > 0, questions };
+  const changed = [...names].filter((name) => !isSame(wanted[name], now?.[name]));
+  const held =
+    changed.length > 0 ? guarded(wanted, now).filter((name) => changed.includes(name)) : [];
+  const settled = (kept: readonly string[] = []): Settlement => ({
+    here: Object.fromEntries(next),
+    isChange: !here || changed.some((name) => !kept.includes(name)),
+    questions,
+  });
+  if (held.length === 0) return settled();
+
+  const values = here ? held.map((name) => [name, wanted[name] ?? null]) : Object.entries(wanted);
+  const question: Question = { kind: 'guarded', values: Object.fromEntries(values) };
+  const answer = answerTo(question);
+  if (answer === 'approve') return settled();
+  // Of something new, no part makes sense without the others.
+  if (!here) return keepAsIs(here, ...(answer ? [] : [question]));
+  holdBack(next, held, here, answer);
+  if (!answer) questions.push(question);
+  return settled(held);
 }
