@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer';
 import { type ChildProcessByStdio, spawn } from 'node:child_process';
 import process from 'node:process';
 import type { Readable, Writable } from 'node:stream';
@@ -29,16 +30,10 @@ export interface StdioServer {
 
 type Child = ChildProcessByStdio<Writable, Readable, Readable>;
 
-/**
- * Decodes a server's error output. Behind the interpreter of Windows, it comes in the system's code
- * page.
- */
-function complaintDecoder({ windowsVerbatimArguments }: McpStdioLaunch) {
-  try {
-    return new TextDecoder(windowsVerbatimArguments ? 'gbk' : 'utf-8');
-  } catch {
-    return new TextDecoder();
-  }
+/** Programs complain in UTF-8, and the interpreter of Windows in the system's code page. */
+function decodeComplaint(piece: Buffer, { windowsVerbatimArguments }: McpStdioLaunch): string {
+  const isOld = windowsVerbatimArguments && !isUtf8(piece);
+  return new TextDecoder(isOld ? 'gbk' : 'utf-8').decode(piece);
 }
 
 /** Asks the server, and all that it has started, to end. On Windows, its closed input says so. */
@@ -128,9 +123,8 @@ export async function openStdioTransport(
     child.stdout.destroy();
     stop();
   });
-  const decoder = complaintDecoder(plan);
   child.stderr.on('data', (piece: Buffer) => {
-    complaint = (complaint + decoder.decode(piece, { stream: true })).slice(-MAX_COMPLAINT);
+    complaint = (complaint + decodeComplaint(piece, plan)).slice(-MAX_COMPLAINT);
   });
   // A server that goes while it is written to says so by its exit.
   child.stdin.on('error', () => {});
