@@ -73,6 +73,10 @@ export function activitySummary(
   };
 }
 
+/** Thoughts for a single line, where headings, bold words and code look like all others. */
+export const withoutMarks = (thoughts: string): string =>
+  thoughts.replace(/^\s*#+\s+/gm, ' ').replace(/\*\*|`+/g, '');
+
 /** The subject of a step, for the line of a closed group. */
 export function activityPreview(item: ActivityItem): string {
   if (item.kind === 'hostedSearch') return textOf(item.round.query) ?? '';
@@ -80,10 +84,7 @@ export function activityPreview(item: ActivityItem): string {
   if (item.kind === 'thinking') {
     const lines = messageThinking(message).split('\n');
     const last = lines.findLast((line) => line.trim()) ?? '';
-    return last
-      .replace(/^\s*#+\s+/, '')
-      .replaceAll('**', '')
-      .trim();
+    return withoutMarks(last).trim();
   }
   return taskControlToolKind(message.toolName)
     ? agentNamesSummary(taskControlEntries(message))

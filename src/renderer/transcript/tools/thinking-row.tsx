@@ -6,7 +6,7 @@ import { messageThinking, useAppStore } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
 import { Markdown } from '../markdown/index.ts';
 import { useRevealRequest } from '../search/search-target.ts';
-import { isThinkingPlaceholder, normalizeThinkingDisplayMode } from './activity.ts';
+import { isThinkingPlaceholder, normalizeThinkingDisplayMode, withoutMarks } from './activity.ts';
 import { disclosureKey, useDisclosure } from './disclosure.tsx';
 import { StepRow } from './step-row.tsx';
 
@@ -46,7 +46,7 @@ export const ThinkingRow = memo(function ThinkingRow(props: ThinkingRowProps) {
       summary={
         !open && (
           <span className="thinking-summary truncate">
-            {thinking.slice(0, SUMMARY_CHARS).replace(/\s+/g, ' ').trim()}
+            {withoutMarks(thinking.slice(0, SUMMARY_CHARS)).replace(/\s+/g, ' ').trim()}
           </span>
         )
       }
