@@ -114,7 +114,7 @@ export function createDocuments(kind: DocumentKind, agentsFolder: string): Docum
     const known = texts.get(path);
     if (known?.state === state) return known.text;
     const { bytes, isWhole } = await readRegularFile(path, MAX_BYTES);
-    const text = isWhole ? bytes.toString() : undefined;
+    const text = isWhole ? new TextDecoder().decode(bytes) : undefined;
     texts.set(path, { state, text });
     return text;
   }

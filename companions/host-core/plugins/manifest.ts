@@ -8,6 +8,7 @@ import {
   type PluginManifest,
   validateManifest,
 } from '#shared/plugins';
+import { withoutMark } from '#shared/values';
 import { readRegularFile } from '../files/regular-file.ts';
 import type { PackageFile } from './package/archive.ts';
 import { invalidPackage } from './package/invalid.ts';
@@ -17,7 +18,7 @@ const MAX_MANIFEST_BYTES = 1024 * 1024;
 
 function parse(text: string): unknown {
   try {
-    return JSON.parse(text.replace(/^\uFEFF/, ''));
+    return JSON.parse(withoutMark(text));
   } catch (error) {
     throw invalidPackage(`manifest.json is not valid JSON: ${messageOf(error)}`);
   }

@@ -1,3 +1,5 @@
+import { withoutMark } from '#shared/values';
+
 export * from './own.ts';
 
 /** A text document whose head names its settings, between two lines of three hyphens. */
@@ -57,7 +59,7 @@ function settingsOf(head: string): Setting[] {
 }
 
 function split(document: string) {
-  const text = document.replace(/^\uFEFF/, '');
+  const text = withoutMark(document);
   const head = HEAD.exec(text);
   return {
     settings: head?.[1] === undefined ? [] : settingsOf(head[1]),

@@ -41,3 +41,6 @@ export function cutText(text: string, limit: number, keep: 'start' | 'end' = 'st
   const parts = at > 0 && (text.codePointAt(at - 1) ?? 0) > 0xffff;
   return keep === 'start' ? text.slice(0, parts ? at - 1 : at) : text.slice(parts ? at + 1 : at);
 }
+
+/** A text without the mark that some programs on Windows put at the beginning of a file. */
+export const withoutMark = (text: string): string => text.replace(/^\uFEFF/, '');

@@ -7,7 +7,7 @@ import {
   matchNamedPreset,
   normalizeEndpointUrl,
 } from '#shared/models';
-import { record, trimmed } from '#shared/values';
+import { record, trimmed, withoutMark } from '#shared/values';
 
 /** A provider that another tool is set up with. */
 export interface ImportDraft extends ModelConfigImportCandidate {
@@ -127,7 +127,8 @@ const withoutExtras = (text: string) =>
 
 /** JSON as people write it for their tools; null for what is none. */
 export function parseJsonDocument(text: string): unknown {
-  for (const source of [text, withoutExtras(text)]) {
+  const plain = withoutMark(text);
+  for (const source of [plain, withoutExtras(plain)]) {
     try {
       return JSON.parse(source);
     } catch {

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join, relative, resolve, sep } from 'node:path';
 import { messageOf } from '#shared/errors';
 import { createPackageNameCheck, type PluginManifest, validateManifest } from '#shared/plugins';
+import { withoutMark } from '#shared/values';
 import { contentFindings, skillPaths } from './check-content.ts';
 import { apiFindings, permissionFindings } from './check-permissions.ts';
 import {
@@ -38,7 +39,7 @@ async function readManifest(
   }
   let content: unknown;
   try {
-    content = JSON.parse(text);
+    content = JSON.parse(withoutMark(text));
   } catch (cause) {
     const message = `manifest.json is not valid JSON: ${messageOf(cause)}`;
     return { fault: error('manifest.invalid-json', message) };

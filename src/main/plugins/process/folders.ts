@@ -2,6 +2,7 @@ import { existsSync, readFileSync, realpathSync } from 'node:fs';
 import { mkdir, realpath } from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
 import { type PluginManifest, validateManifest } from '#shared/plugins';
+import { withoutMark } from '#shared/values';
 import { renameOldWrapper } from '../imported/wrapper.ts';
 
 const MANIFEST = 'manifest.json';
@@ -13,7 +14,7 @@ const MANIFEST = 'manifest.json';
 export function readRawManifest(folder: string): unknown {
   const file = join(folder, MANIFEST);
   if (!existsSync(file)) throw new Error('PLUGIN_INVALID: manifest.json missing');
-  return JSON.parse(readFileSync(file, 'utf8'));
+  return JSON.parse(withoutMark(readFileSync(file, 'utf8')));
 }
 
 export function readManifest(folder: string): PluginManifest {
