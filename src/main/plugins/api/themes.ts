@@ -25,6 +25,9 @@ import { invalid, notFound, refusal } from './refusal.ts';
 import type { PluginSettings } from './settings/settings.ts';
 import { createSpacedWork } from './spaced-work.ts';
 
+/** Plugins join paths as their system does, and in a sheet a backslash would swallow what follows. */
+const WINDOWS_PATH = /\burl\(\s*["']?[a-z]:\\[^"')]*/gi;
+
 /** Most themes of a plugin: each can be as long as a whole sheet. */
 const MOST_THEMES = 64;
 
@@ -120,7 +123,8 @@ export function createPluginThemes(options: PluginThemesOptions): PluginThemes {
   }
 
   /** Cleans a sheet that the plugin's code has written. It can show files by their full paths. */
-  async function cleanCss(run: PluginRun, css: string): Promise<string> {
+  async function cleanCss(run: PluginRun, written: string): Promise<string> {
+    const css = written.replace(WINDOWS_PATH, (path) => path.replace(/\\+/g, '/'));
     const wanted = new Set<string>();
     const collect = (target: string) => {
       const reference = normalizeThemeAssetPath(target);
