@@ -124,7 +124,9 @@ it('copies the source of a formula that the selection cuts through, and leaves t
 });
 
 it('copies lists with their numbers and dashes, as text and for programs that know lists', async () => {
-  await read('Do this:\n\n1. a\n2. **b**\n   - c\n   - [x] d\n3. e\n\nThen go on.');
+  await read(
+    'Do this:\n\n1. a\n2. **b**\n   - c\n   - [x] d\n3. e\n   ```\n   f\n     g\n   ```\n\nThen go on.',
+  );
   const copied = await gallery.page.evaluate(`(() => {
     const [, second] = document.querySelectorAll('.prose-chat ol > li');
     const last = document.querySelector('.prose-chat > * > p:last-child');
@@ -134,9 +136,9 @@ it('copies lists with their numbers and dashes, as text and for programs that kn
     return ['text/plain', 'text/html'].map((type) => clipboardData.getData(type));
   })()`);
   expect(copied).toEqual([
-    '2. b\n   - c\n   - [x] d\n3. e\n\nThen go on.',
+    '2. b\n   - c\n   - [x] d\n3. e\nf\n  g\n\nThen go on.',
     '<ol start="2"><li><p><strong>b</strong></p><ul><li><p>c</p></li><li><p>d</p></li></ul></li>' +
-      '<li><p>e</p></li></ol><p>Then go on.</p>',
+      '<li><p>e</p><div><pre><code>f\n  g\n</code></pre></div></li></ol><p>Then go on.</p>',
   ]);
 });
 

@@ -128,7 +128,7 @@ function writeSigns(container: HTMLElement, range: Range): void {
     for (let outer = item.parentElement; outer; outer = outer.parentElement) {
       if (outer.tagName === 'LI') indent += INDENT;
     }
-    const lines = item.querySelectorAll(':scope > div');
+    const lines = item.querySelectorAll(':scope > div:not([class])');
     for (const [place, line] of (lines.length > 0 ? [...lines] : [item]).entries()) {
       const start = document.createElement('span');
       start.style.whiteSpace = 'pre';
