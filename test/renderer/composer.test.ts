@@ -161,6 +161,17 @@ describe('the field', () => {
     expect(await written()).toBe('abc\n[board.ts]');
   });
 
+  it('keeps the lines above a file that is written over', async () => {
+    await type('abc');
+    await press('Shift+Enter', 'Shift+Enter');
+    await choose('@board');
+    await press('Shift+ArrowLeft');
+    await type('z');
+    expect(await written()).toBe('abc\n\nz');
+    await press('Control+z');
+    expect(await written()).toBe('abc\n\n[board.ts]');
+  });
+
   it('pastes where the caret has just gone, before the browser tells of it', async () => {
     await type('ab');
     await gallery.page.evaluate(`{

@@ -208,13 +208,16 @@ export class DraftEditor {
     const needsRoom = end >= before.length && !hasRoomAtEnd(element);
     const lastLeft = text ? text.at(-1) : end > start && before[start - 1];
     const filler = needsRoom && lastLeft === '\n' ? '\n' : '';
+    // With a file at the end, the browser would lose the line breaks before it: they are put anew.
+    const hasFileAtEnd = end >= before.length && filesIn(before.slice(start, end)).length > 0;
+    const [breaks = ''] = (text && hasFileAtEnd && /\n+$/.exec(before.slice(0, start))) || [];
     const mode = element.contentEditable;
     // If this brings the keyboard here, the field selects what it knows to be selected.
-    this.#selection = span;
-    selectInEditor(element, span);
+    this.#selection = { start: start - breaks.length, end };
+    selectInEditor(element, this.#selection);
     // A field in plain text mode takes no chips, so it leaves that mode for the insertion.
     element.contentEditable = 'true';
-    if (text || filler) document.execCommand('insertHTML', false, markupOf(text + filler));
+    if (text || filler) document.execCommand('insertHTML', false, markupOf(breaks + text + filler));
     else if (end > start) document.execCommand('delete');
     element.contentEditable = mode;
     this.#read();
@@ -259,20 +262,27 @@ export class DraftEditor {
     if (inputType === 'insertParagraph' || inputType === 'insertLineBreak') {
       event.preventDefault();
       this.replace(this.selection, '\n');
-    } else if (/^delete(?:Content|Word)/.test(inputType)) this.#deleteFileAtEnd(event);
+    } else if (/^(?:delete(?:Content|Word)|insertText$)/.test(inputType)) {
+      this.#replaceFileAtEnd(event);
+    }
   }
 
-  /** The browser keeps no room for the line that a deleted file leaves empty; `replace` does. */
-  #deleteFileAtEnd(event: InputEvent): void {
+  /**
+   * The browser keeps no room for the line that a file leaves empty when it is deleted or written
+   * over; `replace` does.
+   */
+  #replaceFileAtEnd(event: InputEvent): void {
+    const { inputType, data } = event;
     let { start, end } = this.selection;
     if (start === end) {
-      if (event.inputType.endsWith('Backward')) start = Math.max(0, start - 1);
+      if (inputType === 'insertText') return;
+      if (inputType.endsWith('Backward')) start = Math.max(0, start - 1);
       else end += 1;
     }
     const { text } = getDraft(this.#key);
     if (end < text.length || filesIn(text.slice(start, end)).length === 0) return;
     event.preventDefault();
-    this.replace({ start, end }, '');
+    this.replace({ start, end }, data ?? '');
   }
 
   #offsetUnder({ target, clientX, clientY }: MouseEvent): number {
