@@ -100,9 +100,10 @@ describe('the file picker', () => {
         await page.keyboard.type('live');
         await page.keyboard.press('Enter');
         await page.waitForFunction("document.querySelector('input').value.endsWith('live')");
-        await page.click('input', { count: 3 });
         await page.keyboard.type(join(folder, 'music/album'));
-        await page.click('footer ::-p-text(Choose folder)');
+        await page.keyboard.press('Enter');
+        await page.waitForFunction("document.activeElement?.role === 'listbox'");
+        await page.keyboard.press('Enter');
       },
     );
     expect(paths).toEqual([join(folder, 'music/album')]);

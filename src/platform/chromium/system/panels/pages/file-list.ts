@@ -16,6 +16,10 @@ export function createFileList(options: {
   label: string;
   isMultiple: boolean;
   opened(entry: Entry): void;
+  /** Enter, while nothing is selected. */
+  accepted(): void;
+  /** The first letter of a path was typed. */
+  pathBegun(letter: string): void;
   selectionChanged(): void;
 }): FileList {
   const list = element('div', { role: 'listbox', tabIndex: 0 });
@@ -76,7 +80,11 @@ export function createFileList(options: {
     const entry = entries[current];
     if (steps[key]) {
       select(Math.min(entries.length - 1, Math.max(0, current + steps[key])), { extend });
-    } else if (key === 'Enter' && entry && selected.has(entry)) options.opened(entry);
+    } else if (key === 'Enter') {
+      if (entry && selected.has(entry)) options.opened(entry);
+      // A key that was held too long has opened this folder, and is not meant for it.
+      else if (!event.repeat && selected.size === 0) options.accepted();
+    } else if (key === '/' || key === '~') options.pathBegun(key);
     else if (key.length === 1 && !event.ctrlKey && !event.metaKey) selectByName(key, timeStamp);
     else return;
     event.preventDefault();

@@ -35,6 +35,12 @@ export function showFilePicker(
     label: texts.files,
     isMultiple: picker.isMultiple,
     opened: (entry) => (entry.isFolder ? open(entry.path) : finish()),
+    accepted: () => finish(),
+    pathBegun(letter) {
+      path.value = letter;
+      path.focus();
+      void complete();
+    },
     selectionChanged() {
       const [first] = list.selected;
       if (isSaving && first && !first.isFolder) name.value = first.name;
