@@ -210,7 +210,7 @@ describe('a command for Windows', () => {
   it('may run scripts, and writes all letters', () => {
     expect(shellArguments('windows-powershell', 'npm test')).toEqual([
       ...['-NoLogo', '-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command'],
-      '[Console]::OutputEncoding = [Text.UTF8Encoding]::new($false); npm test',
+      expect.stringMatching(/UTF8Encoding.*; npm test$/),
     ]);
     expect(shellArguments('cmd', 'npm test')).toEqual([
       ...['/d', '/s', '/c'],

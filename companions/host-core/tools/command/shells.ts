@@ -112,9 +112,14 @@ export function listShells(
 /** Windows lets no script run from PowerShell, and so no "npm", until somebody allows it. */
 const WITH_SCRIPTS = ['-ExecutionPolicy', 'Bypass'];
 
-/** Otherwise programs write in the system's old code page, and letters beyond English are lost. */
+/**
+ * Otherwise programs write in the system's old code page, and letters beyond English are lost. The
+ * older PowerShell reads files in it as well, and writes others in two bytes for each letter.
+ */
 const IN_UTF_8 = {
-  powershell: '[Console]::OutputEncoding = [Text.UTF8Encoding]::new($false);',
+  powershell:
+    '$OutputEncoding = [Console]::OutputEncoding = [Text.UTF8Encoding]::new($false); ' +
+    "$PSDefaultParameterValues = @{ 'Get-Content:Encoding' = 'utf8'; 'Out-File:Encoding' = 'utf8' };",
   cmd: 'chcp 65001 >nul &',
 };
 
