@@ -1,8 +1,9 @@
 /*
- * Formulas are drawn from dozens of elements, and their letters alone say little. A copied one
- * therefore becomes its source, between dollar signs. Lists get the numbers and dashes that styles
- * draw before their items. These are the marks of KaTeX.
+ * What is selected in texts is copied as others can use it: formulas as their source, between dollar
+ * signs, as their letters alone say little; lists with the numbers and dashes that styles draw; and
+ * nothing with the colours of this window. The marks of formulas are those of KaTeX.
  */
+const PROSE = '.prose-chat';
 const FORMULA = '.katex';
 const LARGE_FORMULA = '.katex-display';
 const SOURCE = 'annotation[encoding="application/x-tex"]';
@@ -161,6 +162,8 @@ export function selectionWithTexSource(selection: Selection | null): string | nu
 
 /** What only this page can use. */
 const TOOLS = 'svg, input, .code-block-head, [aria-hidden], [role="group"]';
+/** Elements whose parts are no list and no table by themselves. */
+const PARTED = 'ol, ul, table, thead, tbody, tr';
 const TOLD_ATTRIBUTES = ['href', 'start', 'colspan', 'rowspan'];
 
 /** The selection for programs that know lists, tables and links, without the colours of this one. */
@@ -177,9 +180,10 @@ function selectionAsHtml(selection: Selection): string {
     }
     if (element.matches('button, span')) element.replaceWith(...element.childNodes);
   }
-  const list = elementOf(range.commonAncestorContainer);
-  if (list?.matches('ol, ul')) {
-    const part = document.createElement(list.tagName);
+  const place = elementOf(range.commonAncestorContainer);
+  const whole = place?.closest(place.matches(PARTED) ? 'ol, ul, table' : 'pre');
+  if (whole) {
+    const part = document.createElement(whole.tagName);
     part.append(...container.childNodes);
     container.append(part);
   }
@@ -193,15 +197,17 @@ function selectionAsHtml(selection: Selection): string {
 
 function copy(event: ClipboardEvent): void {
   const selection = document.getSelection();
-  const text = selectionWithTexSource(selection);
-  if (!selection || text === null || !event.clipboardData) return;
+  if (!selection || selection.isCollapsed || !event.clipboardData) return;
+  const place = elementOf(selection.getRangeAt(0).commonAncestorContainer);
+  if (!(place?.closest(PROSE) ?? place?.querySelector(PROSE))) return;
+  const text = selectionWithTexSource(selection) ?? selection.toString();
   event.clipboardData.setData('text/plain', text);
   event.clipboardData.setData('text/html', selectionAsHtml(selection));
   event.preventDefault();
 }
 
 /**
- * Lets the browser's own way to copy take the source of formulas and the signs of lists along. Asking
- * for it again changes nothing.
+ * Copies what is selected in texts with the source of formulas and the signs of lists. Asking for it
+ * again changes nothing.
  */
 export const installTexCopy = (): void => document.addEventListener('copy', copy);
