@@ -140,6 +140,14 @@ describe('while a text grows', () => {
     expect(parseMarkdown(source, text).blocks).toEqual(parseMarkdown(source).blocks);
   });
 
+  it('shows the box of a task at once', () => {
+    for (const source of ['- [', '- [ ', '- [x', '- [x]']) {
+      expect(parseMarkdown(source, undefined, true).blocks.map(show)).toEqual([
+        '<ul><li></li></ul>',
+      ]);
+    }
+  });
+
   it('leaves code as it is written', () => {
     const fence = '- a\n  ```py\n  f(**a';
     expect(parseMarkdown(fence, undefined, true).blocks).toEqual(parseMarkdown(fence).blocks);

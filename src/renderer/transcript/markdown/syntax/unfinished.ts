@@ -7,8 +7,9 @@
 const LONGEST_LINE = 2000;
 const FENCE = /^[ \t>]*(?:(?:[-*+]|\d+[.)])[ \t]+)*(`{3,}|~{3,})(.*)$/gm;
 const MARK = /\\.|`+|\*\*?/g;
-/** What says nothing yet: the beginning of a picture or of a tag. */
-const BEGINNING = /(?:!\[[^\]]*(?:\](?:\([^()\s]*)?)?|<\/?[a-z0-9]*)$/i;
+/** What says nothing yet: the beginning of a picture, of a tag or of the box of a task. */
+const BEGINNING =
+  /(?:!\[[^\]]*(?:\](?:\([^()\s]*)?)?|<\/?[a-z0-9]*|(?<=^\s*(?:[-*+]|\d+[.)])\s)\[[ x]?\]?)$/i;
 /** Only its words show before its address is complete. */
 const HALF_A_LINK = /\[([^[\]]+)\]\([^()\s]*$|(?<=^|\s)\[(\p{L}[^[\]]*)\]?$/u;
 
