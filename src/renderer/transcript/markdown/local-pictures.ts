@@ -64,6 +64,15 @@ function keep(key: string, picture: Picture) {
   }
 }
 
+/** Whether the browser can show it: what is called a picture need not be one. */
+const isPicture = (dataUrl: string) =>
+  new Promise<boolean>((resolve) => {
+    const image = new Image();
+    image.onload = () => resolve(true);
+    image.onerror = () => resolve(false);
+    image.src = dataUrl;
+  });
+
 async function read(key: string, path: string, mimeType: string | undefined) {
   const begun = steps;
   const known = pictures.get(key);
@@ -72,11 +81,12 @@ async function read(key: string, path: string, mimeType: string | undefined) {
   const answer = await api
     .fsReadImageDataUrl(path, mimeType, known?.version)
     .catch(() => undefined);
+  const isTorn = answer?.kind === 'image' && !(await isPicture(answer.dataUrl));
   // A later reading knows better.
   if (reading.get(key) !== begun) return;
   reading.delete(key);
   if (answer?.kind === 'unchanged' && known) keep(key, { ...known, steps: begun });
-  else if (answer?.kind === 'image') keep(key, { ...answer, steps: begun });
+  else if (answer?.kind === 'image' && !isTorn) keep(key, { ...answer, steps: begun });
   else pictures.delete(key);
   announce();
 }
