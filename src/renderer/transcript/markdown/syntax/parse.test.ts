@@ -127,6 +127,7 @@ describe('while a text grows', () => {
     ['so `', 'so'],
     ['so <br', 'so'],
     ['so *sl', 'so <em>sl</em>'],
+    ['so ~~ol~', 'so <s>ol</s>'],
     ['***both', '<em><strong>both</strong></em>'],
     ['so [a li', 'so a li'],
     ['so [a link]', 'so a link'],
@@ -141,7 +142,7 @@ describe('while a text grows', () => {
   });
 
   it('shows the box of a task at once', () => {
-    for (const source of ['- [', '- [ ', '- [x', '- [x]']) {
+    for (const source of ['- [', '- [ ', '- [x', '- [x]', '- [x] ']) {
       expect(parseMarkdown(source, undefined, true).blocks.map(show)).toEqual([
         '<ul><li></li></ul>',
       ]);

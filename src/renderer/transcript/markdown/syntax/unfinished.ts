@@ -6,10 +6,10 @@
 /** Longer lines show as they come. */
 const LONGEST_LINE = 2000;
 const FENCE = /^[ \t>]*(?:(?:[-*+]|\d+[.)])[ \t]+)*(`{3,}|~{3,})(.*)$/gm;
-const MARK = /\\.|`+|\*\*?/g;
+const MARK = /\\.|`+|\*\*?|~~/g;
 /** What says nothing yet: the beginning of a picture, of a tag or of the box of a task. */
 const BEGINNING =
-  /(?:!\[[^\]]*(?:\](?:\([^()\s]*)?)?|<\/?[a-z0-9]*|(?<=^\s*(?:[-*+]|\d+[.)])\s)\[[ x]?\]?)$/i;
+  /(?:!\[[^\]]*(?:\](?:\([^()\s]*)?)?|<\/?[a-z0-9]*|(?<=^\s*(?:[-*+]|\d+[.)])\s)\[[ x]?\]?\s*)$/i;
 /** Only its words show before its address is complete. */
 const HALF_A_LINK = /\[([^[\]]+)\]\([^()\s]*$|(?<=^|\s)\[(\p{L}[^[\]]*)\]?$/u;
 
@@ -38,14 +38,14 @@ function finishPiece(piece: string): string {
   if (marks.startsWith('`')) return piece + marks;
   const said = piece.replace(BEGINNING, '').replace(HALF_A_LINK, '$1$2');
   if (said.length < piece.length) return finishPiece(said);
-  return marks ? piece.replace(/\*$/, '').trimEnd() + marks : piece;
+  return marks ? piece.replace(/[*~]$/, '').trimEnd() + marks : piece;
 }
 
 /** A text that ends within something, as it will look when that is complete. */
 export function finishMarks(text: string): string {
   const lineStart = text.lastIndexOf('\n') + 1;
   const line = text.slice(lineStart);
-  if (line.length > LONGEST_LINE || !/[*`<[]/.test(line) || endsInFence(text)) return text;
+  if (line.length > LONGEST_LINE || !/[*`~<[]/.test(line) || endsInFence(text)) return text;
   const start = /^\s*\|/.test(line) ? text.lastIndexOf('|') + 1 : lineStart;
   return text.slice(0, start) + finishPiece(text.slice(start));
 }
