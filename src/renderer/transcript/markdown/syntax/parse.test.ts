@@ -129,6 +129,7 @@ describe('while a text grows', () => {
     ['so *sl', 'so <em>sl</em>'],
     ['so ~~ol~', 'so <s>ol</s>'],
     ['***both', '<em><strong>both</strong></em>'],
+    ['so [', 'so'],
     ['so [a li', 'so a li'],
     ['so [a link]', 'so a link'],
     ['so [a link](https://exa', 'so a link'],

@@ -11,7 +11,7 @@ const MARK = /\\.|`+|\*\*?|~~/g;
 const BEGINNING =
   /(?:!\[[^\]]*(?:\](?:\([^()\s]*)?)?|<\/?[a-z0-9]*|(?<=^\s*(?:[-*+]|\d+[.)])\s)\[[ x]?\]?\s*)$/i;
 /** Only its words show before its address is complete. */
-const HALF_A_LINK = /\[([^[\]]+)\]\([^()\s]*$|(?<=^|\s)\[(\p{L}[^[\]]*)\]?$/u;
+const HALF_A_LINK = /\[([^[\]]+)\]\([^()\s]*$|(?<=^|\s)\[(?:(\p{L}[^[\]]*)\]?)?$/u;
 
 function endsInFence(text: string): boolean {
   let open = '';
