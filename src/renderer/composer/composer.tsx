@@ -59,7 +59,7 @@ export function Composer() {
   usePrefill(key);
   useProjectOfDraft(key);
   const submit = ({ steer = false } = {}) =>
-    void submitDraft(key, { steer, modelReady, sendBlocked });
+    void submitDraft(key, { steer, modelReady, inputBlocked, sendBlocked });
   useReleasedPrompt(key, modelReady && !sendBlocked, submit);
   return (
     <div

@@ -8,11 +8,13 @@ import { ACCOUNT_CHAT_REQUIRED_EVENT, getDraft } from '#renderer/store';
  */
 const RELEASED_MS = 10_000;
 
-/** A prompt that could not be sent for want of an account. It stands in its draft as before. */
+/** A prompt that could not be sent yet. It stands in its draft as before. */
 interface HeldPrompt {
   text: string;
   steer: boolean;
-  /** When the account was in order. */
+  /** The draft that it stands in, where no other may take its place. */
+  key?: string;
+  /** When it was clear that it may go off. */
   releasedAt?: number;
 }
 
@@ -31,6 +33,11 @@ export async function holdIfRefused(
   } finally {
     window.removeEventListener(ACCOUNT_CHAT_REQUIRED_EVENT, hold);
   }
+}
+
+/** Has a prompt go off by itself as soon as its session is there. */
+export function sendWhenReady(prompt: HeldPrompt): void {
+  useHeldPrompt.setState({ held: { ...prompt, releasedAt: Date.now() } });
 }
 
 /** The account is in order now: what waited for that is sent. */
@@ -54,6 +61,7 @@ export function useReleasedPrompt(
     if (!held?.releasedAt || !canSend) return;
     useHeldPrompt.setState({ held: undefined });
     const isRecent = Date.now() - held.releasedAt < RELEASED_MS;
-    if (isRecent && getDraft(key).text === held.text) submit({ steer: held.steer });
+    const isThere = held.key === undefined || held.key === key;
+    if (isRecent && isThere && getDraft(key).text === held.text) submit({ steer: held.steer });
   }, [held, canSend, key, submit]);
 }

@@ -29,7 +29,7 @@ import {
 } from '#shared/composer';
 import type { TextKey } from '#shared/texts';
 import { replaceInDraft } from '../editor/draft-editor.ts';
-import { holdIfRefused } from './held-prompt.ts';
+import { holdIfRefused, sendWhenReady } from './held-prompt.ts';
 import { parseSlashCommand, resolveComposerCommand, slashCommandAction } from './slash-commands.ts';
 
 /** The drafts that wait where they were written, for what their command does or for the account. */
@@ -161,6 +161,7 @@ export interface SubmitOptions {
   /** Says it to the turn that runs. */
   steer?: boolean;
   modelReady: boolean;
+  inputBlocked: boolean;
   sendBlocked: boolean;
 }
 
@@ -174,14 +175,18 @@ export function submitDraft(key: string, options: SubmitOptions): Promise<void> 
 }
 
 async function submit(key: string, options: SubmitOptions): Promise<void> {
-  const { steer = false, modelReady, sendBlocked } = options;
+  const { steer = false, modelReady, inputBlocked, sendBlocked } = options;
   const draft = getDraft(key);
   if (isEmptyDraft(promptOf(draft.text, draft)) || useWaitingDrafts.getState()[key]) return;
   if (draft.fileReferences.some(({ isSaving }) => isSaving)) {
     say('chat.pasteInProgress', 'info');
     return;
   }
-  if (sendBlocked) return;
+  if (sendBlocked) {
+    // What can be written already is for a session that still loads.
+    if (!inputBlocked) sendWhenReady({ key, text: draft.text, steer });
+    return;
+  }
   let text: string | undefined = draft.text;
   // The task keeps the project it was begun in, also when the user goes elsewhere meanwhile.
   const target = draftSessionId(key) ?? newTaskOf(useAppStore.getState());
