@@ -1,5 +1,6 @@
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { useWindowState } from '#renderer/commands';
+import { ACCOUNT_CHANGED_EVENT } from '#renderer/store';
 import { createPage, session } from '#test/page-store';
 import { followBackEnds } from './back-ends.ts';
 
@@ -10,15 +11,19 @@ function openPage() {
 }
 const troubles = () => useWindowState.getState().troubles.map(({ component }) => component);
 
-it('says that the connection is back only when all back ends are', async () => {
+it('says that the connection is back, and has the account read anew, once all back ends are', async () => {
   const page = openPage();
+  const readAnew = vi.fn();
+  window.addEventListener(ACCOUNT_CHANGED_EVENT, readAnew);
   await page.list(session('a'));
   page.push('hostStatus', { ok: false, component: 'sidecar', fatal: true });
   page.push('hostStatus', { ok: false, component: 'host', restarting: true });
   page.push('hostStatus', { ok: true, component: 'host', restarted: true });
   expect(troubles()).toEqual(['sidecar']);
   expect(page.state().toasts).toEqual([]);
+  expect(readAnew).not.toHaveBeenCalled();
   page.push('hostStatus', { ok: true, component: 'sidecar', restarted: true });
+  expect(readAnew).toHaveBeenCalledOnce();
   expect(troubles()).toEqual([]);
   expect(page.state().toasts).toHaveLength(1);
 });

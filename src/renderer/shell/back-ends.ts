@@ -1,6 +1,6 @@
 import { useWindowState } from '#renderer/commands';
 import { api, translator } from '#renderer/foundation';
-import type { useAppStore } from '#renderer/store';
+import { announceAccountChanged, type useAppStore } from '#renderer/store';
 import type { HostStatus } from '#shared/ipc';
 
 type Store = Pick<typeof useAppStore, 'getState'>;
@@ -39,6 +39,8 @@ export function followBackEnds(store: Store): () => void {
       const { showToast, refreshPlanCheckpoints } = store.getState();
       showToast(translator.t('status.restored'), { variant: 'success' });
       void refreshPlanCheckpoints();
+      // Account and keys can't be read without host-core: views that have failed try again.
+      announceAccountChanged();
     }),
     api.onStorageStatus(({ ok }) => useWindowState.setState({ canStore: ok })),
   ];
