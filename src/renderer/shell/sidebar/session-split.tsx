@@ -31,18 +31,23 @@ function measureLimit(list: HTMLElement | null): number {
   });
 }
 
-/** The height that the user has given the list; without one, it takes what its rows need. */
+/**
+ * The height that the user has given the list; without one, it takes what its rows need, and how
+ * tall it may get is measured when its handle is reached for.
+ */
 export function useSessionSplit(list: RefObject<HTMLElement | null>, pinnedCount: number) {
   const [height, setHeight] = useState(loadSidebarSessionsHeight);
   const [limit, setLimit] = useState(MAX_SIDEBAR_SESSIONS_HEIGHT);
+  const hasHeight = height !== undefined;
   const measure = useEffectEvent(() => setLimit(measureLimit(list.current)));
   // biome-ignore lint/correctness/useExhaustiveDependencies: pinned sessions take room above the list
   useEffect(() => {
+    if (!hasHeight) return;
     measure();
     const follow = () => measure();
     window.addEventListener('resize', follow);
     return () => window.removeEventListener('resize', follow);
-  }, [pinnedCount]);
+  }, [pinnedCount, hasHeight]);
   return {
     shownHeight: height === undefined ? undefined : clampSidebarSessionsHeight(height, limit),
     limit,

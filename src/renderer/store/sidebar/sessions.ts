@@ -1,5 +1,5 @@
 import type { SessionOutcome } from '#shared/notices';
-import type { SessionMark, SessionMeta } from '#shared/sessions';
+import { type SessionMark, type SessionMeta, sessionTimes } from '#shared/sessions';
 import type { ProjectMeta, SessionRow } from '../state.ts';
 import { projectMarkOf } from './projects.ts';
 
@@ -55,9 +55,9 @@ export function groupSessionsByRecency<Session extends { updatedAt?: string }>(
     sessions: [] as Session[],
   }));
   for (const session of sessions) {
-    const changed = Date.parse(session.updatedAt ?? '');
+    const { updated } = sessionTimes(session);
     const isIn = ({ group, since }: (typeof groups)[number]) =>
-      Number.isNaN(changed) ? group === 'older14d' : changed >= since;
+      updated === 0 ? group === 'older14d' : updated >= since;
     groups.find(isIn)?.sessions.push(session);
   }
   return groups
