@@ -240,7 +240,7 @@ export function createStore(
         queue,
         createSession,
         sentAhead: createSentAhead(core),
-        takeLeaveBack: tools.takeLeaveBack,
+        forgetPermissions: tools.forgetPermissions,
       }),
       ...createContextHandlers(core, { sessions, transcript, compactions }),
       ...createTurnHandlers(core, {

@@ -55,7 +55,7 @@ export interface SessionDependencies {
   createSession: CreateSession;
   sentAhead: SentAhead;
   /** Forgets what the user has allowed for the rest of the session. */
-  takeLeaveBack(sessionId: string): void;
+  forgetPermissions(sessionId: string): void;
 }
 
 const named = z.object({ id });
@@ -93,7 +93,7 @@ export function createSessionHandlers(
     queue,
     createSession,
     sentAhead,
-    takeLeaveBack,
+    forgetPermissions,
   }: SessionDependencies,
 ): SessionHandlers {
   return {
@@ -166,7 +166,7 @@ export function createSessionHandlers(
         sessions.change(session.number, { project });
         const moved = sessions.get(sessionId);
         // A leave for "sh build.sh" meant the file of the earlier project.
-        if (moved.projectPath !== session.projectPath) takeLeaveBack(sessionId);
+        if (moved.projectPath !== session.projectPath) forgetPermissions(sessionId);
         return { session: sessionRecord(moved) };
       },
     ),
@@ -178,7 +178,7 @@ export function createSessionHandlers(
       if (planning) plans.requireNoneWaiting(session);
       sessions.change(session.number, { ...changes, ...planning });
       const changed = sessions.get(id);
-      if (changed.permissionMode !== session.permissionMode) takeLeaveBack(id);
+      if (changed.permissionMode !== session.permissionMode) forgetPermissions(id);
       return { session: sessionRecord(changed) };
     }),
 

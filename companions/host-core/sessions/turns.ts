@@ -162,7 +162,7 @@ export function createTurnHandlers(
         close.run(status, errorCode ?? null, now().toISOString(), turnId);
         if (used && !counted.has(turnId)) count(turn, used);
         ended(turnId);
-        // Somebody who stopped a turn needs no news of it.
+        // A turn that the user has stopped is no news.
         const kind = status === 'completed' && !errorCode ? 'task.completed' : 'task.failed';
         return {
           ...(recovered && { recovered }),
@@ -179,7 +179,7 @@ export function createTurnHandlers(
       ({ sessionId, turnId, message }) => {
         const session = sessions.get(sessionId);
         const { changes } = snapshot.run(JSON.stringify(message), turnId, session.number);
-        // Somebody is still at it.
+        // The turn goes on in the agent.
         left.delete(turnId);
         return { ok: changes > 0 };
       },

@@ -49,7 +49,7 @@ export interface ToolHandlers {
   /** Ends what runs or waits for the user: of a turn that has ended, or everything. */
   stop(calls?: CallFilter): void;
   /** Forgets what the user has allowed for the rest of the session. */
-  takeLeaveBack(sessionId: string): void;
+  forgetPermissions(sessionId: string): void;
   /** Stops a session's calls and drops all that is kept for it. For sessions that are deleted. */
   forgetSession(sessionId: string): void;
 }
@@ -143,7 +143,7 @@ export function createToolHandlers(ports: ToolPorts): ToolHandlers {
     asksUser: (sessionId) => gate.pending(sessionId).length > 0,
     wasUnanswered: (turnId) => gate.wasUnanswered(turnId),
     stop: (wanted) => void calls.abort(wanted),
-    takeLeaveBack: (sessionId) => gate.forget(sessionId),
+    forgetPermissions: (sessionId) => gate.forget(sessionId),
     forgetSession(sessionId) {
       calls.abort({ sessionId });
       gate.forget(sessionId);

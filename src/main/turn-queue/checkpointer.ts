@@ -10,7 +10,7 @@ export interface InflightCheckpoint {
 interface Snapshot {
   /** The reply that streams. */
   messageId?: string;
-  /** Its newest state, until that is saved. */
+  /** The newest state of the reply, until that is saved. */
   unsaved?: InflightCheckpoint;
   timer?: NodeJS.Timeout;
   /** Settles when the saves that were asked for are done. Never fails. */
@@ -30,7 +30,10 @@ export class InflightCheckpointer {
     private readonly intervalMs = 1500,
   ) {}
 
-  /** Takes replies that have a text or a thought; anything else, or one without a turn, is passed over. */
+  /**
+   * Takes replies that have a text or a thought; anything else, or one without a turn, is passed
+   * over.
+   */
   observe({
     sessionId,
     turnId,

@@ -36,7 +36,7 @@ export interface DraftConfiguration {
   permissionMode?: PermissionMode;
 }
 
-/** Which part of a transcript is loaded. */
+/** The part of a transcript that is loaded. */
 export interface SessionHistoryWindow {
   /** Position of the first loaded message in the whole transcript. */
   messageStart: number;
@@ -172,7 +172,7 @@ export type BySession<Value> = Record<string, Value>;
 interface SessionValues {
   /** The user's marks. */
   sessionMeta: SessionMeta[string];
-  /** Which part of the transcript is known. */
+  /** The part of the transcript that is known. */
   sessionHistory: SessionHistoryWindow;
   /** Transcripts that stay drawn, as they were when they were last on screen. */
   retainedTranscripts: TranscriptMessage[];

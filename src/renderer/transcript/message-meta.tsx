@@ -80,7 +80,7 @@ type MessageMetaProps = Pick<
   'modelId' | 'usage' | 'responseDurationMs' | 'responseOutputTokens'
 >;
 
-/** Which model has answered and, where its provider counts no tokens, about how fast. */
+/** Tells which model has answered and, where its provider counts no tokens, about how fast. */
 export function MessageMeta(props: MessageMetaProps) {
   const { t } = useTranslator();
   const { modelId, usage, responseDurationMs, responseOutputTokens } = props;

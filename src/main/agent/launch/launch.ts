@@ -46,7 +46,9 @@ export interface SessionLaunchOptions {
   desktopTools: readonly string[];
   sessionProjects: Pick<SessionProjects, 'note'>;
   pluginActiveInProject(pluginId: string, projectPath?: string): boolean;
-  /** Done when the plugins have brought their tools, or would keep the turn waiting for too long. */
+  /**
+   * Done when the plugins have brought their tools, or would keep the turn waiting for too long.
+   */
   untilPluginsStarted(): Promise<void>;
   /** The folder that the window shows. */
   getCurrentWorkspacePath(): string | null;
@@ -72,7 +74,10 @@ export interface SessionLaunchRuntime extends UserExtensions {
   resolveEffectiveCommandShell(): ReturnType<typeof resolveEffectiveCommandShell>;
   /** The model that a session talks to now. */
   resolveChatModel: ResolveChatModel;
-  /** Those that hold in a project, or everywhere: the application's, those of plugins, the user's. */
+  /**
+   * Lists the skills that hold in a project, or everywhere: the application's, those of plugins,
+   * the user's.
+   */
   listSkills(projectPath?: string): Promise<LaunchSkill[]>;
   /** All that a turn needs. Fails with a code when the session cannot run one as it is set up. */
   resolveAgentRuntimeLaunch: ResolveAgentRuntimeLaunch;

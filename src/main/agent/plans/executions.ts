@@ -49,7 +49,7 @@ export class ApprovedExecutions {
     return [...this.#claimed].find(([, execution]) => execution.turnId === turnId)?.[0];
   }
 
-  /** Those whose end is not known yet. */
+  /** The executions whose end is not known yet. */
   unfinished(): { id: string; sessionId: string; turnId?: string }[] {
     return [...this.#claimed].flatMap(([id, { sessionId, turnId, end }]) =>
       end ? [] : { id, sessionId, turnId },

@@ -265,7 +265,7 @@ export function createBackendLifecycle(options: BackendLifecycleOptions): Backen
       const tried = Promise.all([...supervised].map(untilTried));
       supervisor.retryNow();
       await tried;
-      // What is still down is tried again by the supervisor alone, after its pause.
+      // The supervisor alone tries a child that is still down again, after its pause.
       const isUp = [...supervised].every((kind) => state[kind]);
       if (isUp && !isBooted && !isQuitting()) await bootAgain();
     },

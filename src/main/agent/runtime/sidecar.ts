@@ -33,7 +33,7 @@ export interface SidecarRuntimeOptions {
   /** Installs the answers to what a new sidecar asks the desktop for, and the desktop's tools. */
   equipSidecar(sidecar: AgentSidecar): void;
   currentNetworkProxy(): NetworkProxySettings;
-  /** Those that count when the settings leave the choice to the system. */
+  /** The proxies that count when the settings leave the choice to the system. */
   systemProxies(): Promise<Record<string, string | undefined>>;
   superviseRestart(kind: ChildKind): Promise<void>;
   isQuitting(): boolean;

@@ -8,7 +8,7 @@ import { ToolCalls } from './tool-calls.ts';
 export interface SessionCoordinationOptions {
   state: Pick<MainWindowState, 'mainWindow' | 'notificationViewingSessionId'> &
     Pick<QuitState, 'quitting'>;
-  /** Nothing runs in the session any more, so its next prompt may start. */
+  /** Told when nothing runs in a session any more, so that its next prompt may start. */
   onSessionFree(sessionId: string): void;
 }
 

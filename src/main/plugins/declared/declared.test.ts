@@ -82,7 +82,7 @@ describe('skills', () => {
     expect(refusals()).toEqual(['DUPLICATE', 'NOT_FOUND', 'NOT_FOUND', 'EMPTY', 'TOO_LARGE']);
   });
 
-  it('takes 32 of them, and none without leave', async () => {
+  it('takes 32 of them, and none without permission', async () => {
     const files = Object.fromEntries(Array.from({ length: 40 }, (_, n) => [`${n}.md`, 'x']));
     const skills = Object.keys(files);
     await enter(plugin({ skills }, 'agent.prompt.inject', files).run);

@@ -120,8 +120,8 @@ export class AgentHost {
   }
 
   /**
-   * Has `begin` put a turn in the place of earlier ones, the running one included. "AGENT_BUSY" when
-   * a turn of the queue came first.
+   * Has `begin` put a turn in the place of earlier ones, the running one included. "AGENT_BUSY"
+   * when a turn of the queue came first.
    */
   async replaceTurn<Result>(
     principal: RacpPrincipal,
@@ -161,7 +161,7 @@ export class AgentHost {
     }
   }
 
-  /** Whether a tool call of the session waits for leave. */
+  /** Whether a tool call of the session waits for permission. */
   needsApproval(sessionId: string): boolean {
     return this.#requests.pending(sessionId).some(({ approval }) => approval?.kind === 'tool');
   }
@@ -257,7 +257,10 @@ export class AgentHost {
     this.kick(sessionId);
   }
 
-  /** Somebody has answered past the engine. Null for an approval that it does not know. */
+  /**
+   * Takes note of an answer that was given past the engine. Null for an approval that it does not
+   * know.
+   */
   settleApprovalExternally(
     approvalId: string,
     outcome: { decision?: RacpDecision; permissionMode?: PermissionMode },

@@ -170,8 +170,9 @@ export class HostedSession {
   }
 
   /**
-   * Has `begin` put a turn in the place of earlier ones, and starts no other meanwhile. "AGENT_BUSY"
-   * when a turn of the queue was due: it must not be cut off with what stood before it.
+   * Has `begin` put a turn in the place of earlier ones, and starts no other meanwhile.
+   * "AGENT_BUSY" when a turn of the queue was due: it must not be cut off with what stood before
+   * it.
    */
   async replace<Result>(begin: () => Promise<Result>): Promise<Result> {
     const before = this.#deliveries;
@@ -217,7 +218,7 @@ export class HostedSession {
     if (this.#queue.length > 0) this.#hold = 'resting';
   }
 
-  /** Somebody has looked at the queue: it may go on. */
+  /** Lets the queue go on, once somebody has looked at it. */
   resume(): void {
     this.#hold = undefined;
     void this.deliverNext();
@@ -264,7 +265,9 @@ export class HostedSession {
     });
   }
 
-  /** Lets a waiting turn change places with its neighbour. Turns at the front stay where they are. */
+  /**
+   * Lets a waiting turn change places with its neighbour. Turns at the front stay where they are.
+   */
   reorder(turnId: string, direction: 'up' | 'down'): Promise<boolean> {
     return this.#inLine(async () => {
       const turn = this.#queue.find(turnId);
@@ -398,7 +401,9 @@ export class HostedSession {
     turn.startedAt = undefined;
   }
 
-  /** Starts a turn that need not wait, but `wait`s with it when another comes before it after all. */
+  /**
+   * Starts a turn that need not wait, but `wait`s with it when another comes before it after all.
+   */
   async #startAtOnce(
     turn: AdmittedTurn,
     request: TurnRequestKey,

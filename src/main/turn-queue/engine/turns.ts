@@ -9,7 +9,7 @@ export function requestOfStored(stored: QueueRecord): TurnRequestKey {
 }
 
 export interface HostedTurn extends Omit<RacpTurn, 'queuePosition'> {
-  /** Its id where the agent runs, once it has one. */
+  /** The turn's id where the agent runs, once it has one. */
   runtimeId?: string;
   /** Set on a turn that did not have to wait: done when the agent has taken it. */
   started?: Promise<void>;

@@ -82,7 +82,9 @@ export function createAbort(options: MessageSliceOptions): () => Promise<void> {
     }
   }
 
-  /** A task that has lost its first prompt is called as before it, so that the next one names it. */
+  /**
+   * A task that has lost its first prompt is called as before it, so that the next one names it.
+   */
   async function unname(sessionId: string, prompt: string): Promise<void> {
     const title = findSession(store.get(), sessionId)?.title;
     const isOfPrompt = title?.trim() === promptFallbackSessionTitle(prompt, '');
@@ -148,7 +150,10 @@ export function createAbort(options: MessageSliceOptions): () => Promise<void> {
     await flushPendingSessionConfiguration(sessionId);
   }
 
-  /** What is stored elsewhere can't be taken back: it is read again, as it stands. */
+  /**
+   * Stops a turn whose session is stored elsewhere. Its prompt can't be taken back, so the session
+   * is read again as it stands.
+   */
   async function abortElsewhere(sessionId: string): Promise<void> {
     await api.abort(sessionId);
     runtime.submittedComposerDrafts.delete(sessionId);

@@ -147,7 +147,7 @@ export function createMarkActions(store: StoreAccess): MarkActions {
       const restored = archived.map((key) => [key, { ...projectMeta[key], archived: false }]);
       change((state) => ({
         projectMeta: { ...state.projectMeta, ...Object.fromEntries(restored) },
-        // Those that the user works in stay the latest.
+        // The projects that the user works in stay the latest.
         openProjectPaths: [...closed, ...state.openProjectPaths],
         openProjects: [
           ...closed.map((path) => withProjectDisplayName(projectFromPath(path), projectMeta)),

@@ -8,7 +8,7 @@ export interface MarkdownProps {
   isGrowing?: boolean;
   /** Draws diagrams, instead of showing their source. They are drawn unless this is false. */
   renderDiagrams?: boolean;
-  /** Somebody decides by this text: it is drawn so that none of its words is hidden. */
+  /** For a text that somebody decides by: none of its words is hidden. */
   hidesNothing?: boolean;
   /** The folder that "./" and "../" start from, within the project. */
   baseDir?: string;

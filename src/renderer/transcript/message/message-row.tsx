@@ -22,7 +22,7 @@ import { SessionMessageOrigin } from './session-message-origin.tsx';
 import { useMessageEdit } from './use-message-edit.ts';
 import { UserMessageContent } from './user-message-content.tsx';
 
-/** Which of several versions is shown; null where there is one only. */
+/** The version that is shown, of how many; null where there is one only. */
 function revisionOf({ revisionCount = 0, activeRevision }: TranscriptMessage) {
   return revisionCount > 1
     ? { count: revisionCount, active: activeRevision ?? revisionCount }

@@ -10,7 +10,7 @@ const KIND_TEXTS: Record<string, TextKey> = {
   completion: 'sessionCollaboration.completionMessage',
 };
 
-/** Which session a message comes from, and the way there. */
+/** Names the session that a message comes from, and leads there. */
 export function SessionMessageOrigin({ origin }: { origin: CollaborationOrigin }) {
   const { t } = useTranslator();
   const { kind, sourceSessionId, sourceTitle } = origin;

@@ -20,7 +20,7 @@ function agentDetail({ lastPhase, lastToolName }: Agent, { t }: Texts): string |
   return lastToolName && t(TOOL_RUNNING_LABEL_KEYS[toolKind(lastToolName)]);
 }
 
-/** Which subagents the agent waits for, and what each is busy with. */
+/** Tells which subagents the agent waits for, and what each is busy with. */
 export function waitingForSubagentsText(activity: RunActivity, texts: Texts): string {
   const { agents = [], subagentCount = agents.length } = activity;
   const [first] = agents;

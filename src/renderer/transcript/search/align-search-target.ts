@@ -9,7 +9,7 @@ const TOP_DISTANCE = 160;
 const HIGHLIGHT = 'transcript-search';
 const USER_INPUTS = ['wheel', 'touchstart', 'touchmove', 'pointerdown', 'keydown'];
 
-/** Which search has been gone to, and until when it may move the list. */
+/** The search result that was gone to, and until when it may move the list. */
 export interface Alignment {
   requestId: number;
   alignUntil: number;

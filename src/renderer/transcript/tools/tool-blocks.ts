@@ -334,7 +334,7 @@ function resultBlocks(message: Call, args: JsonRecord, options: ToolBlocksOption
   if (notice && blocks.length > 0) blocks.push({ kind: 'note', role: 'notice', text: notice });
   const isCommand =
     toolKind(message.toolName) === 'run' && Boolean(textOf(args.command) ?? textOf(args.cmd));
-  // What was made stands below the turn. Of what was not, the result says more.
+  // Pictures and films stand below the turn. Where none was made, the result says more.
   const isMade = generatedImagesOf(message).length > 0 || filmOf(message) !== undefined;
   const isShown = isMade && failedImagesOf(message).length === 0;
   return blocks.length > 0 || isCommand || isShown ? blocks : anyResult(value);

@@ -3,7 +3,7 @@ import { travelDown } from '#renderer/kit';
 
 interface Places {
   header: number;
-  /** What follows the steps; their end, while nothing does. */
+  /** The place of the answer behind the steps; their end, while there is none. */
   answer: number;
 }
 
@@ -25,9 +25,9 @@ function* rowsBefore(element: Element): Generator<Element> {
 }
 
 /**
- * The steps of a turn fold when it is done. At the end of a conversation the answer stays in its place,
- * and what stands above the steps comes down to it; in a short one, the answer goes up. Returns what
- * has to be called before the steps go.
+ * The steps of a turn fold when it is done. At the end of a conversation the answer stays in its
+ * place, and what stands above the steps comes down to it; in a short one, the answer goes up.
+ * Returns what has to be called before the steps go.
  */
 export function useCalmFold(section: RefObject<HTMLElement | null>, isActive: boolean) {
   const before = useRef<Places>(undefined);

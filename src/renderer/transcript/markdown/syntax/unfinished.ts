@@ -1,13 +1,13 @@
 /*
- * A text that streams in mostly ends within something: bold words, code, a link. Its marks would stand
- * there as letters until the last of them has come, and then vanish.
+ * A text that streams in mostly ends within something: bold words, code, a link. Its marks would
+ * stand there as letters until the last of them has come, and then vanish.
  */
 
 /** Longer lines show as they come. */
 const LONGEST_LINE = 2000;
 const FENCE = /^[ \t>]*(?:(?:[-*+]|\d+[.)])[ \t]+)*(`{3,}|~{3,})(.*)$/gm;
 const MARK = /\\.|`+|\*\*?|~~/g;
-/** What says nothing yet: the beginning of a picture, of a tag or of the box of a task. */
+/** The beginning of a picture, of a tag or of a task's box, which says nothing yet. */
 const BEGINNING =
   /(?:!\[[^\]]*(?:\](?:\([^()\s]*)?)?|<\/?[a-z0-9]*|(?<=^\s*(?:[-*+]|\d+[.)])\s)\[[ x]?\]?\s*)$/i;
 /** Only its words show before its address is complete. */
