@@ -25,6 +25,12 @@ import {
 import { ScrollFollow } from './scroll-follow.ts';
 import { useSettleVeil } from './settle-veil.tsx';
 
+/**
+ * All rows are drawn in pauses, if that takes no longer than this. While any reply streams in, each of
+ * its words would have it begin anew.
+ */
+const CALM_DRAWING_MS = 300;
+
 /** The margin of the list within which the line above the rows counts as reached. */
 const NEAR_TOP_MARGIN = '120px 0px 0px 0px';
 
@@ -64,8 +70,13 @@ function useHistoryWindow(history: TranscriptEntry[], readingWindow: boolean, is
   useEffect(() => {
     if (!isFirstCommit || history.length === 0) return;
     if (!initialCommit) return setFirstCommit(false);
-    const frame = requestAnimationFrame(() => startTransition(() => setFirstCommit(false)));
-    return () => cancelAnimationFrame(frame);
+    const drawAll = () => setFirstCommit(false);
+    const frame = requestAnimationFrame(() => startTransition(drawAll));
+    const timer = setTimeout(drawAll, CALM_DRAWING_MS);
+    return () => {
+      cancelAnimationFrame(frame);
+      clearTimeout(timer);
+    };
   }, [isFirstCommit, initialCommit, history.length]);
 
   const { mounted, hiddenAbove } = historyWindow({
