@@ -28,6 +28,7 @@ import { followMainProcess } from './events.ts';
 import { ExtensionPrompts } from './extension-prompts.tsx';
 import { MainPage, SettingsPage, WholePage } from './pages.tsx';
 import { usePresence } from './presence.ts';
+import { keepSessionInView } from './return.ts';
 import { Sidebar } from './sidebar/sidebar.tsx';
 import { StartUp } from './start-up/start-up.tsx';
 import { UpdateNotice } from './update-notice.tsx';
@@ -233,7 +234,13 @@ export function ChatWindow() {
 export function startMainWindow(): void {
   followMainProcess();
   installShortcuts();
-  void useAppStore.getState().bootstrap().finally(preloadParts);
+  const returnToSession = keepSessionInView(useAppStore);
+  void useAppStore
+    .getState()
+    .bootstrap()
+    .then(returnToSession)
+    .catch(() => {})
+    .finally(preloadParts);
 }
 
 export function MainWindow() {

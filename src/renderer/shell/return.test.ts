@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { createPage, session } from '#test/page-store';
-import { acknowledgeOnReturn } from './return.ts';
+import { acknowledgeOnReturn, keepSessionInView } from './return.ts';
 
 it('sees what ended in the session on screen when the user comes back, and nothing else', async () => {
   const page = createPage({ notificationMarkRead: () => ({ ok: true }) });
@@ -20,4 +20,17 @@ it('sees what ended in the session on screen when the user comes back, and nothi
   expect(page.state().sessionOutcomes).toEqual({ b: 'completed' });
   expect(page.sent('notificationMarkRead')).toEqual([[{ id: 'of a' }]]);
   stop();
+});
+
+it('shows the session again that was in view when the page was loaded anew', async () => {
+  const first = createPage({});
+  await first.list(session('a'), session('b'));
+  await keepSessionInView(first.store)();
+  expect(first.state().activeSessionId).toBeUndefined();
+  await first.state().selectSession('b');
+
+  const next = createPage({});
+  await next.list(session('a'), session('b'));
+  await keepSessionInView(next.store)();
+  expect(next.state().activeSessionId).toBe('b');
 });
