@@ -13,6 +13,7 @@ import {
   TooltipButton,
 } from '#renderer/kit';
 import {
+  changeDraft,
   deleteDraft,
   draftKey,
   filterProjects,
@@ -22,7 +23,9 @@ import {
   sameFolder,
   useAppStore,
 } from '#renderer/store';
+import { leaveProject } from '../editor/file-actions.ts';
 import { useLitRow } from '../menus/lit-row.ts';
+import { projectOfPrompt } from '../references.ts';
 import { giveBack } from '../sending/submit.ts';
 import { CloneForm } from './clone-form.tsx';
 
@@ -93,7 +96,8 @@ function ProjectList({ currentKey, isBusy, onChoose, onClone, onOpen }: ProjectL
 
 /** Starts a new task in another project, and takes along what was written for it. */
 async function startIn(projectPath: string): Promise<void> {
-  const from = draftKey(useAppStore.getState().activeSessionId);
+  const before = useAppStore.getState();
+  const from = draftKey(before.activeSessionId);
   await useAppStore.getState().newSession({ projectPath });
   const { sessions, activeSessionId } = useAppStore.getState();
   const session = sessions.find(({ id }) => id === activeSessionId);
@@ -102,6 +106,8 @@ async function startIn(projectPath: string): Promise<void> {
   if (isEmptyDraft(draft)) return;
   deleteDraft(from);
   giveBack(session.id, draft);
+  changeDraft(session.id, { workspacePath: projectOfPrompt(before) });
+  leaveProject(session.id, session.projectPath);
 }
 
 /** The project's name in the heading. Behind it are the others, and ways to get new ones. */
