@@ -166,6 +166,26 @@ async function attachFiles(key: string, files: readonly File[]): Promise<void> {
   if (saved.length > 0) say('chat.filesPasted', { count: saved.length });
 }
 
+async function bytesOfImage({ path, mimeType }: DraftFileReference): Promise<ArrayBuffer> {
+  const image = await api.fsReadImageDataUrl(path, mimeType);
+  if (image.kind !== 'image') throw new Error(translator.t('chat.imagePreview.error'));
+  const data = atob(image.dataUrl.slice(image.dataUrl.indexOf(',') + 1));
+  return Uint8Array.from(data, (character) => character.charCodeAt(0)).buffer;
+}
+
+/** Adds pictures that lie in the folder of another session, which this one may not use. */
+export async function attachCopies(
+  sessionId: string,
+  images: readonly DraftFileReference[],
+): Promise<void> {
+  const arrivals = images.map((image) => ({
+    name: image.name,
+    mimeType: image.mimeType ?? '',
+    read: () => bytesOfImage(image),
+  }));
+  await attach(sessionId, arrivals, together);
+}
+
 /** Counts what one sees as characters; of a very long text it need not. */
 const isLongerThan = (limit: number, text: string) =>
   text.length > 2 * limit || (text.length > limit && [...text].length > limit);

@@ -14,18 +14,21 @@ import {
 } from '#renderer/kit';
 import {
   changeDraft,
+  type DraftFileReference,
   deleteDraft,
   draftKey,
   filterProjects,
   folderKey,
   getDraft,
   isEmptyDraft,
+  isImageReference,
   sameFolder,
   useAppStore,
 } from '#renderer/store';
+import { attachCopies } from '../attachments/attach.ts';
 import { leaveProject } from '../editor/file-actions.ts';
 import { useLitRow } from '../menus/lit-row.ts';
-import { projectOfPrompt } from '../references.ts';
+import { isAbsolutePath, projectOfPrompt } from '../references.ts';
 import { giveBack } from '../sending/submit.ts';
 import { CloneForm } from './clone-form.tsx';
 
@@ -105,9 +108,15 @@ async function startIn(projectPath: string): Promise<void> {
   if (!session || session.id === from || !sameFolder(session.projectPath, projectPath)) return;
   if (isEmptyDraft(draft)) return;
   deleteDraft(from);
-  giveBack(session.id, draft);
+  // The pictures lie in the folder of the other session.
+  const images = draft.fileReferences.filter(
+    (file) => isImageReference(file) && isAbsolutePath(file.path),
+  );
+  const fileReferences = draft.fileReferences.filter((file) => !images.includes(file));
+  giveBack(session.id, { ...draft, fileReferences });
   changeDraft(session.id, { workspacePath: projectOfPrompt(before) });
   leaveProject(session.id, session.projectPath);
+  await attachCopies(session.id, images);
 }
 
 /** The project's name in the heading. Behind it are the others, and ways to get new ones. */
