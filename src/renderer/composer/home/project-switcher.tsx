@@ -14,7 +14,6 @@ import {
 } from '#renderer/kit';
 import {
   changeDraft,
-  type DraftFileReference,
   deleteDraft,
   draftKey,
   filterProjects,
