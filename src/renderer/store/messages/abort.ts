@@ -150,12 +150,11 @@ export function createAbort(options: MessageSliceOptions): () => Promise<void> {
     await flushPendingSessionConfiguration(sessionId);
   }
 
-  /**
-   * Stops a turn whose session is stored elsewhere. Its prompt can't be taken back, so the session
-   * is read again as it stands.
-   */
+  /** Stops a turn whose session is stored elsewhere. Its prompt can't be taken back. */
   async function abortElsewhere(sessionId: string): Promise<void> {
-    await api.abort(sessionId);
+    const { aborted } = await api.abort(sessionId);
+    // The end of the turn comes as an event, and the next prompt may have been answered since.
+    if (aborted) return;
     runtime.submittedComposerDrafts.delete(sessionId);
     const { session } = await api.getSession(sessionId);
     store.set((state) => withRunning(state, sessionId, false));

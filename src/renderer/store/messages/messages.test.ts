@@ -385,6 +385,20 @@ describe('stopping', () => {
     expect(page.state()).toMatchObject({ runningSessions: { s: true }, composerPrefill: null });
   });
 
+  it('keeps what another machine has told of the next prompt meanwhile', async () => {
+    const page = await sendPrompt();
+    await page.list(session('s', { source: 'remote', capabilities: { canPrompt: true } }));
+    page.script.agentAbort = () => {
+      page.tell('s', aborted);
+      page.tell('s', { type: 'agent_start' });
+      page.tell('s', { type: 'message_end', message: message('next') });
+      return { aborted: true };
+    };
+    await page.state().abort();
+    expect(page.ids().at(-1)).toBe('next');
+    expect(page.state()).toMatchObject({ runningSessions: { s: true } });
+  });
+
   it('also gives way to one that only the main process knows of', async () => {
     const page = await sendPrompt({ sessionReplaceMessages: busy });
     await page.state().abort();
