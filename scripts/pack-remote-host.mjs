@@ -50,7 +50,7 @@ home="$HOME/.wexa-desktop/wexa-host"
 mkdir -p "$home/versions"
 former=$(readlink "$home/current" || true)
 new=$(mktemp -d "$home/versions/VERSION.XXXXXX")
-cp -R "$source/." "$new/"
+cp -R "$source/." "$new/" || { rm -rf "$new"; exit 1; }
 ln -sfn "$new" "$home/current"
 for version in "$home/versions"/*; do
   if [ "$version" != "$new" ] && [ "$version" != "$former" ]; then rm -rf "$version"; fi

@@ -68,7 +68,9 @@ async function run(): Promise<void> {
 }
 
 run().catch((error) => {
-  if (values.key) console.error(`The API key was not stored: ${messageOf(error)}`);
-  else say('WEXA_HOST_FAILED', { message: messageOf(error) });
+  const message = messageOf(error);
+  if (!values.key) say('WEXA_HOST_FAILED', { message });
+  // Goes to the file to which the window sends its user when the program does not start.
+  console.error(values.key ? `The API key was not stored: ${message}` : message);
   process.exit(1);
 });

@@ -15,19 +15,24 @@ const TOLD = [
 /** These tell what became of ssh, or of the script that sets another machine up. */
 const SETUP_CODES: readonly unknown[] = ['HOST_BOOTSTRAP_FAILED', 'REMOTE_FORWARD_FAILED'];
 
-/** Known by the last words of ssh, or by the step at which the script has failed. */
+/**
+ * Known by the step at which the script has failed, by what a program has said there, or by the last
+ * words of ssh. A program can fail for the same reasons as ssh, so these come last.
+ */
 const SETUP_FAILURES = [
-  ['login', /Permission denied|Too many authentication failures/],
-  ['hostKey', /Host key verification failed/],
-  [
-    'unreachable',
-    /Could not resolve|Connection (?:refused|timed out|closed|reset)|No route|unreachable/,
-  ],
+  ['space', /No space left on device|Disk quota exceeded|Failure writing output|Failed writing/],
+  ['fetcher', /neither curl nor wget/],
   ['node', /^(?:missing-node|node-too-old)\n/],
   ['system', /no wexa-host bundle is published|platform could not be identified/],
   ['altered', /^checksum-mismatch\n/],
   ['download', /^download-failed\n|published checksum could not|no usable SHA-256/],
   ['start', /^(?:ready-timeout|host-exited|host-start-failed)\n/],
+  ['login', /Permission denied \(|Too many authentication failures/],
+  ['hostKey', /Host key verification failed/],
+  [
+    'unreachable',
+    /Could not resolve|Connection (?:refused|timed out|closed|reset)|No route|unreachable/,
+  ],
 ] as const;
 
 /** The failure as the window shows it: in the user's language, with its reason in the data. */
@@ -39,7 +44,7 @@ export function inWords(error: unknown, locale: string): unknown {
   const told = TOLD.find((known) => known === code);
   if (told) return new CodedError(told, text(`errors.${told}`), data);
   if (!code || !SETUP_CODES.includes(code)) return error;
-  const signs = `${given?.step ?? ''}\n${messageOf(error)}`;
+  const signs = [given?.step, messageOf(error), given?.stderr].join('\n');
   const [failure] = SETUP_FAILURES.find(([, sign]) => sign.test(signs)) ?? [];
   return failure
     ? new CodedError(code, text(`settings.remoteHosts.failed.${failure}`), data)

@@ -77,6 +77,7 @@ http_get() {
   elif command -v wget >/dev/null 2>&1; then
     wget -q --timeout=600 -O "$2" "$1"
   else
+    echo 'neither curl nor wget is installed' >&2
     return 127
   fi
 }

@@ -42,6 +42,9 @@ function HostRow({
           {transport === 'ssh' && `${t('settings.remoteHosts.transportSsh')} · `}
           <code>{url}</code>
         </div>
+        {!connected && (
+          <div className="settings-row-detail">{t('settings.remoteHosts.offlineHint')}</div>
+        )}
       </div>
       <div className="settings-row-control">
         <Button variant="ghost" className="ends-at-edge" disabled={isRemoving} onClick={onRemove}>
