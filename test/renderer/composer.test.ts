@@ -317,7 +317,7 @@ describe('completion', () => {
     await press('Escape', 'Backspace');
     await gallery.page.waitForSelector('.composer-ac-item', { hidden: true });
     await type('now /');
-    expect(await names()).toEqual(['/draw']);
+    await vi.waitFor(async () => expect(await names()).toEqual(['/draw']));
   });
 
   it('keeps its list while an input method puts a word together', async () => {
