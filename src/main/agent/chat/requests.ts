@@ -71,6 +71,7 @@ export function registerAgentIpc(options: AgentIpcOptions): void {
   });
 
   registrar.handle('agentQueuePush', async (request) => {
+    await untilBack(backends);
     const assertCurrentAccount = await options.assertChatAccount();
     const sessionId = sessionOf(request);
     refuseNativeSession(sessionId);
