@@ -1,12 +1,13 @@
-import { mkdir, mkdtemp, symlink } from 'node:fs/promises';
+import { mkdir, mkdtemp, rm, symlink } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import type { LocalToolHandler } from '#main/children';
 import { type PluginDevTool, registerPluginDevTools } from './agent-tools.ts';
 
 async function setUp() {
   const folder = await mkdtemp(join(tmpdir(), 'plugin-tools-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
   const project = join(folder, 'project');
   await mkdir(project);
   await mkdir(join(folder, 'outside'));

@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, rm, symlink, truncate, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import { check } from './check.ts';
 import { MAX_PACKAGE_BYTES, MAX_PACKAGE_FILES } from './files.ts';
 
@@ -19,6 +19,7 @@ type Files = Record<string, string | null>;
 /** A sound plugin with changes to its manifest, and with other files; null takes one away. */
 async function pluginWith(manifest: object, files: Files = {}): Promise<string> {
   const dir = await mkdtemp(join(tmpdir(), 'plugin-check-'));
+  onTestFinished(() => rm(dir, { recursive: true, force: true }));
   const all: Files = {
     'manifest.json': JSON.stringify({ ...MANIFEST, ...manifest }),
     'main.js': 'module.exports = {};',

@@ -1,12 +1,13 @@
-import { mkdir, mkdtemp, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import { pack } from './pack.ts';
 import { buildStoreZip } from './store-zip.ts';
 
 async function plugin({ version = '1.0.0', files = [] as string[] } = {}): Promise<string> {
   const dir = await mkdtemp(join(tmpdir(), 'plugin-pack-'));
+  onTestFinished(() => rm(dir, { recursive: true }));
   const manifest = { id: 'acme.notes', name: 'Notes', version, main: 'main.js', schemaVersion: 1 };
   for (const path of ['main.js', ...files]) {
     await mkdir(dirname(join(dir, path)), { recursive: true });

@@ -1,13 +1,17 @@
-import { mkdir, mkdtemp, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Script } from 'node:vm';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import { check } from './check.ts';
 import { scaffold } from './scaffold.ts';
 import { TEMPLATE_NAMES } from './templates/features.ts';
 
-const newFolder = () => mkdtemp(join(tmpdir(), 'plugin-scaffold-'));
+async function newFolder(): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), 'plugin-scaffold-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  return folder;
+}
 
 it.each(TEMPLATE_NAMES)('writes a plugin from %s that can be packed as it is', async (template) => {
   const made = await scaffold({ dir: join(await newFolder(), 'notes'), template });
