@@ -82,3 +82,14 @@ it('lets an outside agent work in a session, while the window follows', async ()
   await isIdle();
   expect(await readFile(join(projectPath, 'list.txt'), 'utf8')).toContain('bread');
 });
+
+it('leaves whoever writes where they are, and lists the session beside', async () => {
+  const js = (script: string) => whole.page.evaluate(script);
+  await js(`document.querySelector('.composer-input').focus()`);
+  await js(`document.execCommand('insertText', false, 'Half a sentence')`);
+  const elsewhere = join(whole.folder, 'elsewhere');
+  await mkdir(elsewhere);
+  await call('wexa_session_create', { title: 'Other work', projectPath: elsewhere });
+  await pageShows('Other work');
+  expect(await js(`document.querySelector('.composer-input').innerText`)).toBe('Half a sentence');
+});

@@ -31,12 +31,24 @@ function announceTask(notification: NotificationRecord): void {
   api.showNativeNotification(native).catch(() => {});
 }
 
-/** Whoever writes, or works elsewhere, is not taken to a session that another desktop has made. */
-function mayFollowTo(sessionId: string): boolean {
+/** The reasons for which a session is named in which somebody else works, not the user. */
+const OTHERS_AT_WORK: ReadonlySet<string> = new Set([
+  'mcp.session',
+  'mcp.prompt',
+  'remote.session.created',
+]);
+
+/**
+ * Whoever writes is left where they are: the rest of the sentence would go into another session.
+ * Those who work elsewhere are not taken to a session that another desktop has made.
+ */
+function mayFollowTo(sessionId: string, reason: string): boolean {
+  if (!OTHERS_AT_WORK.has(reason)) return true;
   const { activeSessionId } = store();
+  if (!isEmptyDraft(getDraft(draftKey(activeSessionId)))) return false;
+  if (reason !== 'remote.session.created') return true;
   const { machine } = findSession(store(), activeSessionId) ?? {};
-  const isThere = machine !== undefined && findSession(store(), sessionId)?.machine === machine;
-  return isThere && isEmptyDraft(getDraft(draftKey(activeSessionId)));
+  return machine !== undefined && findSession(store(), sessionId)?.machine === machine;
 }
 
 async function followSessions(change: Partial<SessionPushes['sessionsChanged']>): Promise<void> {
@@ -48,12 +60,13 @@ async function followSessions(change: Partial<SessionPushes['sessionsChanged']>)
   const isImport = reason.startsWith('plugin.session.import');
   await store().refreshSessions({ revealImportedProjects: isImport });
   if (reason === 'remote.resync') await store().rereadRemoteSessions();
+  if (selectSessionId && !mayFollowTo(selectSessionId, reason)) {
+    if (projectPath) store().restoreProjects([projectPath]);
+    return;
+  }
   if (projectPath) await store().openProjectPath(projectPath);
   else if (projectPath === null && !selectSessionId) await store().clearProject();
-  if (!selectSessionId) return;
-  if (reason !== 'remote.session.created' || mayFollowTo(selectSessionId)) {
-    await store().selectSession(selectSessionId);
-  }
+  if (selectSessionId) await store().selectSession(selectSessionId);
 }
 
 /** An endpoint of the user's own was reached without encryption. They are told once. */
