@@ -43,17 +43,17 @@ export async function openCallback(
       response
         .writeHead(status, { 'content-type': 'text/html; charset=utf-8', connection: 'close' })
         .end(page);
-    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://127.0.0.1');
-    if (pathname !== '/callback') {
+    const asked = URL.parse(request.url ?? '/', 'http://127.0.0.1');
+    if (asked?.pathname !== '/callback') {
       response.writeHead(404, { 'content-type': 'text/plain' }).end('Not Found');
     } else if (hasCome) answer(409, renderPage(false, 'Authorization already completed'));
     else if (!waiting) answer(503, renderPage(false, 'Authorization is not ready'));
-    else if (searchParams.get('state') !== waiting.state) {
+    else if (asked.searchParams.get('state') !== waiting.state) {
       answer(400, renderPage(false, 'Invalid OAuth callback state'));
     } else {
       hasCome = true;
       try {
-        await waiting.come(searchParams);
+        await waiting.come(asked.searchParams);
         answer(200, renderPage(true));
       } catch (error) {
         answer(400, renderPage(false, messageOf(error)));

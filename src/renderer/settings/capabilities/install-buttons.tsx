@@ -29,12 +29,13 @@ export function InstallButton(props: {
 /** The end of the sheet that shows what is to be installed. */
 export function InstallFooter(props: {
   area: Area;
+  isInstalled: boolean;
   isBusy: boolean;
   isReady: boolean;
   onClose(): void;
   onInstall(): void;
 }) {
-  const { area, isBusy, isReady, onClose, onInstall } = props;
+  const { area, isInstalled, isBusy, isReady, onClose, onInstall } = props;
   const { t } = useTranslator();
   return (
     <>
@@ -42,8 +43,8 @@ export function InstallFooter(props: {
       <Button variant="ghost" disabled={isBusy} onClick={onClose}>
         {t('common.cancel')}
       </Button>
-      <Button variant="primary" disabled={isBusy || !isReady} onClick={onInstall}>
-        {t(isBusy ? 'common.saving' : `${area}.install`)}
+      <Button variant="primary" disabled={isInstalled || isBusy || !isReady} onClick={onInstall}>
+        {t(isBusy ? 'common.saving' : `${area}.${isInstalled ? 'installed' : 'install'}`)}
       </Button>
     </>
   );

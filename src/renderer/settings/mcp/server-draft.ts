@@ -90,7 +90,7 @@ export const launcherOf = (command: string): Launcher =>
 export function serverIdOf(name: string): string {
   const plain = name
     .trim()
-    .toLocaleLowerCase()
+    .toLowerCase()
     .replace(/[^a-z0-9_-]+/g, '-');
   const id = plain.replace(/^-+|-+$/g, '').slice(0, 64);
   return /^[a-z]/.test(id) ? id : '';

@@ -146,12 +146,14 @@ export function ServerMarket(props: { installed: readonly string[]; onBack(): vo
           t(`settings.mcpMarket.category.${category as CatalogCategory}`)
         }
         rowOf={rowOf}
+        onOpen={setOpen}
         openId={open?.id}
       />
       <InstallSheet
         key={open?.id}
         entry={open}
         source={open?.sourceId && nameOfSource(open.sourceId)}
+        isInstalled={open !== undefined && installed.includes(open.id)}
         onClose={() => setOpen(undefined)}
         onInstalled={onBack}
       />
@@ -184,10 +186,11 @@ function InstallSheet(props: {
   entry: McpCatalogEntry | undefined;
   /** The market that offers the server, when it is not built in. */
   source: string | undefined;
+  isInstalled: boolean;
   onClose(): void;
   onInstalled(): void;
 }) {
-  const { entry, source, onClose, onInstalled } = props;
+  const { entry, source, isInstalled, onClose, onInstalled } = props;
   const { t } = useTranslator();
   const { isBusy, run } = useTask();
   const [values, setValues] = useState<Record<string, string>>({});
@@ -221,6 +224,7 @@ function InstallSheet(props: {
       footer={
         <InstallFooter
           area="settings.mcpMarket"
+          isInstalled={isInstalled}
           isBusy={isBusy}
           isReady
           onClose={onClose}

@@ -5,26 +5,37 @@ import { useAppStore } from '#renderer/store';
 import type { McpServerRecord } from '#shared/host';
 import { type Entry, saySuccess } from '../capabilities/use-entries.ts';
 
+/** Long enough to find a browser. */
+const ADDRESS_MS = 60_000;
+
+/** For somebody whose browser did not open: they can go there by themselves. */
+const offerAddress = (url: string) =>
+  useAppStore.getState().showToast(translator.t('settings.vendorBrowserFailed'), {
+    duration: ADDRESS_MS,
+    action: {
+      label: translator.t('settings.vendorCopyLink'),
+      run: () => void navigator.clipboard.writeText(url).catch(showError),
+    },
+  });
+
 /** Signs the user in to one server at a time, in the browser. */
 export function useSignIn() {
   const [key, setKey] = useState<string>();
   const current = useRef<{ loginId?: string; end(): void }>(undefined);
   useEffect(() => () => current.current?.end(), []);
 
-  const say = (text: string, variant: 'info' | 'error') =>
-    useAppStore.getState().showToast(text, { variant });
-
   async function start({ key: wanted, item, place }: Entry<McpServerRecord>) {
     if (current.current) return;
     const fail = (message = '') =>
-      say(message || translator.t('extensions.mcp.authFailed'), 'error');
+      useAppStore.getState().showToast(message || translator.t('extensions.mcp.authFailed'), {
+        variant: 'error',
+      });
     const stop = api.onMcpOAuth((event) => {
       const { loginId } = login;
       if (event.serverId !== item.id || (loginId && event.loginId !== loginId)) return;
       if (event.kind === 'progress') return;
       if (event.kind === 'authUrl') {
-        // Without a browser, the user needs the address.
-        if (!event.opened) say(event.url, 'info');
+        if (!event.opened) offerAddress(event.url);
         return;
       }
       login.end();

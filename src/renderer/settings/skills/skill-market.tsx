@@ -142,9 +142,15 @@ export function SkillMarket(props: { installed: readonly string[]; onBack(): voi
           return category ? t(`settings.sklm.category.${category}`) : word;
         }}
         rowOf={rowOf}
+        onOpen={setOpen}
         openId={open?.id}
       />
-      <SkillPreviewSheet skill={open} onClose={() => setOpen(undefined)} onInstalled={onBack} />
+      <SkillPreviewSheet
+        skill={open}
+        isInstalled={open !== undefined && installed.includes(open.id)}
+        onClose={() => setOpen(undefined)}
+        onInstalled={onBack}
+      />
       {showsSources && (
         <SourcesDialog
           texts={TEXTS.sources}
@@ -169,10 +175,11 @@ export function SkillMarket(props: { installed: readonly string[]; onBack(): voi
 /** The whole document of a skill. What is installed is exactly what it shows. */
 function SkillPreviewSheet(props: {
   skill: Skill | undefined;
+  isInstalled: boolean;
   onClose(): void;
   onInstalled(): void;
 }) {
-  const { skill, onClose, onInstalled } = props;
+  const { skill, isInstalled, onClose, onInstalled } = props;
   const { t } = useTranslator();
   const { isBusy, run } = useTask();
   const read = useCallback(async () => {
@@ -204,6 +211,7 @@ function SkillPreviewSheet(props: {
       footer={
         <InstallFooter
           area="settings.sklm"
+          isInstalled={isInstalled}
           isBusy={isBusy}
           isReady={preview !== undefined && !preview.tooLarge}
           onClose={onClose}
