@@ -2,13 +2,13 @@
  * The conversation in a real browser, without the rest of the application. It is built for the
  * browser by `openThread`, which calls what stands in `thread`.
  */
-import '../../src/renderer/theme/theme.css';
 import '../../src/renderer/shell/main-window.css';
 import { createElement } from 'react';
 import { createRoot } from 'react-dom/client';
 import type { AgentEvent, SessionWindowRequest, TranscriptMessage } from '#shared/chat';
 import { IPC } from '#shared/ipc';
 import { useAppStore } from '../../src/renderer/store/index.ts';
+import { showTheme } from '../../src/renderer/theme/index.ts';
 import { SessionPane } from '../../src/renderer/transcript/index.ts';
 
 const transcripts = new Map<string, TranscriptMessage[]>();
@@ -43,6 +43,7 @@ const ANSWERS: Record<string, (payload: never) => unknown> = {
   [IPC.invoke.sessionGet]: readSession,
   [IPC.invoke.sessionList]: () => ({ sessions: [...transcripts.keys()].map((id) => ({ id })) }),
   [IPC.invoke.sessionReplaceMessages]: () => ({}),
+  [IPC.invoke.toolResolvePermission]: () => ({}),
 };
 
 Object.assign(window, {
@@ -86,6 +87,12 @@ const thread = {
     }
     await useAppStore.getState().refreshSessions();
     await useAppStore.getState().selectSession(id);
+  },
+  /** Shows the page in a plugin's theme with this sheet. */
+  wear(css: string) {
+    const id = 'plugin:acme.looks:dusk';
+    const theme = { id, pluginId: 'acme.looks', label: 'Dusk', base: 'dark', css } as const;
+    showTheme({ theme: id }, [theme], () => {});
   },
   tell(sessionId: string, event: AgentEvent) {
     useAppStore.getState().handleAgentEvent({ sessionId, ts: Date.now(), turnId: 'turn', event });

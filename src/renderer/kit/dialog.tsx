@@ -116,7 +116,7 @@ function OpenDialog(props: DialogProps) {
         tabIndex={-1}
         style={props.style}
         className={joinClassNames(
-          'dialog',
+          'dialog beyond-themes',
           size === 'form' ? 'is-form' : 'on-margin',
           size === 'large' && 'is-large',
           bare && 'is-bare',

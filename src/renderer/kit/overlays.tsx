@@ -39,6 +39,10 @@ export function portalToBody(children: ReactNode): ReactNode {
   return hasDocument() ? <Portal into={() => document.body}>{children}</Portal> : children;
 }
 
+export function portalInto(element: Element, children: ReactNode): ReactNode {
+  return <Portal into={() => element}>{children}</Portal>;
+}
+
 export function portalToOverlayRoot(children: ReactNode): ReactNode {
   return hasDocument() ? <Portal into={overlayRoot}>{children}</Portal> : children;
 }

@@ -1,31 +1,64 @@
 import { type SyntheticEvent, useLayoutEffect, useState } from 'react';
+import { isPluginThemeShown, setPluginThemeAside } from '#renderer/theme';
+import { type Sight, watchSight } from './sight.ts';
 
 const GUARD_MS = 500;
 
-/**
- * Ignores presses in the first moment after buttons have come into view: the second press of a
- * double click must not answer the next request. Spread the answer over the element with the
- * buttons; another `shown` begins the moment anew.
- */
-export function usePressGuard(shown: unknown) {
-  const [guard] = useState(() => ({ openAt: 0, isEarly: false }));
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what is shown now was not there before
-  useLayoutEffect(() => {
-    guard.openAt = performance.now() + GUARD_MS;
-  }, [shown, guard]);
-  const isClosed = () => performance.now() < guard.openAt;
+function createGuard() {
+  let openAt = 0;
+  let isEarly = false;
+  let sight: Sight | undefined;
+  let returnTheme = () => {};
+  const isClosed = () => performance.now() < openAt;
+  const beginMoment = () => {
+    openAt = performance.now() + GUARD_MS;
+  };
+
   return {
-    onPointerDownCapture() {
-      guard.isEarly = isClosed();
+    begin() {
+      beginMoment();
+      return () => returnTheme();
     },
-    // A key that is held down was pressed when it first said so.
-    onKeyDownCapture({ repeat }: { repeat: boolean }) {
-      if (!repeat) guard.isEarly = isClosed();
-    },
-    onClickCapture(event: SyntheticEvent) {
-      if (!guard.isEarly && !isClosed()) return;
-      event.preventDefault();
-      event.stopPropagation();
+    props: {
+      ref(buttons: Element | null) {
+        const question = buttons?.closest('.beyond-themes');
+        if (!question) return;
+        sight = watchSight(question, () => {
+          // Until now, the theme has hidden the question.
+          if (isPluginThemeShown() && !isClosed()) beginMoment();
+        });
+        return sight.end;
+      },
+      onPointerDownCapture() {
+        isEarly = isClosed();
+      },
+      // A key that is held down was pressed when it first said so.
+      onKeyDownCapture({ repeat }: { repeat: boolean }) {
+        if (!repeat) isEarly = isClosed();
+      },
+      onClickCapture(event: SyntheticEvent) {
+        const isTooEarly = isEarly || isClosed();
+        const isHidden = isPluginThemeShown() && sight?.isClear() === false;
+        if (!isTooEarly && !isHidden) return;
+        event.preventDefault();
+        event.stopPropagation();
+        if (isTooEarly) return;
+        returnTheme = setPluginThemeAside();
+        beginMoment();
+      },
     },
   };
+}
+
+/**
+ * Ignores presses in the first moment after buttons have come into view: the second press of a
+ * double click must not answer the next request. Nor can a question be answered that a plugin's theme
+ * has hidden: the theme is set aside until the question is over. Spread the answer over the element
+ * with the buttons; another `shown` begins the moment anew.
+ */
+export function usePressGuard(shown: unknown) {
+  const [guard] = useState(createGuard);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what is shown now was not there before
+  useLayoutEffect(guard.begin, [shown, guard]);
+  return guard.props;
 }

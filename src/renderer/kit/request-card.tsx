@@ -20,7 +20,7 @@ export function RequestCard(props: RequestCardProps) {
   const guard = usePressGuard(shown);
   return (
     <section
-      className={joinClassNames('request-card', className)}
+      className={joinClassNames('request-card beyond-themes', className)}
       aria-label={label}
       aria-busy={isBusy || undefined}
       {...rest}

@@ -1,6 +1,12 @@
-import { api } from '#renderer/foundation';
+import { api, translator } from '#renderer/foundation';
 import { useAppStore } from '#renderer/store';
-import { rememberAppearance, rememberedAppearance, showFonts, showTheme } from '#renderer/theme';
+import {
+  onPluginThemeAside,
+  rememberAppearance,
+  rememberedAppearance,
+  showFonts,
+  showTheme,
+} from '#renderer/theme';
 
 const paintWindow: Parameters<typeof showTheme>[2] = ({ theme, color }) => {
   api.setWindowBackgroundColor(theme, color).catch(() => {});
@@ -11,6 +17,10 @@ export function followAppearance(): () => void {
   const { pluginTheme } = rememberedAppearance();
   // The themes are read after the settings: until then, the one in use is known from last time.
   if (pluginTheme) useAppStore.setState({ pluginThemes: [pluginTheme] });
+  onPluginThemeAside(() => {
+    const notice = translator.t('plugins.themeHidesQuestion');
+    useAppStore.getState().showToast(notice, { variant: 'warning' });
+  });
   let endTheme = () => {};
   const apply = () => {
     const { settings, pluginThemes } = useAppStore.getState();

@@ -9,6 +9,7 @@ import {
   type ThemeColorScheme,
 } from '#shared/settings';
 import { record } from '#shared/values';
+import { showPluginTheme } from './plugin-theme.ts';
 
 export interface AppearanceSettings {
   theme?: string;
@@ -96,24 +97,7 @@ function paperColor(): string | undefined {
   return parts && `#${parts.map((part) => Number(part).toString(16).padStart(2, '0')).join('')}`;
 }
 
-const PLUGIN_THEME_STYLE_ID = 'wexa-plugin-theme';
 const PREFERS_LIGHT = '(prefers-color-scheme: light)';
-
-function showPluginTheme(theme: PluginTheme | undefined): void {
-  const { dataset } = document.documentElement;
-  const present = document.getElementById(PLUGIN_THEME_STYLE_ID);
-  if (!theme) {
-    present?.remove();
-    delete dataset.pluginTheme;
-    return;
-  }
-  const style = present ?? document.createElement('style');
-  style.id = PLUGIN_THEME_STYLE_ID;
-  style.textContent = `${theme.css}\n${theme.variablesCss ?? ''}`;
-  // Behind the head, also while that is still read: a theme has the last word.
-  document.head.after(style);
-  dataset.pluginTheme = theme.id;
-}
 
 /**
  * Shows the theme and the palette of the settings, and tells the window what to paint behind them.
@@ -126,9 +110,13 @@ export function showTheme(
 ): () => void {
   const { dataset } = document.documentElement;
   const choice = chosenTheme(settings, pluginThemes);
-  showPluginTheme(choice.pluginTheme);
   if (choice.palette) dataset.palette = choice.palette;
   else delete dataset.palette;
+  if (choice.scheme) dataset.theme = choice.scheme;
+  const { pluginTheme } = choice;
+  const { fontFamily } = settings;
+  const fontScale = resolveFontScale(settings);
+  showPluginTheme(pluginTheme && { theme: pluginTheme, fontFamily, fontScale });
 
   const system = matchMedia(PREFERS_LIGHT);
   const apply = () => {

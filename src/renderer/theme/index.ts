@@ -9,3 +9,4 @@ export {
   showFonts,
   showTheme,
 } from './appearance.ts';
+export { isPluginThemeShown, onPluginThemeAside, setPluginThemeAside } from './plugin-theme.ts';

@@ -57,7 +57,7 @@ export function ApprovalsCard(props: { sync: Sync; approvals: readonly ConfigSyn
       titleKey="settings.configSync.approvalsTitle"
       description={t('settings.configSync.approvalsDescription')}
     >
-      <div className="sync-approvals" {...guard}>
+      <div className="sync-approvals beyond-themes" {...guard}>
         {approvals.map((approval) => (
           <Approval key={approval.id} sync={sync} approval={approval} />
         ))}

@@ -1,0 +1,149 @@
+import type { PluginTheme } from '#shared/ipc';
+
+/**
+ * A theme may come from anybody, and could lay an "Allow" over the whole window. So it does not reach
+ * the elements of the class `beyond-themes`, where something is decided: its selectors match nothing
+ * there, base.css undoes what would be inherited, and of its colours only two come in, which
+ * everything else follows from. What lies over such an element is seen by `watchSight`.
+ */
+const REACH = ':where(:not(.beyond-themes, .beyond-themes *))';
+
+/** The two colours, held to what text is readable with. */
+const COLORS = {
+  dark: {
+    '--ds-paper': 'min(l, 0.27) min(c, 0.05) h / 1',
+    '--ds-accent': 'clamp(0.73, l, 0.81) c h / 1',
+  },
+  light: {
+    '--ds-paper': 'max(l, 0.97) min(c, 0.02) h / 1',
+    '--ds-accent': 'clamp(0.45, l, 0.53) c h / 1',
+  },
+};
+
+/** Variables of the page itself. */
+const OWN_VARIABLE = /^--(?:ds|font|text|type|margin|motion)-/;
+
+/** Narrows a list of selectors, as the browser writes it, to what a theme may reach. */
+export function withinReach(selectors: string): string {
+  let depth = 0;
+  let isNarrowed = false;
+  let narrowed = '';
+  for (const [part] of selectors.matchAll(/\\.|"(?:\\.|[^"\\])*"|::|./gs)) {
+    if (depth === 0 && (part === '::' || part === ',')) {
+      if (!isNarrowed) narrowed += REACH;
+      // All up to the next comma belongs to the pseudo-element.
+      isNarrowed = part === '::';
+    } else if (part === '(' || part === '[') depth++;
+    else if (part === ')' || part === ']') depth--;
+    narrowed += part;
+  }
+  return isNarrowed ? narrowed : narrowed + REACH;
+}
+
+/** Takes out of a sheet what would reach further than a theme may. */
+function restrict(
+  rules: Pick<CSSGroupingRule, 'cssRules' | 'deleteRule' | 'insertRule'>,
+  ownFonts: string,
+  isInRule = false,
+): void {
+  for (let index = rules.cssRules.length - 1; index >= 0; index--) {
+    const rule = rules.cssRules[index];
+    let isAllowed = true;
+    if (rule instanceof CSSStyleRule) {
+      const given = rule.selectorText;
+      rule.selectorText = withinReach(given);
+      isAllowed = rule.selectorText !== given;
+      restrict(rule, ownFonts, true);
+    } else if (rule instanceof CSSKeyframesRule) {
+      // From a layer, they don't take the place of the page's own by the same name.
+      rules.insertRule(`@layer { ${rule.cssText} }`, index + 1);
+      isAllowed = false;
+    } else if (rule instanceof CSSFontFaceRule) {
+      const family = rule.style.getPropertyValue('font-family').replaceAll(/["']/g, '');
+      isAllowed = !ownFonts.includes(family.toLowerCase());
+    } else if (rule instanceof CSSPropertyRule) {
+      isAllowed = !OWN_VARIABLE.test(rule.name);
+    } else if (rule instanceof CSSNestedDeclarations) {
+      // Outside a rule, they style whatever an `@scope` begins with.
+      isAllowed = isInRule;
+    } else if (rule instanceof CSSGroupingRule) {
+      restrict(rule, ownFonts, isInRule);
+    }
+    if (!isAllowed) rules.deleteRule(index);
+  }
+}
+
+/** The fonts that are used beyond the reach of themes. */
+function ownFonts(): string {
+  const probe = document.createElement('i');
+  probe.className = 'beyond-themes';
+  document.documentElement.append(probe);
+  const style = getComputedStyle(probe);
+  const fonts = style.getPropertyValue('--font-sans') + style.getPropertyValue('--font-mono');
+  probe.remove();
+  return fonts.toLowerCase();
+}
+
+interface Shown {
+  theme: PluginTheme;
+  /** As the user has chosen them. */
+  fontFamily: string | undefined;
+  fontScale: number;
+}
+
+let shown: Shown | undefined;
+/** Those who have set the theme aside. */
+const aside = new Set<object>();
+let tellAside = () => {};
+
+export const isPluginThemeShown = () => shown !== undefined && aside.size === 0;
+
+function draw({ theme, fontFamily, fontScale }: Shown): void {
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync(`${theme.css}\n${theme.variablesCss ?? ''}`);
+  restrict(sheet, `${fontFamily?.toLowerCase()},${ownFonts()}`);
+  const last = sheet.insertRule('[data-plugin-theme] .beyond-themes {}', sheet.cssRules.length);
+  // Such sheets come after all others: a theme has the last word.
+  document.adoptedStyleSheets = [sheet];
+  document.documentElement.dataset.pluginTheme = theme.id;
+
+  const { style } = sheet.cssRules[last] as CSSStyleRule;
+  if (fontFamily) style.setProperty('--font-sans', fontFamily);
+  style.setProperty('--font-scale', String(fontScale));
+  const root = getComputedStyle(document.documentElement);
+  for (const [name, bounds] of Object.entries(COLORS[theme.base])) {
+    const color = [root.getPropertyValue(name), 'gray']
+      .map((given) => `oklch(from ${given} ${bounds})`)
+      .find((bounded) => CSS.supports('color', bounded));
+    style.setProperty(name, color ?? null);
+  }
+}
+
+function drawAnew(): void {
+  if (shown && aside.size === 0) draw(shown);
+  else {
+    document.adoptedStyleSheets = [];
+    delete document.documentElement.dataset.pluginTheme;
+  }
+}
+
+export function showPluginTheme(next: Shown | undefined): void {
+  shown = next;
+  drawAnew();
+}
+
+/** Shows the page without the plugin's theme until the returned function is called. */
+export function setPluginThemeAside(): () => void {
+  const reason = {};
+  aside.add(reason);
+  drawAnew();
+  tellAside();
+  return () => {
+    if (aside.delete(reason)) drawAnew();
+  };
+}
+
+/** Calls the listener when the theme has been set aside. There is one listener. */
+export function onPluginThemeAside(listener: () => void): void {
+  tellAside = listener;
+}
