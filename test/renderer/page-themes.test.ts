@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { openGallery } from '#test/gallery';
 import type { ThreadPage } from '#test/page-thread';
 import { openThread, type ThreadBrowser } from '#test/thread';
 
@@ -110,4 +111,19 @@ it('is no hindrance where it hides nothing', async () => {
     expect(isAsked).toBe(false);
   });
   expect(seen).not.toContain(false);
+});
+
+it('finds nothing else of the window over a question', async () => {
+  const { page, open, close } = await openGallery();
+  await open('permission');
+  const isSeen = () =>
+    page.$eval('.permission-card > i', async (pane) => {
+      const options = { threshold: 0, trackVisibility: true, delay: 100 };
+      const entry = await new Promise((resolve) => {
+        new IntersectionObserver(([first]) => resolve(first), options).observe(pane);
+      });
+      return (entry as { isVisible: boolean }).isVisible;
+    });
+  await vi.waitFor(async () => expect(await isSeen()).toBe(true));
+  await close();
 });

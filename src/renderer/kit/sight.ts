@@ -1,3 +1,6 @@
+/** Handles of the page may reach so far over the edges of an element, in pixels. */
+const EDGE = 8;
+
 /** So fine that the part of an element in view is known to a hundredth of its size. */
 const HUNDREDTHS = Array.from({ length: 101 }, (_, share) => share / 100);
 
@@ -33,7 +36,7 @@ export function watchSight(element: Element, onClear: () => void): Sight {
   // The observer would also find what lies over the part that is scrolled out of view. So it looks
   // at a pane that lies over the rest.
   const pane = document.createElement('i');
-  pane.style.cssText = 'position: absolute; inset: 0; z-index: 2147483647; pointer-events: none';
+  pane.style.cssText = 'position: absolute; z-index: 2147483647; pointer-events: none';
   element.append(pane);
 
   const place = new IntersectionObserver(
@@ -42,7 +45,7 @@ export function watchSight(element: Element, onClear: () => void): Sight {
       if (!entry) return;
       const { boundingClientRect: box, intersectionRect: part } = entry;
       const within = (distance: number, size: number) =>
-        distance > 0 ? `${distance + size / 100 + 1}px` : '0';
+        `${distance > 0 ? distance + size / 100 + 1 : EDGE}px`;
       pane.style.inset = [
         within(part.top - box.top, box.height),
         within(box.right - part.right, box.width),

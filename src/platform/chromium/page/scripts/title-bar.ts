@@ -53,7 +53,8 @@ export function keepTitleBar(
   };
   const cursors = ['nwse', 'ns', 'nesw', 'ew', '', 'ew', 'nesw', 'ns', 'nwse'];
   const addEdges = () => {
-    host.style.cssText = 'position:fixed;inset:0;z-index:2147483647;pointer-events:none;';
+    // Without a size of its own: for the browser, it would lie over the whole page.
+    host.style.cssText = 'position:fixed;z-index:2147483647;';
     const shadow = host.attachShadow({ mode: 'closed' });
     for (const y of sides) {
       for (const x of sides) {
