@@ -82,7 +82,7 @@ beforeAll(async () => {
     format: 'iife',
     target: 'chrome120',
     jsx: 'automatic',
-    loader: { '.svg': 'text' },
+    loader: { '.svg': 'text', '.woff2': 'empty' },
     define: { 'process.env.NODE_ENV': '"development"' },
   });
   script = outputFiles.find(({ path }) => path.endsWith('.js'))?.text ?? '';

@@ -45,7 +45,7 @@ it('keeps what a message was rewritten to when it cannot be sent', async () => {
     format: 'iife',
     target: 'chrome120',
     jsx: 'automatic',
-    loader: { '.svg': 'text' },
+    loader: { '.svg': 'text', '.woff2': 'empty' },
     define: { 'process.env.NODE_ENV': '"development"' },
   });
   const { page } = gallery;

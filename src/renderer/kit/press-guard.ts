@@ -4,12 +4,12 @@ import { type Sight, watchSight } from './sight.ts';
 
 const GUARD_MS = 500;
 
-function createGuard() {
+function createGuard(isNeeded: () => boolean) {
   let openAt = 0;
   let isEarly = false;
   let sight: Sight | undefined;
   let returnTheme = () => {};
-  const isClosed = () => performance.now() < openAt;
+  const isClosed = () => isNeeded() && performance.now() < openAt;
   const beginMoment = () => {
     openAt = performance.now() + GUARD_MS;
   };
@@ -54,10 +54,11 @@ function createGuard() {
  * Ignores presses in the first moment after buttons have come into view: the second press of a
  * double click must not answer the next request. Nor can a question be answered that a plugin's theme
  * has hidden: the theme is set aside until the question is over. Spread the answer over the element
- * with the buttons; another `shown` begins the moment anew.
+ * with the buttons; another `shown` begins the moment anew. `isNeeded` tells whether there has to be
+ * such a moment at all.
  */
-export function usePressGuard(shown: unknown) {
-  const [guard] = useState(createGuard);
+export function usePressGuard(shown: unknown, isNeeded = () => true) {
+  const [guard] = useState(() => createGuard(isNeeded));
   // biome-ignore lint/correctness/useExhaustiveDependencies: what is shown now was not there before
   useLayoutEffect(guard.begin, [shown, guard]);
   return guard.props;

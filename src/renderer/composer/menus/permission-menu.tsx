@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import { ListboxPopup, MenuItem, moveFocusByKey } from '#renderer/kit';
+import { ListboxPopup, MenuItem, moveFocusByKey, usePressGuard } from '#renderer/kit';
+import { isPluginThemeShown } from '#renderer/theme';
 import { PERMISSION_MODES, type PermissionMode, type SessionMode } from '#shared/chat';
 import { PERMISSION_LABELS } from '../labels.ts';
 import { ToolbarChip } from './toolbar-chip.tsx';
@@ -12,6 +13,23 @@ export interface PermissionModeMenuProps {
   /** Why there is nothing to choose, while that is so. */
   blockedReason?: string | undefined;
   onSelect(permissionMode: PermissionMode): void;
+}
+
+type ChoicesProps = Pick<PermissionModeMenuProps, 'permissionMode' | 'onSelect'>;
+
+/** What can be chosen. A theme could have somebody press "Auto" who sees something else. */
+function Choices({ permissionMode, onSelect }: ChoicesProps) {
+  const { t } = useTranslator();
+  const guard = usePressGuard(undefined, isPluginThemeShown);
+  return (
+    <div role="none" {...guard}>
+      {PERMISSION_MODES.map((choice) => (
+        <MenuItem key={choice} checked={choice === permissionMode} onClick={() => onSelect(choice)}>
+          {t(PERMISSION_LABELS[choice])}
+        </MenuItem>
+      ))}
+    </div>
+  );
 }
 
 /**
@@ -35,6 +53,7 @@ export function PermissionModeMenu(props: PermissionModeMenuProps) {
   return (
     <ListboxPopup
       role="menu"
+      menuClassName="beyond-themes"
       side="top"
       label={name}
       open={isOpen}
@@ -55,18 +74,13 @@ export function PermissionModeMenu(props: PermissionModeMenuProps) {
         </ToolbarChip>
       )}
     >
-      {PERMISSION_MODES.map((choice) => (
-        <MenuItem
-          key={choice}
-          checked={choice === permissionMode}
-          onClick={() => {
-            close();
-            onSelect(choice);
-          }}
-        >
-          {t(PERMISSION_LABELS[choice])}
-        </MenuItem>
-      ))}
+      <Choices
+        permissionMode={permissionMode}
+        onSelect={(choice) => {
+          close();
+          onSelect(choice);
+        }}
+      />
     </ListboxPopup>
   );
 }
