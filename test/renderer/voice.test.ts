@@ -14,7 +14,11 @@ const bridge = `{
       window.tell = (state) => tell({ requestId, durationSeconds: 1, volumeLevel: 0, ...state });
       window.tell({ phase: 'listening' });
     },
-    stop: () => new Promise((resolve) => { window.say = (text) => resolve({ text }); }),
+    stop: () =>
+      new Promise((resolve, reject) => {
+        window.say = (text) => resolve({ text });
+        window.fail = () => reject(new Error('asr.errors.network'));
+      }),
     cancel: () => ({ ok: true }),
   };
   ${answerRequests('voice')}
@@ -73,10 +77,33 @@ it('takes the words of a recording that has ended by itself', async () => {
   await eventually(async () => expect(await draft()).toBe('Look too long'));
 });
 
-it('closes the microphone with the conversation that it was opened for', async () => {
+it('leaves what was said with the conversation that it was said in', async () => {
+  const open = (id: string) =>
+    gallery.page.locator(`[data-sidebar-session-row="${id}"] .thread-item-main`).click();
+  const own = await gallery.page.$eval(
+    '[data-sidebar-session-row]:has([aria-current="page"])',
+    (row) => row.getAttribute('data-sidebar-session-row') ?? '',
+  );
   await press('Start recording');
   await eventually(async () => expect(await panel()).toContain('Listening'));
-  await gallery.page.locator('[data-sidebar-session-row="tides"] .thread-item-main').click();
-  await eventually(async () => expect(await calls()).toEqual(['start', 'cancel']));
-  expect(await panel()).toBeUndefined();
+  await open('tides');
+  await eventually(async () => expect(await calls()).toEqual(['start', 'stop']));
+  await gallery.page.evaluate(`window.say('at this')`);
+  await eventually(async () => expect(await panel()).toBeUndefined());
+  expect(await draft()).toBe('');
+  await open(own);
+  await eventually(async () => expect(await draft()).toBe('Look at this'));
+});
+
+it('shows what was said before it is sent, also when that took a second attempt', async () => {
+  await press('Start recording');
+  await eventually(async () => expect(await panel()).toContain('Listening'));
+  await gallery.page.keyboard.press('Enter');
+  await eventually(async () => expect(await panel()).toContain('Transcribing'));
+  await gallery.page.evaluate('window.fail()');
+  await eventually(async () => expect(await panel()).toContain('Could not reach'));
+  await gallery.page.locator('.voice-panel .btn-secondary').click();
+  await eventually(async () => expect(await calls()).toEqual(['start', 'stop', 'stop']));
+  await gallery.page.evaluate(`window.say('here')`);
+  await eventually(async () => expect(await draft()).toBe('Look here'));
 });

@@ -123,6 +123,19 @@ it.each<[string, (microphone: ReturnType<typeof setUp>['microphone']) => void, n
   expect(states.at(-1)).toMatchObject({ phase: 'done', result: { text: 'hello' } });
 });
 
+it('keeps what was said until it is written down', async () => {
+  const { dictation, microphone, transcribe, states } = setUp();
+  await dictation.start('a');
+  microphone.hear();
+  transcribe.mockRejectedValueOnce(new Error('asr.errors.network'));
+  await expect(dictation.stop()).rejects.toThrow('asr.errors.network');
+  expect(states.at(-1)).toMatchObject({ phase: 'error', durationSeconds: 0.032 });
+  dictation.finishEarly();
+  expect(await dictation.stop()).toMatchObject({ text: 'hello', speechSeconds: 0.032 });
+  expect(transcribe.mock.calls[1]?.[0]).toEqual(transcribe.mock.calls[0]?.[0]);
+  expect(dictation.isHolding).toBe(false);
+});
+
 it('tells of a microphone that gives no sound', async () => {
   const { dictation, microphone, states } = setUp();
   await dictation.start('a');

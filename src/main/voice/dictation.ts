@@ -17,7 +17,7 @@ export interface DictationOptions {
 interface Run {
   id: string;
   end: AbortController;
-  transcribe?: Transcribe;
+  transcribe?: Transcribe | undefined;
   recording?: Recording;
   frames: Int16Array[];
   /** In all frames. */
@@ -61,12 +61,17 @@ export class Dictation {
   }
 
   get isBusy(): boolean {
+    return this.#run !== undefined && this.#state.phase !== 'error';
+  }
+
+  /** There are words that somebody may still ask for. */
+  get isHolding(): boolean {
     return this.#run !== undefined;
   }
 
   /** Settles when the microphone is open. It opens for nobody whose words can't be written down. */
   async start(id: string): Promise<void> {
-    if (this.#run) throw voiceFailure('busy');
+    if (this.isBusy) throw voiceFailure('busy');
     const run: Run = { id, end: new AbortController(), frames: [], length: 0 };
     const { signal } = run.end;
     this.#run = run;
@@ -86,10 +91,14 @@ export class Dictation {
     }
   }
 
-  /** Closes the microphone, and answers what was said. */
+  /**
+   * Closes the microphone, and answers what was said. When that failed, what was recorded is kept,
+   * and the next call has it written down once more.
+   */
   async stop(): Promise<VoiceResult> {
     const run = this.#run;
-    if (!run || this.#state.phase !== 'listening') throw voiceFailure('busy');
+    const { phase } = this.#state;
+    if (!run || !(phase === 'listening' || phase === 'error')) throw voiceFailure('busy');
     return this.#finish(run);
   }
 
@@ -99,8 +108,9 @@ export class Dictation {
    */
   finishEarly(): void {
     // A failure reaches the listeners of the state, so it needs no handling here.
-    if (this.#state.phase === 'listening') this.stop().catch(() => {});
-    else if (this.#state.phase !== 'transcribing') this.cancel();
+    const { phase } = this.#state;
+    if (phase === 'listening') this.stop().catch(() => {});
+    else if (phase === 'preparing' || phase === 'starting') this.cancel();
   }
 
   /** Closes the microphone, and forgets what was said. */
@@ -157,7 +167,8 @@ export class Dictation {
       await run.recording?.close();
       signal.throwIfAborted();
       const started = performance.now();
-      const text = (await run.transcribe?.(joined(run), signal)) ?? '';
+      run.transcribe ??= await this.#options.prepareTranscriber(signal);
+      const text = await run.transcribe(joined(run), signal);
       signal.throwIfAborted();
       const speechSeconds = secondsOf(run);
       const transcribeSeconds = (performance.now() - started) / 1000;
@@ -166,16 +177,22 @@ export class Dictation {
       this.#tell(run, { phase: 'done', durationSeconds: speechSeconds, volumeLevel: 0, result });
       return result;
     } catch (error) {
-      this.#fail(run, error);
+      // The account or its key may be what has to change.
+      run.transcribe = undefined;
+      this.#fail(run, error, secondsOf(run));
       throw error;
     }
   }
 
-  /** A recording that was given up has told its end already. */
-  #fail(run: Run, error: unknown): void {
+  /**
+   * A recording that was given up has told its end already. One with `keptSeconds` can be asked for
+   * again.
+   */
+  #fail(run: Run, error: unknown, keptSeconds = 0): void {
     if (this.#run !== run) return;
-    this.#drop(run);
-    this.#tell(run, { ...IDLE, phase: 'error', error: voiceFailureKey(error) });
+    if (keptSeconds === 0) this.#drop(run);
+    const durationSeconds = keptSeconds;
+    this.#tell(run, { ...IDLE, phase: 'error', durationSeconds, error: voiceFailureKey(error) });
   }
 
   #drop(run: Run): void {

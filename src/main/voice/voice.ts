@@ -75,7 +75,7 @@ export function createVoiceService(options: VoiceOptions): VoiceService {
     chosenDevice,
     onState(state, requestId) {
       tellPage(state, requestId);
-      if (!dictation.isBusy) endWatch();
+      if (!dictation.isHolding) endWatch();
     },
   });
 
@@ -90,6 +90,7 @@ export function createVoiceService(options: VoiceOptions): VoiceService {
       const window = getMainWindow();
       if (dictation.isBusy) throw voiceFailure('busy');
       if (!window) throw voiceFailure('cancelled');
+      endWatch();
       endWatch = watchWindow(window, dictation);
       await dictation.start(requestId);
     },

@@ -12,6 +12,7 @@ import { useReleasedPrompt } from './sending/held-prompt.ts';
 import { giveBack, submitDraft, useIsWaitingDraft } from './sending/submit.ts';
 import { useComposer } from './state/composer-context.ts';
 import { ComposerToolbar } from './toolbar.tsx';
+import { finishDictation } from './voice/dictation.ts';
 import { useVoice } from './voice/use-voice.ts';
 import { VoiceButton } from './voice/voice-button.tsx';
 import { VoicePanel } from './voice/voice-panel.tsx';
@@ -58,8 +59,12 @@ export function Composer() {
   const placeholder = usePlaceholder(variant);
   usePrefill(key);
   useProjectOfDraft(key);
-  const submit = ({ steer = false } = {}) =>
-    void submitDraft(key, { steer, modelReady, inputBlocked, sendBlocked });
+  const isSpeaking = voice.phase === 'listening' || voice.phase === 'transcribing';
+  const submit = ({ steer = false } = {}) => {
+    // What is being said belongs to the prompt, and is read before it is sent.
+    if (isSpeaking) void finishDictation();
+    else void submitDraft(key, { steer, modelReady, inputBlocked, sendBlocked });
+  };
   useReleasedPrompt(key, modelReady && !sendBlocked, submit);
   return (
     <div
@@ -68,7 +73,7 @@ export function Composer() {
         'composer-shell',
         inputBlocked && 'is-gated',
         isTarget && 'is-drop-target',
-        voice.isListening && 'is-listening',
+        voice.phase === 'listening' && 'is-listening',
       )}
       {...handlers}
     >
@@ -82,7 +87,7 @@ export function Composer() {
         shellRef={shell}
         action={<VoiceButton disabled={controlsBlocked} onToggle={voice.toggle} />}
       />
-      <VoicePanel />
+      <VoicePanel draftKey={key} />
       <ComposerToolbar draftKey={key} busy={isWaiting} onSubmit={submit} />
     </div>
   );

@@ -18,14 +18,14 @@ const ACTIVE: readonly VoiceState['phase'][] = [
 ];
 export const isActivePhase = (phase: VoiceState['phase']) => ACTIVE.includes(phase);
 
-/** The recording under way, and the draft that its words are for. */
+/** The last recording, until its words are there or given up, and the draft that they are for. */
 let current: { id: string; draftKey: string } | undefined;
 
 const show = (state: VoiceState) => useDictation.setState(state, true);
 
-function end(state = IDLE): void {
+function end(): void {
   current = undefined;
-  show(state);
+  show(IDLE);
 }
 
 /** Puts what was said at the end of the draft, as it is now. */
@@ -53,24 +53,41 @@ async function attempt<Answer>(
     if (own === current) done(answer);
   } catch (error) {
     if (own !== current) return;
-    end({ ...IDLE, phase: 'error', error: messageOf(error) || 'asr.errors.failed' });
+    const { durationSeconds } = useDictation.getState();
+    const failure = messageOf(error) || 'asr.errors.failed';
+    show({ ...IDLE, phase: 'error', durationSeconds, error: failure });
   }
 }
 
 export async function startDictation(draftKey: string): Promise<void> {
-  if (current) return;
+  if (isActivePhase(useDictation.getState().phase)) return;
   const requestId = crypto.randomUUID();
   current = { id: requestId, draftKey };
   show({ ...IDLE, phase: 'preparing' });
   await attempt(invoke('voiceStart', { requestId }));
 }
 
+/** Has what was said written down. */
+async function transcribe(): Promise<void> {
+  if (!current) return;
+  show({ ...useDictation.getState(), phase: 'transcribing' });
+  await attempt(invoke('voiceStop', { requestId: current.id }), ({ text }) => complete(text));
+}
+
 /** Closes the microphone, and has what was said written down. */
 export async function finishDictation(): Promise<void> {
-  const state = useDictation.getState();
-  if (!current || state.phase !== 'listening') return;
-  show({ ...state, phase: 'transcribing' });
-  await attempt(invoke('voiceStop', { requestId: current.id }), ({ text }) => complete(text));
+  if (useDictation.getState().phase === 'listening') await transcribe();
+}
+
+/** Whether the words of a recording that has failed are kept. */
+export const canRetry = ({ phase, durationSeconds }: VoiceState) =>
+  phase === 'error' && durationSeconds > 0;
+
+/** Has what was kept written down after all, for the draft on screen. */
+export async function retryDictation(draftKey: string): Promise<void> {
+  if (!current || !canRetry(useDictation.getState())) return;
+  current = { ...current, draftKey };
+  await transcribe();
 }
 
 /** Closes the microphone, and forgets what was said. Also takes a failure away. */
@@ -83,26 +100,25 @@ export function cancelDictation(): void {
   );
 }
 
-/** Closes the microphone when another page lies over the draft. What was said so far is kept. */
+/** Closes the microphone when the draft goes from the screen. It still gets what was said so far. */
 export function leaveDictation(): void {
-  const { phase } = useDictation.getState();
-  if (phase === 'listening') void finishDictation();
-  else if (phase !== 'transcribing') cancelDictation();
+  const state = useDictation.getState();
+  if (state.phase === 'listening') void finishDictation();
+  else if (state.phase !== 'transcribing' && !canRetry(state)) cancelDictation();
 }
 
-/** Follows the recordings for a draft. When the draft goes from the screen, its recording ends. */
+/** Follows what the main process tells of recordings. */
 export function followDictation(): () => void {
   const unfollow = api.onVoiceStateChanged(({ requestId, ...state }) => {
     if (requestId !== current?.id) return;
     // A recording can end by itself, and then nobody waits for its words.
     if (state.phase === 'done') complete(state.result?.text ?? '');
-    else if (isActivePhase(state.phase)) show(state);
-    else end(state);
+    else if (state.phase === 'idle') end();
+    else show(state);
   });
   window.addEventListener(ACCOUNT_SIGNED_OUT_EVENT, cancelDictation);
   return () => {
     unfollow();
     window.removeEventListener(ACCOUNT_SIGNED_OUT_EVENT, cancelDictation);
-    cancelDictation();
   };
 }

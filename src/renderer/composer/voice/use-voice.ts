@@ -25,8 +25,9 @@ export function useVoice(draftKey: string, blocked: boolean) {
     else if (!blocked) void startDictation(draftKey);
   };
 
+  useEffect(followDictation, []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each draft has recordings of its own
-  useEffect(followDictation, [draftKey]);
+  useEffect(() => leaveDictation, [draftKey]);
 
   const toggleByKey = useEffectEvent(toggle);
   useEffect(() => {
@@ -41,5 +42,5 @@ export function useVoice(draftKey: string, blocked: boolean) {
     [canCancel],
   );
 
-  return { isListening: phase === 'listening', toggle };
+  return { phase, toggle };
 }

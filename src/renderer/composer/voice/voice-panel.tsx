@@ -7,7 +7,13 @@ import { Button, StatusMark, scaledIcon } from '#renderer/kit';
 import { formatMinutesSeconds } from '#renderer/transcript';
 import type { VoiceState } from '#shared/ipc';
 import type { TextKey } from '#shared/texts';
-import { cancelDictation, finishDictation, useDictation } from './dictation.ts';
+import {
+  cancelDictation,
+  canRetry,
+  finishDictation,
+  retryDictation,
+  useDictation,
+} from './dictation.ts';
 
 const SoundIcon = scaledIcon(AudioLines);
 
@@ -56,8 +62,9 @@ function useFailureText(): string {
   return t(isKnown ? (key as TextKey) : 'asr.errors.failed', { status });
 }
 
-function Panel({ phase }: { phase: ShownPhase }) {
+function Panel({ phase, draftKey }: { phase: ShownPhase; draftKey: string }) {
   const { t } = useTranslator();
+  const hasWords = useDictation(canRetry);
   const failure = useFailureText();
   const hasFailed = phase === 'error';
   const [title, detail] = hasFailed
@@ -96,13 +103,18 @@ function Panel({ phase }: { phase: ShownPhase }) {
             {t('asr.stop')}
           </Button>
         )}
+        {hasWords && (
+          <Button variant="secondary" size="sm" onClick={() => retryDictation(draftKey)}>
+            {t('errors.action.retry')}
+          </Button>
+        )}
       </div>
     </section>
   );
 }
 
 /** Shows what the microphone does, between the draft and its settings. */
-export function VoicePanel() {
+export function VoicePanel({ draftKey }: { draftKey: string }) {
   const phase = useDictation((state) => state.phase);
-  return phase === 'idle' || phase === 'done' ? null : <Panel phase={phase} />;
+  return phase === 'idle' || phase === 'done' ? null : <Panel phase={phase} draftKey={draftKey} />;
 }

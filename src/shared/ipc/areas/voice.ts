@@ -5,7 +5,7 @@ export interface VoiceRequests {
    * started without an id is stopped and cancelled without one.
    */
   voiceStart(request?: { requestId: string }): void;
-  /** Answers what was said. */
+  /** Answers what was said. Called again after a failure that has kept it, tries once more. */
   voiceStop(request?: { requestId: string }): VoiceResult;
   voiceCancel(request?: { requestId: string }): { ok: boolean };
   voiceGetState(): VoiceState;
@@ -22,7 +22,7 @@ export interface VoicePushes {
 
 export interface VoiceState {
   phase: 'idle' | 'preparing' | 'starting' | 'listening' | 'transcribing' | 'done' | 'error';
-  /** Recorded so far. */
+  /** Recorded so far; in phase "error", what is kept of it. */
   durationSeconds: number;
   /** Of the last moment, from 0 to 1. */
   volumeLevel: number;
