@@ -87,7 +87,7 @@ describe('a search for servers', () => {
     expect([times('gone'), times('nowhere')]).toEqual([1, 3]);
   });
 
-  it('holds up nobody by a source that hangs, and leaves it alone for a while', async () => {
+  it('holds up nobody by a source that hangs, and asks it again at the next search', async () => {
     stopTheClock();
     web['slow.example.com'] = never;
     const search = createServerMarket(parts());
@@ -100,8 +100,6 @@ describe('a search for servers', () => {
     expect(await second).toMatchObject({ failedSources: ['slow'], pendingSources: [] });
     expect(asked.filter((url) => url.includes('slow'))).toHaveLength(1);
     web['slow.example.com'] = () => ({ servers: [] });
-    expect(await search({ sources, query: 'o' })).toMatchObject({ failedSources: ['slow'] });
-    await vi.advanceTimersByTimeAsync(30_000);
     expect(await search({ sources, query: 'o' })).toMatchObject({ failedSources: [] });
   });
 

@@ -1,14 +1,12 @@
 import { inTime } from '#main/core';
 import type { Logger } from '#main/log';
 import { mentions } from '#shared/catalogues';
-import { ErrorCodes, messageOf, stableCode } from '#shared/errors';
+import { messageOf, stableCode } from '#shared/errors';
 
 /** Time limit for the answer of one source. */
 const LIMIT_MS = 8_000;
 /** For so long, a quick search waits for the slow ones. */
 const PATIENCE_MS = 1_500;
-/** For so long, a source that gave none in time holds up no other search. */
-const REST_MS = 30_000;
 
 export interface MarketSource {
   name: string;
@@ -42,11 +40,8 @@ export type AskSources = <Source extends MarketSource, Entry>(
 ) => Promise<Asked<Source, Entry>[]>;
 
 export function createAskSources(logger: Pick<Logger, 'app'>): AskSources {
-  const resting = new Map<string, { until: number; problem: unknown }>();
-
-  function note({ name, url }: MarketSource, problem: unknown): void {
+  function note({ name }: MarketSource, problem: unknown): void {
     const code = stableCode(problem);
-    if (code === ErrorCodes.TIMEOUT) resting.set(url, { until: Date.now() + REST_MS, problem });
     logger.app('diagnostics', 'warn', 'market source failed', {
       ...(code && { code }),
       data: { source: name, message: messageOf(problem) },
@@ -57,9 +52,6 @@ export function createAskSources(logger: Pick<Logger, 'app'>): AskSources {
     source: Source,
     read: Asking<Source, Entry>['read'],
   ): Promise<Asked<Source, Entry>> {
-    const rest = resting.get(source.url);
-    if (rest && Date.now() < rest.until) return { source, problem: rest.problem };
-    resting.delete(source.url);
     try {
       const answer = await read(source, AbortSignal.timeout(LIMIT_MS));
       if (answer.problem) note(source, answer.problem);

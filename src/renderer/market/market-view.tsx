@@ -188,15 +188,12 @@ export function MarketView<Entry extends MarketEntry>(props: MarketViewProps<Ent
           )}
         </div>
       )}
-      <p className="sr-only" role="status">
-        {isSearching && t(texts.loading)}
-      </p>
       {problem && (
         <Notice
           tone="error"
           title={problem}
           actions={
-            <Button size="sm" onClick={market.searchAgain}>
+            <Button size="sm" busy={isSearching} onClick={market.searchAgain}>
               {t('errors.action.retry')}
             </Button>
           }
@@ -239,6 +236,9 @@ export function MarketView<Entry extends MarketEntry>(props: MarketViewProps<Ent
           ))}
         </ul>
       )}
+      <p className={isEmpty ? 'sr-only' : 'market-searching'} role="status">
+        {isSearching && t(texts.loading)}
+      </p>
       {!texts.pager && page < pages && (
         <ListEnd key={`${sought}\n${page}`} onReach={() => turn(page + 1)} />
       )}
