@@ -48,6 +48,10 @@ type Phase =
   { name: 'empty' } | Loading | { name: 'shown' } | { name: 'failed'; url: string; reason: string };
 
 const PATIENCE_MS = 15_000;
+/** A page that gives no sign of life for so long hangs. */
+const SILENCE_MS = 5_000;
+/** A page may be busy for so long before anything is said about it. */
+const REST_MS = 500;
 /** Size of a page that was never on screen, so that the agent can look at it all the same. */
 const UNSEEN: Rectangle = { x: 0, y: 0, width: 1280, height: 800 };
 const PAPER = '#ffffff';
@@ -130,6 +134,9 @@ export class BrowserPane {
 
     loading.target = target.address;
     if (!isFileAddress(target.address)) this.#liveReload.end();
+    this.#options.onChange();
+    await this.#endHanging();
+    if (this.#phase !== loading) return undefined;
     const reason = await this.#load(this.#open(), loading);
     if (this.#phase !== loading) return undefined;
     if (reason !== undefined) return this.#fail(loading.target, reason);
@@ -153,7 +160,7 @@ export class BrowserPane {
     const { page } = this;
     if (!page) return;
     if (action === 'stop') page.stop();
-    else if (action === 'reload') page.reload();
+    else if (action === 'reload') void this.#reload(page);
     else if (action === 'back' && page.canGoBack) page.goBack();
     else if (action === 'forward' && page.canGoForward) page.goForward();
   }
@@ -211,6 +218,20 @@ export class BrowserPane {
     this.#options.onChange();
   }
 
+  async #reload(page: Page): Promise<void> {
+    const isAwake = await page.responds(REST_MS);
+    if (this.page !== page) return;
+    if (isAwake) page.reload();
+    else await this.navigate(page.url);
+  }
+
+  /** Takes away a page whose scripts run without an end: no other document could come in its place. */
+  async #endHanging(): Promise<void> {
+    const { page } = this;
+    if (!page || !this.#hasDocument || (await page.responds(SILENCE_MS))) return;
+    if (this.page === page) this.#discard();
+  }
+
   /** Settles when the document is there, or with the reason why it is not. */
   async #load(page: Page, loading: Loading): Promise<string | undefined> {
     const { target } = loading;
@@ -229,7 +250,6 @@ export class BrowserPane {
       }),
     ];
     const timeout = setTimeout(resolve, PATIENCE_MS, 'ERR_TIMED_OUT');
-    this.#options.onChange();
     page.load(target).then(
       () => resolve(undefined),
       (error) => resolve(reasonOf(messageOf(error))),
