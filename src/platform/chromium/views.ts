@@ -24,7 +24,10 @@ export class ChromiumView implements EmbeddedView {
   constructor(options: ViewOptions, pages: ChromiumPages, system: () => WindowSystem) {
     const { page, end } = pages.create<NativeView>({
       options,
-      appearance: () => ({ canBeClosed: false, title: options.title ?? '', frame: 'none' }),
+      appearance: () => {
+        const title = system().canEmbed ? '' : (options.title ?? '');
+        return { canBeClosed: false, title, frame: 'none' };
+      },
       open: (opening, page) => system().openView(opening, page, options),
       opened: (native) => {
         this.#native = native;

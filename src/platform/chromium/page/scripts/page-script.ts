@@ -157,7 +157,7 @@ export function pageScript(
   };
   window.document.addEventListener('DOMContentLoaded', () => {
     const { document } = window;
-    document.title ||= options.title;
+    if (options.title) document.title ||= options.title;
     // The page's own buttons would be the second ones.
     if (options.frame === 'forced') document.documentElement?.setAttribute('data-frame', 'system');
     let told = '';
