@@ -109,6 +109,27 @@ it('tells the agent in plain words why a page can not be had', async () => {
   expect(await look('read')).toContain('Open one first');
 });
 
+it('fills in a form within a frame, and tells what can not be filled', async () => {
+  const form = `<select><option value="1">North</option><option value="2">South</option></select>
+    <input type="checkbox">`;
+  await writeFile(join(project, 'form.html'), form);
+  await writeFile(join(project, 'frame.html'), '<iframe src="form.html"></iframe>');
+  const opened = await look('open', { address: 'frame.html' });
+  const list = markOf(opened, 'combobox');
+  expect(await look('fill', { element: list, text: 'South' })).toContain('combobox = \\"South\\"');
+  expect(await look('fill', { element: list, text: 'West' })).toContain('no such option');
+  const box = markOf(opened, 'checkbox');
+  expect(await look('fill', { element: box, text: 'on' })).toContain('chosen by a click');
+  expect(await look('click', { element: box })).toContain('checkbox (checked)');
+});
+
+it('gets out of a page whose script has no end', async () => {
+  await writeFile(join(project, 'endless.html'), '<h1>Endless</h1>');
+  await look('open', { address: 'endless.html' });
+  await look('evaluate', { script: 'setTimeout(() => { for (;;); })' });
+  expect(await look('open', { address: 'endless.html' })).toContain('Endless');
+}, 60_000);
+
 it('loads a page of the project anew when one of its files changes', async () => {
   await mkdir(join(project, 'parts'));
   await writeFile(join(project, 'parts', 'page.css'), 'h1 { width: 70px }');

@@ -13,7 +13,7 @@ const DESCRIPTION = `Looks at a page of the web or of the project in the applica
 - read: what is on the page, an element a line. Its mark ("e12") names it for click and fill, until the next answer.
 - picture: what the page looks like; with \`whole\`, all of it.
 - console: what the page has logged, its errors and failed requests.
-- click and fill: need \`element\`; fill also needs \`text\`.
+- click and fill: need \`element\`; fill also needs \`text\`, for a combobox one of its options.
 - evaluate: runs \`script\` in the page and answers its value.`;
 
 const SCHEMA = {
@@ -70,6 +70,7 @@ const REASONS = {
   ERR_CONNECTION_REFUSED: 'nothing answers there. Is the server running, and on this port?',
   ERR_NAME_NOT_RESOLVED: 'there is no such host.',
   ERR_TIMED_OUT: 'the server takes too long to answer.',
+  ERR_ABORTED: 'there is no page, only a file to save or an empty answer.',
   LOCAL_FILE_NOT_ALLOWED: 'there is no such file in the project.',
   INVALID_URL: 'this is neither an address of the web nor a file of the project.',
 };
@@ -125,6 +126,7 @@ async function execute(args, { signal }) {
     return await run(args, signal);
   } catch (error) {
     if (error?.code === 'UNAVAILABLE') throw new Error('No page is open. Open one first.');
+    if (error?.code === 'TIMEOUT') throw new Error('The page hangs. Open it again to go on.');
     throw error;
   }
 }

@@ -1,9 +1,9 @@
 import { inTime } from '#main/core';
-import type { Page } from '#platform';
+import type { Page, PageQuestion } from '#platform';
 import { CodedError } from '#shared/errors';
-import { record } from '#shared/values';
+import { record, recordsOf } from '#shared/values';
 import { type ConsoleMessage, createConsoleLog } from './console-log.ts';
-import { writePageTree } from './page-tree.ts';
+import { type FrameTree, writePageTree } from './page-tree.ts';
 
 export interface PageSnapshot {
   /** An element a line, each with a mark for `click` and `fill`. */
@@ -71,10 +71,20 @@ const HIGHEST_PICTURE = 8_000;
 const PATIENCE_MS = 20_000;
 const SCRIPT_MS = 15_000;
 
-/** Runs in the page. Frameworks replace `value` on their fields, and would not notice a change. */
+/**
+ * Runs in the page, and answers why a field can't be filled. Frameworks replace `value` on their
+ * fields, and would not notice a change.
+ */
 const FILL = `function (text) {
+  if (this.disabled || this.readOnly) return 'takes no text now';
+  if (/^(checkbox|radio)$/.test(this.type)) return 'is chosen by a click';
+  const isList = this.localName === 'select';
+  const isMeant = ({ label, value }) => label === text || value === text;
+  const option = isList && [...this.options].find(isMeant);
+  if (isList && !option) return 'has no such option';
   this.focus();
-  if ('value' in this) {
+  if (option) option.selected = true;
+  else if ('value' in this) {
     const own = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(this), 'value');
     if (own?.set) own.set.call(this, text);
     else this.value = text;
@@ -90,16 +100,19 @@ export function createPageDriver(page: Page): PageDriver {
   const messages = createConsoleLog();
   let nodes: ReadonlyMap<string, number> = new Map();
   let attaching: Promise<void> | undefined;
-  /** Calls that wait for the page: what it asks its user meanwhile, nobody would answer. */
+  /** Calls that wait for the page. */
   let busy = 0;
 
-  protocol.onMessage(({ method, params }) => {
-    messages.hear(method, params);
-    if (method !== 'Page.javascriptDialogOpening' || busy === 0) return;
-    const { type, message } = record(params) ?? {};
+  /** While the agent works in a page, nobody else answers what it asks its user. */
+  function answer({ type, message }: PageQuestion): void {
     const accept = type === 'alert' || type === 'beforeunload';
     messages.note('dialog', `${type}: ${message} (${accept ? 'accepted' : 'dismissed'})`);
-    protocol.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
+    page.answer(accept);
+  }
+
+  protocol.onMessage(({ method, params }) => messages.hear(method, params));
+  page.onQuestion((question) => {
+    if (busy > 0) answer(question);
   });
   page.onNavigated(({ url, isMainFrame, isInPage }) => {
     if (isMainFrame && !isInPage && protocol.isAttached) messages.note('page', url);
@@ -107,6 +120,7 @@ export function createPageDriver(page: Page): PageDriver {
 
   async function send(method: string, params: object = {}): Promise<Record<string, unknown>> {
     busy += 1;
+    if (page.question) answer(page.question);
     try {
       const answer = await inTime(protocol.send(method, params), PATIENCE_MS);
       if (answer === undefined) throw failure('TIMEOUT', 'the page does not answer');
@@ -145,6 +159,26 @@ export function createPageDriver(page: Page): PageDriver {
     throw failure('INVALID_ARGUMENT', `unknown or stale uid "${uid}"; call snapshot first`);
   }
 
+  /** The elements of the page and of the frames in it that the same process draws. */
+  async function readFrames(): Promise<FrameTree[]> {
+    const { frameTree } = await send('Page.getFrameTree');
+    const frames: FrameTree[] = [];
+    const waiting = [record(frameTree)];
+    for (let next = waiting.pop(); next; next = waiting.pop()) {
+      const frameId = record(next.frame)?.id;
+      const isInner = frames.length > 0;
+      const read = async () => ({
+        nodes: (await send('Accessibility.getFullAXTree', { frameId })).nodes,
+        owner: isInner ? (await send('DOM.getFrameOwner', { frameId })).backendNodeId : undefined,
+      });
+      // A frame may be gone by now, the page itself has to be there.
+      const frame = await (isInner ? read().catch(() => undefined) : read());
+      if (frame) frames.push(frame);
+      waiting.push(...recordsOf(next.childFrames));
+    }
+    return frames;
+  }
+
   async function wholePage() {
     const { cssContentSize, contentSize } = await send('Page.getLayoutMetrics');
     const { width, height } = record(cssContentSize) ?? record(contentSize) ?? {};
@@ -165,7 +199,7 @@ export function createPageDriver(page: Page): PageDriver {
 
     async snapshot() {
       await attach();
-      const tree = writePageTree((await send('Accessibility.getFullAXTree')).nodes);
+      const tree = writePageTree(await readFrames());
       nodes = tree.nodes;
       return { tree: tree.text, url: page.url, title: page.title };
     },
@@ -207,8 +241,9 @@ export function createPageDriver(page: Page): PageDriver {
       const objectId = record((await send('DOM.resolveNode', { backendNodeId })).object)?.objectId;
       if (!objectId) throw failure('NOT_FOUND', `could not resolve ${uid}`);
       const call = { objectId, functionDeclaration: FILL, arguments: [{ value: text }] };
-      const { exceptionDetails } = await send('Runtime.callFunctionOn', call);
-      if (exceptionDetails) throw failure('TOOL_FAILED', `${uid} can't be filled`);
+      const { exceptionDetails, result } = await send('Runtime.callFunctionOn', call);
+      const reason = exceptionDetails ? "can't be filled" : record(result)?.value;
+      if (reason) throw failure('TOOL_FAILED', `${uid} ${reason}`);
     },
 
     async evaluate(expression) {

@@ -10,8 +10,8 @@ const node = (nodeId: string, role: string, name = '', childIds: string[] = [], 
 });
 
 it('writes a line for each element that means something, and knows what stands behind it', () => {
-  const { text, nodes } = writePageTree([
-    node('1', 'RootWebArea', 'Tides', ['2', '7', 'missing']),
+  const page = [
+    node('1', 'RootWebArea', 'Tides', ['2', '7', 'missing', '9']),
     node('2', 'generic', '', ['3', '5']),
     node('3', 'heading', 'High\n"water"', ['4'], { backendDOMNodeId: 30 }),
     node('4', 'StaticText', 'High\n"water"', ['6']),
@@ -20,18 +20,26 @@ it('writes a line for each element that means something, and knows what stands b
     node('7', 'none', '', ['8'], { ignored: true }),
     // Nothing stops a page from telling of a circle.
     node('8', '', '', ['7']),
-  ]);
+    node('9', 'Iframe', '', [], { backendDOMNodeId: 90 }),
+  ];
+  const checked = [{ name: 'checked', value: { value: 'true' } }];
+  const frame = [node('1', 'checkbox', 'Tips', [], { properties: checked, backendDOMNodeId: 91 })];
+  const { text, nodes } = writePageTree([{ nodes: page }, { nodes: frame, owner: 90 }]);
   expect(text).toBe(
     [
       '- e1 RootWebArea "Tides"',
       '  - e2 heading "High\\n\\"water\\""',
       '  - e3 textbox "Pier" = "7"',
       '  - e4 Generic',
+      '  - e5 Iframe',
+      '    - e6 checkbox "Tips" (checked)',
     ].join('\n'),
   );
   expect([...nodes]).toEqual([
     ['e2', 30],
     ['e3', 50],
+    ['e5', 90],
+    ['e6', 91],
   ]);
-  expect(writePageTree(undefined).text).toBe('(empty)');
+  expect(writePageTree([]).text).toBe('(empty)');
 });

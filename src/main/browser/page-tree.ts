@@ -7,16 +7,59 @@ export interface PageTree {
   nodes: ReadonlyMap<string, number>;
 }
 
+/** The accessibility tree of one frame, as the browser gives it. */
+export interface FrameTree {
+  nodes: unknown;
+  /** The element that the frame stands in; nothing for the page itself. */
+  owner?: unknown;
+}
+
+/** What a form or a menu has been set to. */
+const STATES: ReadonlySet<unknown> = new Set([
+  'checked',
+  'pressed',
+  'selected',
+  'expanded',
+  'disabled',
+]);
+
 /** Boxes without a meaning, and the lines that a text breaks into. */
 const SILENT: ReadonlySet<string> = new Set(['generic', 'none', 'InlineTextBox']);
 
-const valueIn = (field: unknown) => record(field)?.value;
+type Node = Record<string, unknown>;
 
-/** Writes the browser's accessibility tree. Elements that mean nothing by themselves are left out. */
-export function writePageTree(given: unknown): PageTree {
-  const all = new Map(recordsOf(given).map((node) => [node.nodeId, node]));
-  const childrenOf = (node: Record<string, unknown>): unknown[] =>
-    Array.isArray(node.childIds) ? node.childIds : [];
+const valueIn = (field: unknown) => record(field)?.value;
+const childrenOf = (node: Node): unknown[] => (Array.isArray(node.childIds) ? node.childIds : []);
+
+/** The nodes of all frames, each frame's below the element that it stands in. */
+function joinFrames(frames: readonly FrameTree[]): Node[] {
+  const all: Node[] = [];
+  for (const [index, { nodes, owner }] of frames.entries()) {
+    // Each frame counts its nodes anew.
+    const named = (id: unknown) => `${index}/${id}`;
+    const own = recordsOf(nodes).map((node) => ({
+      ...node,
+      nodeId: named(node.nodeId),
+      childIds: childrenOf(node).map(named),
+    }));
+    const place = all.find(({ backendDOMNodeId }) => owner && backendDOMNodeId === owner);
+    if (place && own[0]) place.childIds = [...childrenOf(place), own[0].nodeId];
+    all.push(...own);
+  }
+  return all;
+}
+
+function statesOf({ properties }: Node): string {
+  const isOn = ({ name, value }: Node) => STATES.has(name) && String(valueIn(value)) === 'true';
+  const names = recordsOf(properties)
+    .filter(isOn)
+    .map(({ name }) => name);
+  return names.length > 0 ? `(${names.join(', ')})` : '';
+}
+
+/** Writes a page's elements. Those that mean nothing by themselves are left out. */
+export function writePageTree(frames: readonly FrameTree[]): PageTree {
+  const all = new Map(joinFrames(frames).map((node) => [node.nodeId, node]));
   const children = new Set([...all.values()].flatMap(childrenOf));
   const lines: string[] = [];
   const nodes = new Map<string, number>();
@@ -46,6 +89,7 @@ export function writePageTree(given: unknown): PageTree {
         role,
         name && JSON.stringify(name),
         value && `= ${JSON.stringify(value)}`,
+        statesOf(node),
       ];
       lines.push(`${'  '.repeat(depth)}- ${words.filter(Boolean).join(' ')}`);
     }

@@ -92,6 +92,11 @@ export interface Page {
   readonly devTools: { readonly isOpen: boolean; open(): void; close(): void };
   readonly debugger: PageDebugger;
 
+  /** What the page asks its user right now: it stands still until there is an answer. */
+  readonly question: PageQuestion | undefined;
+  readonly onQuestion: Event<PageQuestion>;
+  answer(accept: boolean): void;
+
   /** When the user last pressed something on the page, as `Date.now` counts; 0 before that. */
   readonly pressedAt: number;
   /**
@@ -137,6 +142,12 @@ export interface Page {
 }
 
 export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll' | 'delete';
+
+export interface PageQuestion {
+  /** "alert", "confirm", "prompt" or "beforeunload". */
+  type: string;
+  message: string;
+}
 
 export interface Navigation {
   url: string;

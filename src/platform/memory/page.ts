@@ -11,6 +11,7 @@ import type {
   Navigation,
   Page,
   PageOptions,
+  PageQuestion,
 } from '../contract/pages.ts';
 import type { BrowserSession } from '../contract/sessions.ts';
 import { createCopies } from '../support/copies.ts';
@@ -47,6 +48,7 @@ export class MemoryPage implements Page {
 
   /** Set it for a page whose script never ends. */
   hangs = false;
+  readonly question = undefined;
   isDestroyed = false;
   isLoading = false;
   pressedAt = 0;
@@ -74,6 +76,7 @@ export class MemoryPage implements Page {
 
   readonly onWillNavigate = this.#willNavigate.event;
   readonly onNavigationStarted = this.#navigationStarted.event;
+  readonly onQuestion = new Emitter<PageQuestion>().event;
   readonly onRedirected = new Emitter<Refusable & Navigation>().event;
   readonly onNavigated = this.#navigated.event;
   readonly onLoadStarted = this.#loadStarted.event;
@@ -172,6 +175,8 @@ export class MemoryPage implements Page {
       for (const { call } of [...(this.#listeners.get(channel) ?? [])]) call(sent);
     });
   }
+
+  answer(): void {}
 
   responds(): Promise<boolean> {
     return Promise.resolve(!this.hangs);

@@ -11,6 +11,7 @@ import type {
   KeyPress,
   Page,
   PageOptions,
+  PageQuestion,
   PageSite,
 } from '../../contract/pages.ts';
 import { Emitter, emitRefusable } from '../../support/emitter.ts';
@@ -76,12 +77,11 @@ export class ChromiumPage implements Page, TrafficSource {
   /** Hosts, each with the mark of the pictures that the user has asked for: "example.com#mark". */
   readonly #pictureHosts = new Set<string>();
   #protocol: ProtocolSession | undefined;
-  /** The page stands still until its user has answered. */
-  #isAsking = false;
   #inSession: SessionPage | undefined;
   #windowOpen: (address: string) => 'deny' | 'external' = () => 'deny';
 
   title = '';
+  question: PageQuestion | undefined;
   pressedAt = 0;
   isDestroyed = false;
   #zoomFactor = 1;
@@ -90,6 +90,7 @@ export class ChromiumPage implements Page, TrafficSource {
   readonly #titleChanged = new Emitter<string>();
   readonly #key = new Emitter<Refusable & KeyPress>();
   readonly #reservedKey = new Emitter<KeyCombination>();
+  readonly #questioned = new Emitter<PageQuestion>();
   readonly #requestRefused = new Emitter<string>();
   readonly #gone = new Emitter<{ reason: string; exitCode: number }>();
   readonly #destroyed = new Emitter();
@@ -113,6 +114,7 @@ export class ChromiumPage implements Page, TrafficSource {
     };
   };
   readonly onReservedKey = this.#reservedKey.event;
+  readonly onQuestion = this.#questioned.event;
   readonly onRequestRefused = this.#requestRefused.event;
   readonly onGone = this.#gone.event;
   readonly onDestroyed = this.#destroyed.event;
@@ -179,11 +181,12 @@ export class ChromiumPage implements Page, TrafficSource {
     this.#target.resolve({ id, targets });
     this.#protocol = protocol;
     this.#navigation.listen(protocol, id, openedAt);
-    protocol.on('Page.javascriptDialogOpening', () => {
-      this.#isAsking = true;
+    protocol.on('Page.javascriptDialogOpening', ({ type, message }) => {
+      this.question = { type, message };
+      this.#questioned.emit(this.question);
     });
     protocol.on('Page.javascriptDialogClosed', () => {
-      this.#isAsking = false;
+      this.question = undefined;
     });
     this.#showTheme();
     if (this.#zoomFactor !== 1) this.#showZoom();
@@ -322,7 +325,14 @@ export class ChromiumPage implements Page, TrafficSource {
     // One whose process has ended, or that is closed, does not hang.
     const answer = answered.catch(() => true);
     const late = sleep(withinMs, false, { ref: false });
-    return (await Promise.race([answer, late])) || this.#isAsking || this.devTools.isOpen;
+    return (
+      (await Promise.race([answer, late])) || this.question !== undefined || this.devTools.isOpen
+    );
+  }
+
+  answer(accept: boolean): void {
+    if (this.question) this.#protocol?.post('Page.handleJavaScriptDialog', { accept });
+    this.question = undefined;
   }
 
   async evaluate(script: string): Promise<unknown> {
