@@ -7,8 +7,9 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterAll, afterEach, expect, it } from 'vitest';
+import { GLOBAL_INSTRUCTIONS } from '#shared/documents';
 import type { ConfigSyncState, McpServerRecord } from '#shared/host';
 import { eventually } from '#test/eventually';
 import type { HostCore } from '#test/host-core';
@@ -291,6 +292,9 @@ it('lets members merge, and asks where two devices want different things', async
   expect(await rowOf(one)).toMatchObject({ name: 'One', enabled: false });
   expect(await rowOf(other)).toMatchObject({ name: 'Other', models: [{ id: 'm' }, { id: 'n' }] });
 
+  expect(asked.pendingApprovals).toMatchObject([
+    { sides: { here: 'name: Other', there: 'name: One' } },
+  ]);
   await decide(other, asked, 'One');
   await syncNow(other);
   expect((await syncNow(one)).status).toBe('upToDate');
@@ -301,11 +305,37 @@ it('lets members merge, and asks where two devices want different things', async
   await other.call('providers.update', { id, name: 'Still needed' });
   await syncNow(one);
   const doubt = await syncNow(other);
-  expect(doubt.status).toBe('conflict');
+  expect(doubt).toMatchObject({
+    status: 'conflict',
+    pendingApprovals: [{ sides: { there: null } }],
+  });
   await decide(other, doubt, 'Still needed', 'reject');
   await syncNow(other);
   await syncNow(one);
   expect(await rowOf(one)).toMatchObject({ name: 'Still needed', enabled: false });
+});
+
+it('shows the place where two long texts differ', async () => {
+  const { connection } = await startVault();
+  const devices = ['tide', 'wind'].map((word) => {
+    const device = startDevice();
+    const file = join(device.dataDir, GLOBAL_INSTRUCTIONS);
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, `${'Be brief.\n'.repeat(1000)}Mind the ${word}.`);
+    return device;
+  });
+  for (const device of devices) await joinVault(device, connection);
+  const { status, pendingApprovals } = (await devices[1]?.call('configSync.getState')) ?? {};
+  expect(status).toBe('conflict');
+  expect(pendingApprovals).toMatchObject([
+    {
+      label: 'AGENTS.md',
+      sides: {
+        here: expect.stringMatching(/^….*Mind the wind\.$/s),
+        there: expect.stringMatching(/^….*Mind the tide\.$/s),
+      },
+    },
+  ]);
 });
 
 it('says at each time how things stand', async () => {

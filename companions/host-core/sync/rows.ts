@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Database } from 'better-sqlite3';
-import type { ConfigSyncApproval, ConfigSyncCategory } from '#shared/host';
+import type { ConfigSyncApproval, ConfigSyncCategory, ConfigSyncSides } from '#shared/host';
 import { type Here, hereFrom, type SharedRecord } from './record.ts';
 import { type Answer, newestValues } from './settle.ts';
 import { readRecord } from './stored-record.ts';
@@ -22,6 +22,7 @@ export interface OpenQuestion {
   digest: string;
   label: string;
   mappingKey?: string;
+  sides?: ConfigSyncSides;
 }
 
 /** The facts that keep a record from taking effect without the user. */

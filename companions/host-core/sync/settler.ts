@@ -26,6 +26,7 @@ import {
   textOfHere,
 } from './rows.ts';
 import { type Answer, type Question, settle } from './settle.ts';
+import { sidesOf } from './sides.ts';
 import { inSlices } from './slices.ts';
 import { readRecord } from './stored-record.ts';
 import type { AllThings } from './things/things.ts';
@@ -36,6 +37,9 @@ export interface SettlerOptions {
   things: AllThings;
   changes: Changes;
 }
+
+/** Stands for a secret, which is sealed in its record. */
+const HIDDEN = '••••••••';
 
 /** Answers to older questions about the same thing are forgotten. */
 const MAX_ANSWERS = 20;
@@ -184,7 +188,10 @@ export class Settler {
     const reason = kind === 'conflict' ? kind : isWithout ? 'dependency' : usual;
     const digest = digestOf(key, reason, values);
     const label = legible(things.label(key, { ...wanted, ...values }));
-    return { reason, digest, label };
+    if (kind !== 'conflict') return { reason, digest, label };
+    const shown = <Given extends Members | null | undefined>(given: Given) =>
+      category === 'credentials' && given ? { value: HIDDEN } : given;
+    return { reason, digest, label, sides: sidesOf(shown(wanted), shown(values)) };
   }
 
   #finish(plan: Plan, found: Members | undefined): void {

@@ -28,20 +28,23 @@ const STATE: ConfigSyncState = {
   categories: {},
   includeSecrets: false,
   includeMemory: false,
-  pendingApprovals: approvals.map(([label, reason]) => ({
-    id: label,
-    label,
-    reason,
-    digest: label,
-    ...(reason === 'mapping' && { mappingKey: label }),
-  })),
+  pendingApprovals: [
+    ...approvals.map(([label, reason]) => ({
+      ...{ id: label, label, reason, digest: label },
+      ...(reason === 'mapping' && { mappingKey: label }),
+    })),
+    {
+      ...{ id: 'tides', label: 'Tides', reason: 'conflict', digest: 'tides' },
+      sides: { here: 'Look the tide up before each answer.', there: null },
+    },
+  ],
   preview: {
     supported: 64,
     excluded: 3,
     secretBearing: 5,
     mappingRequired: 1,
     pendingActivation: 3,
-    conflicts: 0,
+    conflicts: 1,
   },
   mappings: [
     { logicalId: 'k5xw2p7qcn4r6tya', paths: ['/home/maren/harbor-times'] },

@@ -63,6 +63,14 @@ export interface ConfigSyncApproval {
   digest: string;
   /** The project for which a folder has to be chosen first. */
   mappingKey?: string;
+  /** In a conflict: "reject" keeps what is here, "approve" takes what is there. */
+  sides?: ConfigSyncSides;
+}
+
+/** The texts in which two devices differ; null on the side that has deleted the thing. */
+export interface ConfigSyncSides {
+  here: string | null;
+  there: string | null;
 }
 
 /** The effects of the first synchronisation, in numbers. */

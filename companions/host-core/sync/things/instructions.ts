@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { statSync } from 'node:fs';
 import { mkdir, realpath, rename, rm, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { onceReleased } from '#shared/files';
 import type { Core } from '../../core.ts';
 import { readRegularFile } from '../../files/regular-file.ts';
@@ -9,7 +9,7 @@ import type { ProjectGroups } from '../../projects/groups.ts';
 import type { Members } from '../record.ts';
 import { settingRows } from './application.ts';
 import type { ProjectIds } from './projects.ts';
-import type { FiledThings } from './things.ts';
+import { beginningOf, type FiledThings } from './things.ts';
 
 const PREFIX = 'instructions:';
 const GLOBAL = `${PREFIX}global`;
@@ -68,7 +68,8 @@ export function instructionThings(
   }
 
   return {
-    label: (key, { text }) => `${ids.find(idOf(key))?.name ?? ''} ${String(text)}`.trim(),
+    label: (key, { text = '' }) =>
+      key === GLOBAL ? basename(file) : (ids.find(idOf(key))?.name ?? beginningOf(String(text))),
     missing(key) {
       if (key === GLOBAL || key === TEMPLATE || ids.find(idOf(key))) return undefined;
       return { project: idOf(key) };

@@ -5,7 +5,7 @@ import { readStoredJson } from '../../database/stored-json.ts';
 import { memoryEntries, memoryFrom } from '../../projects/memory.ts';
 import type { Members } from '../record.ts';
 import type { BoundProject, ProjectIds } from './projects.ts';
-import type { StoredThings } from './things.ts';
+import { beginningOf, type StoredThings } from './things.ts';
 
 const PREFIX = 'memory:';
 const ENTRY = 'entry:';
@@ -43,7 +43,13 @@ export function memoryThings({ database }: Core, ids: ProjectIds): StoredThings 
 
   return {
     isStored: true,
-    label: (key, values) => `${ids.find(idOf(key))?.name ?? ''} ${JSON.stringify(values)}`.trim(),
+    label: (key, values) =>
+      ids.find(idOf(key))?.name ??
+      beginningOf(
+        Object.values(values)
+          .map((value) => record(value)?.title ?? value)
+          .join(', '),
+      ),
     missing: (key) => (ids.find(idOf(key)) ? undefined : { project: idOf(key) }),
     read: () =>
       new Map(

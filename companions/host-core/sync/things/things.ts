@@ -1,4 +1,5 @@
 import type { ConfigSyncCategory } from '#shared/host';
+import { cutText } from '#shared/values';
 import type { Members } from '../record.ts';
 
 interface CommonThings {
@@ -49,3 +50,7 @@ export interface FiledThings extends CommonThings {
 export type Things = StoredThings | FiledThings;
 
 export type AllThings = Record<ConfigSyncCategory, Things>;
+
+/** Names a thing that has no name by the beginning of what it says. */
+export const beginningOf = (text: string): string =>
+  cutText(text.trim().split('\n', 1)[0] ?? '', 80);

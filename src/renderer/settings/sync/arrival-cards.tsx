@@ -1,7 +1,12 @@
 import { useTranslator } from '#renderer/foundation';
 import { Button, SettingsCard, SettingsRow, usePressGuard } from '#renderer/kit';
 import { fileReferenceName } from '#shared/composer';
-import type { ConfigSyncApproval, ConfigSyncMapping, ConfigSyncPreview } from '#shared/host';
+import type {
+  ConfigSyncApproval,
+  ConfigSyncMapping,
+  ConfigSyncPreview,
+  ConfigSyncSides,
+} from '#shared/host';
 import { legible, legibleName } from '#shared/legible';
 import type { TextKey } from '#shared/texts';
 import type { Sync } from './use-sync.ts';
@@ -14,9 +19,28 @@ const REASONS: Readonly<Record<ConfigSyncApproval['reason'], TextKey>> = {
   conflict: 'settings.configSync.approvalReason.conflict',
 };
 
+/** What each of two devices has, and which of the buttons lets it stand. */
+function Sides({ here, there }: ConfigSyncSides) {
+  const { t } = useTranslator();
+  const sides = [
+    ['settings.configSync.conflictHere', 'settings.configSync.reject', here],
+    ['settings.configSync.conflictThere', 'settings.configSync.approve', there],
+  ] as const;
+  return (
+    <dl className="sync-sides">
+      {sides.map(([titleKey, actionKey, text]) => (
+        <div key={titleKey}>
+          <dt>{t(titleKey, { action: t(actionKey) })}</dt>
+          <dd>{text === null ? t('settings.configSync.conflictDeleted') : legible(text)}</dd>
+        </div>
+      ))}
+    </dl>
+  );
+}
+
 function Approval({ sync, approval }: { sync: Sync; approval: ConfigSyncApproval }) {
   const { t } = useTranslator();
-  const { label, reason, mappingKey } = approval;
+  const { label, reason, mappingKey, sides } = approval;
   const name = legible(label);
   const action = (key: TextKey) => ({
     size: 'sm' as const,
@@ -25,7 +49,15 @@ function Approval({ sync, approval }: { sync: Sync; approval: ConfigSyncApproval
     children: t(key),
   });
   return (
-    <SettingsRow title={name} detail={REASONS[reason] && t(REASONS[reason])}>
+    <SettingsRow
+      title={name}
+      detail={
+        <>
+          {REASONS[reason] && t(REASONS[reason])}
+          {sides && <Sides {...sides} />}
+        </>
+      }
+    >
       {mappingKey && (
         <Button
           {...action('settings.configSync.mapFolder')}

@@ -1,0 +1,68 @@
+import type { ConfigSyncSides } from '#shared/host';
+import { cutText, type Json } from '#shared/values';
+import type { Members } from './record.ts';
+
+/** Longest text of one member. */
+const MAX_LENGTH = 400;
+/** Most that is shown of a side. */
+const MAX_SIDE = 1200;
+/** Text that two sides share, shown before and after a difference to tell its place. */
+const AROUND = 60;
+
+/** Members that need no name beside what they say. */
+const IS_NAMELESS = /^(text|value|content|entry:.*)$/s;
+
+function textOf(value: Json | undefined): string {
+  if (value === null || value === undefined) return '–';
+  if (Array.isArray(value)) return value.map(textOf).join(' ');
+  if (typeof value !== 'object') return String(value);
+  return Object.entries(value)
+    .map(([name, part]) => `${name}: ${textOf(part)}`)
+    .join(', ');
+}
+
+/** Both texts from shortly before the place where they begin to differ. */
+function differing(here: string, there: string): [here: string, there: string] {
+  const longest = Math.max(here.length, there.length);
+  if (longest <= MAX_LENGTH) return [here, there];
+  let same = 0;
+  while (same < longest && here[same] === there[same]) same += 1;
+  const from = same > AROUND ? same - AROUND : 0;
+  const cut = (text: string) => {
+    const rest = cutText(text, text.length - from, 'end');
+    const shown = cutText(rest, MAX_LENGTH);
+    return `${from > 0 ? '…' : ''}${shown}${shown.length < rest.length ? '…' : ''}`;
+  };
+  return [cut(here), cut(there)];
+}
+
+function linesOf(parts: readonly (readonly [name: string, text: string])[]): string {
+  const lines = parts.map(([name, text]) =>
+    IS_NAMELESS.test(name) ? text : `${name.slice(name.indexOf(':') + 1)}: ${text}`,
+  );
+  return cutText(lines.join('\n'), MAX_SIDE);
+}
+
+/** All that a thing says, for somebody who decides whether it stays. */
+const whole = (members: Members): string =>
+  linesOf(
+    Object.entries(members).flatMap(([name, value]) =>
+      typeof value === 'string' ? [[name, differing(value, '')[0]] as const] : [],
+    ),
+  );
+
+/**
+ * What two devices disagree about, for people. `there` has the members that differ; a side without
+ * members has deleted the thing.
+ */
+export function sidesOf(here: Members | undefined, there: Members | null): ConfigSyncSides {
+  if (!here || !there) return { here: here ? whole(here) : null, there: there && whole(there) };
+  const pairs = Object.keys(there).map((name) => {
+    const [mine, theirs] = differing(textOf(here[name]), textOf(there[name]));
+    return { mine: [name, mine] as const, theirs: [name, theirs] as const };
+  });
+  return {
+    here: linesOf(pairs.map(({ mine }) => mine)),
+    there: linesOf(pairs.map(({ theirs }) => theirs)),
+  };
+}
