@@ -49,7 +49,7 @@ it('makes several pictures in one call, shows them, and goes by them next', asyn
   await expectCounts({
     '.generated-image-card img': 1,
     '.generated-image-set .image-strip img': 3,
-    '.generated-image-download[download="generated-image-1.png"]': 1,
+    '.generated-image-download': 1,
   });
   await prompt('change the picture to a winter night');
   await allow();

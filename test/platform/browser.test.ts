@@ -1,6 +1,7 @@
 import { readdir, readlink, symlink, writeFile } from 'node:fs/promises';
 import { type AddressInfo, createServer } from 'node:net';
 import { hostname } from 'node:os';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { Page, ShellWindow, WindowOptions } from '#platform';
 import { createShell } from '#platform/chromium';
@@ -169,10 +170,14 @@ it('saves what the page has made, when the user has pressed for it', async () =>
   await page.debugger.send('Browser.setDownloadBehavior', behavior);
   const save = (name: string) => `Object.assign(document.createElement('a'),
     { download: '${name}', href: URL.createObjectURL(new Blob(['x'])) }).click()`;
+  const onSaved = vi.fn();
+  const stop = shell.windows.onSaved(onSaved);
   await page.evaluate(save('unasked.txt'));
   await page.evaluate(`void (button.onclick = () => ${save('asked.txt')})`);
   await click(page);
-  await eventually(async () => expect(await readdir(downloadPath)).toEqual(['asked.txt']));
+  await eventually(() => expect(onSaved.mock.calls).toEqual([[join(downloadPath, 'asked.txt')]]));
+  expect(await readdir(downloadPath)).toEqual(['asked.txt']);
+  stop();
 });
 
 it('shows a picture of the web once the user has pressed for its host and mark', async () => {

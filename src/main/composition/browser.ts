@@ -8,6 +8,7 @@ import type { Shell } from '#platform';
 import { CodedError } from '#shared/errors';
 import { resolveLocale } from '#shared/locales';
 import { isAllowedHttpUrl } from '#shared/network';
+import type { Texts } from '#shared/texts';
 import { textsIn } from '#shared/translations';
 import { record } from '#shared/values';
 
@@ -30,15 +31,18 @@ export function composeBrowser(options: BrowserCompositionOptions): BrowserHost 
   const { shell, dataDir, backends, sendToRenderer, safeOpenExternal } = options;
   const scratchOf = (sessionId: string) => join(dataDir, 'scratch', sessionId);
 
-  /** The browser's frame and pages have no place to say that nothing has opened; the window has. */
+  /** The browser's frame and pages have no place to say something; the window has. */
+  const say = (...words: Parameters<Texts['text']>) => {
+    const { text } = textsIn(resolveLocale(options.state.updaterLocale));
+    sendToRenderer('toast', { message: text(...words) });
+  };
   function tellNotOpened(error: unknown): never {
     if (error instanceof CodedError && error.errorCode === 'OPEN_FAILED') {
-      const { text } = textsIn(resolveLocale(options.state.updaterLocale));
-      const place = String(record(error.data)?.place);
-      sendToRenderer('toast', { message: text('errors.OPEN_FAILED', { place }) });
+      say('errors.OPEN_FAILED', { place: String(record(error.data)?.place) });
     }
     throw error;
   }
+  shell.windows.onSaved((path) => say('chat.fileSaved', { path }));
 
   async function openLink(url: string, sessionId: string | undefined): Promise<void> {
     const settings = await backends

@@ -67,6 +67,8 @@ export class ChromiumPages {
   readonly #frames = new Map<string, ChromiumPage>();
   readonly #created = new Emitter<Page>();
   readonly onCreated = this.#created.event;
+  readonly #saved = new Emitter<string>();
+  readonly onSaved = this.#saved.event;
   /** Pages open one after the other, which is how the system's windows are told apart. */
   #opening: Promise<unknown> = Promise.resolve();
   #lastId = 0;
@@ -119,9 +121,12 @@ export class ChromiumPages {
       browser.post('Browser.cancelDownload', { guid });
     });
     browser.on('Browser.downloadProgress', ({ guid, state, filePath }) => {
-      if (state === 'inProgress' || !refused.delete(guid)) return;
+      if (state === 'inProgress') return;
+      const isRefused = refused.delete(guid);
+      if (state !== 'completed' || !filePath) return;
       // A small file may be there before it could be refused.
-      if (state === 'completed' && filePath) rm(filePath, { force: true }).catch(() => {});
+      if (isRefused) rm(filePath, { force: true }).catch(() => {});
+      else this.#saved.emit(filePath);
     });
   }
 

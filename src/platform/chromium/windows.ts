@@ -36,6 +36,7 @@ export class ChromiumWindows implements Windows {
   readonly #allClosed = new Emitter();
   readonly onAllClosed = this.#allClosed.event;
   readonly onPageCreated: Windows['onPageCreated'];
+  readonly onSaved: Windows['onSaved'];
   #all: readonly WindowModel[] = [];
 
   /** `system` is asked once the browser runs. */
@@ -44,6 +45,7 @@ export class ChromiumWindows implements Windows {
     this.#system = system;
     this.#displays = displays;
     this.onPageCreated = pages.onCreated;
+    this.onSaved = pages.onSaved;
   }
 
   get all(): readonly ShellWindow[] {

@@ -144,4 +144,6 @@ export interface Windows {
   ofPage(page: Page): ShellWindow | undefined;
   /** Every page that comes to be, of windows and views alike, before it loads anything. */
   readonly onPageCreated: Event<Page>;
+  /** A page has saved a file for the user; tells where it lies. */
+  readonly onSaved: Event<string>;
 }

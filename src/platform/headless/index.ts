@@ -71,6 +71,7 @@ export function createHeadlessShell(options: HeadlessOptions): Shell {
       all: [],
       ofPage: () => undefined,
       onPageCreated: never,
+      onSaved: never,
     }),
     menus: unavailable('a menu'),
     trays: unavailable<Shell['trays']>('the tray', { areShown: false, onShownChange: never }),

@@ -93,6 +93,7 @@ export class MemoryWindows implements Windows {
   readonly #pageCreated = new Emitter<Page>();
   readonly #allClosed = new Emitter();
   readonly onPageCreated = this.#pageCreated.event;
+  readonly onSaved = new Emitter<string>().event;
   canHide = true;
   canEmbed = true;
   readonly onAllClosed = this.#allClosed.event;

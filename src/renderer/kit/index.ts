@@ -142,6 +142,7 @@ export {
 export { usePressGuard } from './press-guard.ts';
 export { RequestCard, type RequestCardProps } from './request-card.tsx';
 export { ResizeHandle, type ResizeHandleProps } from './resize-handle.tsx';
+export { saveFile } from './save-file.ts';
 export { ScopeControl, type ScopeControlProps } from './scope-control.tsx';
 export { installScrollMarker } from './scroll-marker.ts';
 export { SearchField, type SearchFieldProps } from './search-field.tsx';

@@ -43,6 +43,8 @@ const PREFERENCES = {
   // The system draws the frames: the browser's own could not be taken off.
   browser: { custom_chrome_frame: false, has_seen_welcome_page: true },
   credentials_enable_service: false,
+  // The browser would tell of a saved file where a window has no place for that.
+  download_bubble: { partial_view_enabled: false },
   // A page that may reach no other host would reach them by hints to connect early.
   net: { network_prediction_options: 2 },
   profile: {

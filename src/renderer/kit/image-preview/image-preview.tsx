@@ -20,6 +20,7 @@ import {
   ZoomInIcon,
   ZoomOutIcon,
 } from '../named-icons.ts';
+import { saveFile } from '../save-file.ts';
 import type { ImagePreviewOptions, PreviewImage } from './image-preview-host.tsx';
 import { ImageStrip } from './image-strip.tsx';
 import {
@@ -168,15 +169,13 @@ function ImageDialog(props: {
         <>
           {actions}
           {address && image.fileName && (
-            <a
+            <TooltipButton
               className="icon-btn"
-              href={address}
-              download={image.fileName}
-              aria-label={t('chat.imagePreview.download')}
-              title={t('chat.imagePreview.download')}
+              tooltip={t('chat.imagePreview.download')}
+              onClick={() => saveFile(address, image.fileName ?? '')}
             >
               <DownloadIcon />
-            </a>
+            </TooltipButton>
           )}
         </>
       }

@@ -7,6 +7,7 @@ import {
   DownloadIcon,
   ExpandIcon,
   portalToOverlayRoot,
+  saveFile,
   TooltipButton,
 } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
@@ -19,11 +20,7 @@ const SAVE_MS = 1000;
 
 function saveCsv(csv: string) {
   const url = URL.createObjectURL(new Blob([csv], { type: 'text/csv;charset=utf-8' }));
-  const link = document.createElement('a');
-  Object.assign(link, { href: url, download: 'table.csv' });
-  document.body.append(link);
-  link.click();
-  link.remove();
+  saveFile(url, 'table.csv');
   setTimeout(() => URL.revokeObjectURL(url), SAVE_MS);
 }
 

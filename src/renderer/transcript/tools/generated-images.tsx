@@ -10,6 +10,7 @@ import {
   openImagePreview,
   ReadIcon,
   StatusMark,
+  saveFile,
   TooltipButton,
 } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
@@ -61,10 +62,14 @@ function GeneratedImageCard({ image, onOpen }: { image: GeneratedImage; onOpen()
         {dataUrl ? <img src={dataUrl} alt={name} /> : t('settings.imagePreviewUnavailable')}
       </TooltipButton>
       {dataUrl && fileName && (
-        <a className="generated-image-download" href={dataUrl} download={fileName}>
+        <button
+          type="button"
+          className="generated-image-download"
+          onClick={() => saveFile(dataUrl, fileName)}
+        >
           <DownloadIcon size={14} />
           {t('settings.downloadGeneratedImage')}
-        </a>
+        </button>
       )}
     </figure>
   );
