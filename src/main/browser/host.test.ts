@@ -120,6 +120,25 @@ it('opens a page for the agent without taking that of another session off the sc
   expect(openTab).toHaveBeenCalledTimes(1);
 });
 
+it('opens further tabs for the agent of a session that nobody looks at', async () => {
+  const { host, openTab, expectShown } = one;
+  host.choose('b', '2', 'agent.example');
+  await expectShown('http://agent.example/');
+  host.choose('a', '1', 'one.example');
+  await expectShown('http://one.example/');
+  await host.open('b', 'next.example');
+  await host.open('b', 'last.example');
+  expect(openTab).toHaveBeenCalledTimes(2);
+  expect(host.getState({ sessionId: 'b' })?.url).toBe('http://last.example/');
+  await expectShown('http://one.example/');
+
+  await go('last.example/more', 'b');
+  host.choose('b', '4', 'last.example');
+  await expectShown('http://last.example/more');
+  host.choose('b', '3', 'next.example');
+  await expectShown('http://next.example/');
+});
+
 it('shows a page only in the view of the plugin that has made room for it', async () => {
   const { host, dock, expectShown } = one;
   host.choose('a', '1', 'one.example');

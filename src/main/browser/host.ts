@@ -39,6 +39,8 @@ export interface BrowserHostOptions extends Pick<PaneOptions, 'session' | 'syste
 
 /** The built-in browser, whose pages are tabs of the main window's work panel. */
 export interface BrowserHost extends BrowserTabs, PluginBrowser {
+  /** Opens a new tab of a session, which its agent works in from now on. */
+  open(sessionId: string, address: string): Promise<BrowserState | null>;
   /** Whether it can show a file of a session's project, or why not, in words for the agent. */
   previewWorkspaceFile(
     sessionId: string,
@@ -54,7 +56,7 @@ interface TabPage {
   sessionId: string | undefined;
   /** Absent while the window has yet to make the tab. */
   tabId: string | undefined;
-  /** The address that the agent opened before there was a tab for it. */
+  /** The address that was opened before there was a tab for it. */
   announced: string | undefined;
   pane: BrowserPane;
 }
@@ -91,6 +93,15 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     ...(sessionId && { sessionId }),
     ...(tabId && { tabId }),
   });
+
+  /** The latest page of a session that has no tab yet. */
+  const findEarly = (sessionId: string, announced?: string) =>
+    pages.findLast(
+      (page) =>
+        page.sessionId === sessionId &&
+        page.tabId === undefined &&
+        (announced === undefined || page.announced === announced),
+    );
 
   function create(sessionId?: string, tabId?: string): TabPage {
     const pane = new BrowserPane({
@@ -134,6 +145,14 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     return state && pages.includes(page) ? stateOf(page) : null;
   }
 
+  function open(sessionId: string, address: string): Promise<BrowserState | null> {
+    const page = create(sessionId);
+    page.announced = address;
+    selected.delete(sessionId);
+    options.openTab(sessionId, address);
+    return navigate(page, address);
+  }
+
   function end(ended: readonly TabPage[]): void {
     pages = pages.filter((page) => !ended.includes(page));
     if (active && ended.includes(active)) active = undefined;
@@ -159,9 +178,9 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   /** The page that a call is about: the one of a tab, of the agent's session, or on screen. */
   function pageOf({ sessionId, tabId }: BrowserTab): TabPage | undefined {
     if (!sessionId) return active;
-    return (
-      find(sessionId, tabId ?? selected.get(sessionId)) ?? (tabId ? undefined : find(sessionId))
-    );
+    if (tabId) return find(sessionId, tabId);
+    const chosen = selected.get(sessionId);
+    return (chosen && find(sessionId, chosen)) || findEarly(sessionId);
   }
 
   function driverOf(tab: BrowserTab): PageDriver {
@@ -175,13 +194,13 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   }
 
   return {
+    open,
     choose(sessionId, tabId, location) {
       const tab = tabId ?? (active?.sessionId === sessionId ? active.tabId : undefined);
       const chosen = tab ?? selected.get(sessionId);
       const wanted = trimmed(location);
-      const early = find(sessionId);
-      const isAwaited = wanted !== undefined && early?.announced === wanted;
-      if (early && isAwaited && chosen && !find(sessionId, chosen)) early.tabId = chosen;
+      const early = wanted && findEarly(sessionId, wanted);
+      if (early && chosen && !find(sessionId, chosen)) early.tabId = chosen;
       const page = find(sessionId, chosen) ?? create(sessionId, chosen);
       if (chosen) selected.set(sessionId, chosen);
       if (page === active) return;
@@ -225,12 +244,8 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
         return state;
       }
       if (!sessionId || tabId) return null;
-      const page = create(sessionId, selected.get(sessionId));
-      if (!page.tabId) {
-        page.announced = to;
-        options.openTab(sessionId, to);
-      }
-      return navigate(page, to);
+      const chosen = selected.get(sessionId);
+      return chosen ? navigate(create(sessionId, chosen), to) : open(sessionId, to);
     },
     action(action, tab) {
       const pane = pageOf(tab)?.pane;

@@ -50,7 +50,7 @@ export function composeBrowser(options: BrowserCompositionOptions): BrowserHost 
       ?.call('settings.get')
       .catch(() => undefined);
     const isOwn = isAllowedHttpUrl(url) && settings?.linkOpenTarget !== 'external';
-    if (isOwn && sessionId) sendToRenderer('browserPreview', { sessionId, url });
+    if (isOwn && sessionId) await host.open(sessionId, url);
     else await safeOpenExternal(url);
   }
 
