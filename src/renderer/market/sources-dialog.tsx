@@ -49,8 +49,7 @@ const hostOf = (address: string) => /^https?:\/\/([^/]+)/i.exec(address)?.[1] ??
 export function SourcesDialog<Kind extends string>(props: SourcesDialogProps<Kind>) {
   const { texts, sources, kinds, onAdd, onRemove, onClose } = props;
   const { t } = useTranslator();
-  const empty = { name: '', url: '', kind: kinds[0].value };
-  const [typed, setTyped] = useState<NewSource<Kind>>(empty);
+  const [typed, setTyped] = useState<NewSource<Kind>>({ name: '', url: '', kind: kinds[0].value });
   const [problem, setProblem] = useState<string>();
 
   const change = (part: Partial<NewSource<Kind>>) => {
@@ -61,8 +60,8 @@ export function SourcesDialog<Kind extends string>(props: SourcesDialogProps<Kin
     event.preventDefault();
     const url = typed.url.trim();
     const refused = onAdd({ ...typed, url, name: typed.name.trim() || hostOf(url) });
-    setProblem(refused);
-    if (!refused) setTyped(empty);
+    if (refused) setProblem(refused);
+    else change({ name: '', url: '' });
   };
   return (
     <Dialog

@@ -45,6 +45,8 @@ const PREFERENCES = {
   credentials_enable_service: false,
   // The browser would tell of a saved file where a window has no place for that.
   download_bubble: { partial_view_enabled: false },
+  // Else the browser writes down what is typed into forms, and offers it in a menu of its own.
+  autofill: { profile_enabled: false, credit_card_enabled: false },
   // A page that may reach no other host would reach them by hints to connect early.
   net: { network_prediction_options: 2 },
   profile: {
