@@ -141,7 +141,7 @@ function ListEnd({ onReach }: { onReach(): void }) {
 /** Entries to find, read and install. */
 export function MarketView<Entry extends MarketEntry>(props: MarketViewProps<Entry>) {
   const { market, texts, nameOfCategory = (category) => category, isWide = false } = props;
-  const { choice, choose, matching, isSearching, problem } = market;
+  const { choice, choose, matching, isSearching, problem, warning } = market;
   // What was typed stands in its field before the list follows.
   const entries = useDeferredValue(market.entries);
   const { t } = useTranslator();
@@ -161,6 +161,11 @@ export function MarketView<Entry extends MarketEntry>(props: MarketViewProps<Ent
 
   const hasCategories = categories.length > 1 || choice.category !== '';
   const isEmpty = shown.length === 0;
+  const again = (
+    <Button size="sm" busy={isSearching} onClick={market.searchAgain}>
+      {t('errors.action.retry')}
+    </Button>
+  );
   return (
     <div className={isWide ? 'market is-wide' : 'market'} aria-busy={isSearching || undefined}>
       {(hasCategories || !props.hidesSearch) && (
@@ -188,18 +193,12 @@ export function MarketView<Entry extends MarketEntry>(props: MarketViewProps<Ent
           )}
         </div>
       )}
-      {problem && (
-        <Notice
-          tone="error"
-          title={problem}
-          actions={
-            <Button size="sm" busy={isSearching} onClick={market.searchAgain}>
-              {t('errors.action.retry')}
-            </Button>
-          }
-        />
+      {problem && <Notice tone="error" title={problem} actions={again} />}
+      {warning && !problem && (
+        <Notice tone="warning" title={warning.title} actions={again}>
+          {warning.text}
+        </Notice>
       )}
-      {market.note}
       {isEmpty && isSearching && (
         <div className="market-entries market-waiting" aria-hidden="true">
           <span />

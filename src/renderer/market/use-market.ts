@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { messageOf } from '#shared/errors';
 import { type MarketChoice, type MarketEntry, matchingEntries, wordsOf } from './entries.ts';
 
@@ -6,8 +6,8 @@ export interface MarketAnswer<Entry> {
   entries: readonly Entry[];
   /** The sources have more, which `search` brings with `more`. */
   hasMore?: boolean;
-  /** Stands above the list: which sources had nothing to say, and why. */
-  note?: ReactNode;
+  /** Which sources had nothing to say, and why. */
+  warning?: { title: string; text?: string } | undefined;
   /** Some sources take long: brings what all of them have, in place of this answer. */
   rest?: (() => Promise<MarketAnswer<Entry>>) | undefined;
 }
@@ -89,7 +89,7 @@ export function useMarket<Entry extends MarketEntry>(options: MarketOptions<Entr
     entries: category
       ? matching.filter(({ categories }) => categories?.includes(category))
       : matching,
-    note: answer?.note,
+    warning: answer?.warning,
     problem,
     /** Nothing was answered yet for these words. */
     isSearching: underWay === 'search' || (!problem && answer?.query !== query),

@@ -93,11 +93,16 @@ export function ServerMarket(props: { installed: readonly string[]; onBack(): vo
         const answer = await api.searchMcpMarketRegistry(query, sources, { more, quick });
         const { entries, failedSources, pendingSources, exhausted } = answer;
         const isPartial = pendingSources.length > 0;
-        // Sources that failed are named only when the others have found nothing.
-        if (entries.length === 0 && failedSources.length > 0 && !isPartial) {
-          throw new Error(`${t('settings.mcpMarket.remoteError')} (${failedSources.join(', ')})`);
+        const names = failedSources.join(', ');
+        if (entries.length === 0 && names && !isPartial) {
+          throw new Error(`${t('settings.mcpMarket.remoteError')} (${names})`);
         }
-        return { entries, hasMore: !exhausted, rest: isPartial ? () => ask(false) : undefined };
+        return {
+          entries,
+          hasMore: !exhausted,
+          warning: names ? { title: t('settings.sklm.remotePartial', { names }) } : undefined,
+          rest: isPartial ? () => ask(false) : undefined,
+        };
       };
       // Asking once more for the next part would bring the one after it.
       return ask(!more);

@@ -1,5 +1,5 @@
 import { ChartColumn } from 'lucide-react';
-import { useCallback, useMemo, useRef, useState } from 'react';
+import { useCallback, useMemo, useState } from 'react';
 import { showError, useTask } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import {
@@ -38,7 +38,7 @@ import { GLOBAL_SCOPE } from '#shared/projects';
 import { InstallButton, InstallFooter } from '../capabilities/install-buttons.tsx';
 import { useMarketSources } from '../capabilities/market-sources.ts';
 import { saySuccess } from '../capabilities/use-entries.ts';
-import { documentFailureOf, FAILURES, FailedSources } from './market-failures.tsx';
+import { documentFailureOf, FAILURES, sourcesWarning } from './market-failures.ts';
 
 /** By category, in the order of the tabs. */
 const ICONS: Record<string, Icon> = {
@@ -77,16 +77,13 @@ export function SkillMarket(props: { installed: readonly string[]; onBack(): voi
   const sources = useMemo(() => [...SKILL_MARKET_SOURCES, ...own.sources], [own.sources]);
   const builtIn = useMemo(() => pickedSkills({ text: t }).map(named), [t]);
 
-  const searchAgain = useRef(() => {});
   const search = useCallback(
     async (query: string) => {
       const ask = async (quick: boolean): Promise<MarketAnswer<Skill>> => {
         const answer = await api.searchSkillMarket(query, sources, { quick });
         return {
           entries: answer.entries.map(named),
-          note: answer.failedSources.length > 0 && (
-            <FailedSources answer={answer} onRetry={() => searchAgain.current()} />
-          ),
+          warning: sourcesWarning(answer),
           rest: answer.pendingSources.length > 0 ? () => ask(false) : undefined,
         };
       };
@@ -98,7 +95,6 @@ export function SkillMarket(props: { installed: readonly string[]; onBack(): voi
     [sources, t],
   );
   const market = useMarket<Skill>({ choice, onChoose, builtIn, textsOf, search });
-  searchAgain.current = () => void market.searchAgain();
 
   const rowOf = useCallback(
     (skill: Skill): MarketRow => {

@@ -1,5 +1,5 @@
-import { useTranslator } from '#renderer/foundation';
-import { Button, Notice } from '#renderer/kit';
+import { translator } from '#renderer/foundation';
+import type { MarketAnswer } from '#renderer/market';
 import { ErrorCodes } from '#shared/errors';
 import type { SkillMarketFailureKind, SkillMarketSearchResult } from '#shared/ipc';
 import { ADDRESS_KINDS, isProxyFakeIpAddress } from '#shared/network';
@@ -41,9 +41,10 @@ export function documentFailureOf(error: unknown): SkillMarketFailureKind {
 }
 
 /** Names the sources of a search that had nothing to say, and what may help. */
-export function FailedSources(props: { answer: SkillMarketSearchResult; onRetry(): void }) {
-  const { entries, failedSources, failureKinds, failureDetails } = props.answer;
-  const { t } = useTranslator();
+export function sourcesWarning(answer: SkillMarketSearchResult): MarketAnswer<never>['warning'] {
+  const { entries, failedSources, failureKinds, failureDetails } = answer;
+  const { t } = translator;
+  if (failedSources.length === 0) return undefined;
   const kinds = KINDS.filter((kind) => Object.values(failureKinds).includes(kind));
   const names = failedSources
     .map((name) => {
@@ -61,21 +62,10 @@ export function FailedSources(props: { answer: SkillMarketSearchResult; onRetry(
     return hint && t(hint);
   };
   const isPartial = entries.length > 0;
-  return (
-    <Notice
-      tone="warning"
-      title={
-        isPartial
-          ? t('settings.sklm.remotePartial', { names })
-          : t(FAILURES[kinds[0] ?? 'network'].sources)
-      }
-      actions={
-        <Button size="sm" onClick={props.onRetry}>
-          {t('settings.sklm.retryPreview')}
-        </Button>
-      }
-    >
-      {[!isPartial && names, ...kinds.map(hintOf)].filter(Boolean).join(' ')}
-    </Notice>
-  );
+  return {
+    title: isPartial
+      ? t('settings.sklm.remotePartial', { names })
+      : t(FAILURES[kinds[0] ?? 'network'].sources),
+    text: [!isPartial && names, ...kinds.map(hintOf)].filter(Boolean).join(' '),
+  };
 }
