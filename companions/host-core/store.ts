@@ -216,6 +216,7 @@ export function createStore(
     instructionsFile: options.instructionsFile ?? join(dataDir, 'AGENTS.md'),
     opening: () => vault.opening(),
     proxyVariables: tools.proxyVariables,
+    isProxyScripted: tools.isProxyScripted,
   });
   sessions.onRemoved(({ number }) => collaboration.endAll(number));
   sessions.onRemoved(({ id }) => tools.forgetSession(id));

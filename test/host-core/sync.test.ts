@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { type AddressInfo, connect } from 'node:net';
+import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, afterEach, describe, expect, it } from 'vitest';
 import type { ConfigSyncRemoteMode } from '#shared/host';
 import { connectionTo, endAll, joinVault, later, server, startDevice } from '#test/sync-devices';
@@ -112,5 +113,26 @@ it('goes through the proxy that counts for the user', async () => {
   await device.call('tools.setProxy', { variables: { HTTP_PROXY: `http://127.0.0.1:${port}` } });
   const url = await server('webdav-server');
   await joinVault(device, connectionTo(url, 'appendOnly'));
+  expect(new Set(tunnels)).toEqual(new Set([new URL(url).host]));
+
+  // A script of the system chooses by the address, and the desktop asks it.
+  tunnels.length = 0;
+  const scripted = startDevice();
+  await scripted.call('tools.setProxy', { variables: {}, isScripted: true });
+  let joining = true;
+  const joined = joinVault(scripted, connectionTo(url, 'appendOnly')).finally(() => {
+    joining = false;
+  });
+  for (let answered = 0; joining; await wait(5)) {
+    const asked = scripted.told('configSync.findProxy');
+    for (const { lookupId } of asked.slice(answered)) {
+      await scripted.call('configSync.proxyFound', { lookupId, proxy: `http://127.0.0.1:${port}` });
+    }
+    answered = asked.length;
+  }
+  await joined;
+  expect(new Set(scripted.told('configSync.findProxy').map((asked) => asked.url))).toEqual(
+    new Set([new URL(url).origin]),
+  );
   expect(new Set(tunnels)).toEqual(new Set([new URL(url).host]));
 });

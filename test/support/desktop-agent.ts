@@ -138,6 +138,7 @@ export async function startDesktopAgent(
     desktopShell: { togglePluginLauncher: async () => {}, tellHostLauncherBinding: () => {} },
     network: {
       currentNetworkProxy: () => ({ mode: 'direct' }),
+      proxyFor: async () => undefined,
       systemProxies: async () => ({}),
       applyNetworkProxyFromAppSettings: async () => {},
       tellHostProxy: () => {},

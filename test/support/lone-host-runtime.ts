@@ -24,6 +24,7 @@ export function loneHostRuntime(state: ChildrenState, dataDir = '/data'): HostRu
     findToolCall: () => undefined,
     togglePluginLauncher: async () => {},
     fileFetches: { start: async () => {}, stop: () => {} },
+    proxyFor: async () => undefined,
     runningTurns: () => [],
     onHandshake: () => {},
     superviseRestart: async () => {},

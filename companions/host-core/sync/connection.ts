@@ -4,7 +4,7 @@ import { CATEGORIES } from './categories.ts';
 import { SyncError } from './failure.ts';
 import type { Ledger } from './ledger.ts';
 import type { Memory } from './memory.ts';
-import { createWays, type WaysOptions } from './network.ts';
+import type { Ways } from './network.ts';
 import type { RemoteFolder } from './vault/folder.ts';
 import { bringVault, changeVaultPassword, enterVault, type OpenVault } from './vault/keys.ts';
 import { probeServer } from './vault/probe.ts';
@@ -14,7 +14,8 @@ import { createWebDavFolder, type WebDavConnection } from './vault/webdav.ts';
 const PASSWORD = 'sync:password';
 const KEY = 'sync:key';
 
-export interface ConnectionOptions extends WaysOptions {
+export interface ConnectionOptions {
+  ways: Ways;
   memory: Memory;
   secrets: Secrets;
   ledger: Ledger;
@@ -23,12 +24,10 @@ export interface ConnectionOptions extends WaysOptions {
 /** The vault that this device shares: where it lies, and what opens it. */
 export class Connection {
   readonly #options: ConnectionOptions;
-  readonly #ways: ReturnType<typeof createWays>;
   #key: VaultKey | undefined;
 
   constructor(options: ConnectionOptions) {
     this.#options = options;
-    this.#ways = createWays(options);
   }
 
   get isConfigured(): boolean {
@@ -59,7 +58,7 @@ export class Connection {
     return CATEGORIES.filter((category) => chosen?.[category]);
   }
 
-  #server(given: ConfigSyncConnection): WebDavConnection {
+  async #server(given: ConfigSyncConnection): Promise<WebDavConnection> {
     const { endpoint, username, directory, appPassword } = given;
     const address = endpoint.trim();
     const folders = directory.split('/').filter(Boolean);
@@ -71,24 +70,24 @@ export class Connection {
     const isSameServer =
       kept && URL.canParse(address) && new URL(kept.endpoint).origin === new URL(address).origin;
     const password = appPassword || (isSameServer && this.#options.secrets.read(PASSWORD)) || '';
-    const dispatcher = this.#ways.to(address);
+    const dispatcher = await this.#options.ways.to(address);
     return { endpoint: address, username, password, directory: folders.join('/'), dispatcher };
   }
 
-  test(given: ConfigSyncConnection) {
-    return probeServer(this.#server(given));
+  async test(given: ConfigSyncConnection) {
+    return probeServer(await this.#server(given));
   }
 
-  folder(): RemoteFolder {
+  async folder(): Promise<RemoteFolder> {
     const connection = this.#options.memory.get('connection');
     if (!connection) throw new SyncError('INVALID', 'no vault is set up');
-    return createWebDavFolder(this.#server(connection), connection.remoteMode === 'strict');
+    return createWebDavFolder(await this.#server(connection), connection.remoteMode === 'strict');
   }
 
   /** Sets the vault up, or changes how it is reached. Nothing is kept unless the vault opens. */
   async configure(given: ConfigSyncConnection, password: string): Promise<void> {
     const { memory, secrets, ledger } = this.#options;
-    const server = this.#server(given);
+    const server = await this.#server(given);
     const folder = createWebDavFolder(server, given.remoteMode === 'strict');
     const before = memory.get('connection');
     const file = memory.get('keyFile');
@@ -155,7 +154,7 @@ export class Connection {
 
   async unlock(password: string): Promise<void> {
     const mode = this.#options.memory.get('connection')?.remoteMode ?? 'strict';
-    this.#keep(await enterVault(this.folder(), password, mode));
+    this.#keep(await enterVault(await this.folder(), password, mode));
   }
 
   /** Another device has closed the vault with another key. */
@@ -166,7 +165,7 @@ export class Connection {
 
   async changePassword(current: string, next: string): Promise<void> {
     const mode = this.#options.memory.get('connection')?.remoteMode ?? 'strict';
-    this.#keep(await changeVaultPassword(this.folder(), current, next, mode));
+    this.#keep(await changeVaultPassword(await this.folder(), current, next, mode));
   }
 
   disconnect(): void {

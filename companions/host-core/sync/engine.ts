@@ -115,11 +115,11 @@ export class SyncEngine {
     }, ms).unref();
   }
 
-  #runOptions(isAsked = false): RunOptions {
+  async #runOptions(isAsked = false): Promise<RunOptions> {
     const { connection, ledger, settler, memory } = this.#options;
     const epoch = this.#epoch;
     const key = connection.requireKey();
-    const folder = connection.folder();
+    const folder = await connection.folder();
     const mode = memory.get('connection')?.remoteMode ?? 'strict';
     return {
       ...{ folder, ledger, settler, memory, isAsked },
@@ -157,7 +157,7 @@ export class SyncEngine {
     }
     let next: number | undefined = REGULAR_MS;
     try {
-      const { wasSetBack } = await work(this.#runOptions(isAsked));
+      const { wasSetBack } = await work(await this.#runOptions(isAsked));
       this.#failure = undefined;
       this.#attempt = 0;
       memory.set('lastSuccessAt', now().toISOString());
@@ -336,7 +336,7 @@ export class SyncEngine {
 
   history(): Promise<ConfigSyncRevision[]> {
     return this.#inTurn(async () => {
-      const { vault } = this.#runOptions();
+      const { vault } = await this.#runOptions();
       const { revisions } = (await vault.read()).head;
       return revisions
         .map(({ name, at, records }, index) => ({

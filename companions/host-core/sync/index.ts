@@ -17,7 +17,7 @@ import { Connection } from './connection.ts';
 import { SyncEngine } from './engine.ts';
 import { Ledger } from './ledger.ts';
 import { createMemory } from './memory.ts';
-import type { WaysOptions } from './network.ts';
+import { createWays, type WaysOptions } from './network.ts';
 import { noticeChanges } from './noticing.ts';
 import { Settler } from './settler.ts';
 import { applicationThings } from './things/application.ts';
@@ -129,7 +129,8 @@ export function createSync(core: Core, options: SyncOptions): Sync {
   };
   const ledger = new Ledger({ database, things, changes });
   const settler = new Settler({ database, ledger, things, changes });
-  const vault = new Connection({ ...options, memory, ledger });
+  const ways = createWays({ ...options, notify: core.notify });
+  const vault = new Connection({ ways, secrets, memory, ledger });
   const engine = new SyncEngine({
     ...{ notify: core.notify, now: core.now, opening: options.opening },
     ...{ connection: vault, ledger, settler, memory, ids },
@@ -149,6 +150,10 @@ export function createSync(core: Core, options: SyncOptions): Sync {
       'configSync.configure': accept(
         connection.extend({ backupPassword: password.default('') }),
         ({ backupPassword, ...given }) => after(engine.configure(given, backupPassword)),
+      ),
+      'configSync.proxyFound': accept(
+        z.object({ lookupId: z.string(), proxy: z.string().optional() }),
+        ({ lookupId, proxy }) => ways.found(lookupId, proxy),
       ),
       'configSync.test': accept(connection, (given) => vault.test(given)),
       'configSync.syncNow': () => after(engine.syncNow()),

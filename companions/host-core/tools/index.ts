@@ -42,6 +42,8 @@ export interface ToolHandlers {
   handlers: TaskHandlers<ToolMethodNames>;
   /** The variables that lead programs through the present proxies. */
   proxyVariables(): Record<string, string>;
+  /** Whether a script chooses the proxies instead: the desktop has to be asked about each address. */
+  isProxyScripted(): boolean;
   /** Whether a call of the session waits for permission. */
   asksUser(sessionId: string): boolean;
   /** Whether the user was asked for leave in the turn, and did not answer. It is told once. */
@@ -64,6 +66,7 @@ export function createToolHandlers(ports: ToolPorts): ToolHandlers {
   const gate = new PermissionGate((request) => notify('permissions.request', request));
   const desktop = new DesktopTools(notify);
   let proxy: Record<string, string> = {};
+  let isProxyScripted = false;
   let path: { PATH?: string } = {};
   // The model is told of them in this order.
   const tools: Record<HostCoreTool, Tool> = {
@@ -88,6 +91,7 @@ export function createToolHandlers(ports: ToolPorts): ToolHandlers {
 
   return {
     proxyVariables: () => proxy,
+    isProxyScripted: () => isProxyScripted,
     handlers: {
       'tools.list': accept(
         callSchema.pick({ mode: true }).extend(sessionFilter.shape),
@@ -105,9 +109,13 @@ export function createToolHandlers(ports: ToolPorts): ToolHandlers {
         (wanted) => ({ aborted: calls.abort(wanted) }),
       ),
       'tools.setProxy': accept(
-        z.object({ variables: z.record(z.string(), z.string()) }),
-        ({ variables }) => {
+        z.object({
+          variables: z.record(z.string(), z.string()),
+          isScripted: z.boolean().optional(),
+        }),
+        ({ variables, isScripted = false }) => {
           proxy = proxyVariablesOf(variables);
+          isProxyScripted = isScripted;
           return { ok: true };
         },
       ),

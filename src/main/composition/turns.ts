@@ -72,6 +72,7 @@ export interface TurnsOptions {
   network: Pick<
     Network,
     | 'currentNetworkProxy'
+    | 'proxyFor'
     | 'systemProxies'
     | 'applyNetworkProxyFromAppSettings'
     | 'tellHostProxy'
@@ -274,6 +275,7 @@ export function composeTurns(options: TurnsOptions): Turns {
     runningTurns: () => [...coordination.activeTurns.values()],
     togglePluginLauncher: desktopShell.togglePluginLauncher,
     fileFetches: createFileFetches(network),
+    proxyFor: network.proxyFor,
     onHandshake() {
       void importLegacyScheduled();
       desktopShell.tellHostLauncherBinding();

@@ -276,8 +276,18 @@ it('asks the script of the system for each address, whatever the script does', a
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/proxy.pac`;
   const run = async () =>
     `org.gnome.system.proxy mode 'auto'\norg.gnome.system.proxy autoconfig-url '${address}'`;
-  const { applyNetworkProxy, systemProxies } = setUp({}, { platform: 'linux', run });
+  const {
+    host: core,
+    applyNetworkProxy,
+    proxyFor,
+    systemProxies,
+  } = setUp({}, { platform: 'linux', run });
   await applyNetworkProxy({ mode: 'system' });
+  expect(core.calls.at(-1)).toMatchObject(['tools.setProxy', { isScripted: true }]);
+  expect([await proxyFor('http://plain/'), await proxyFor('http://dav.test/')]).toEqual([
+    undefined,
+    proxyUrl,
+  ]);
   expect(await (await fetch(targetUrl)).text()).toBe('target');
   expect(seen).toHaveLength(1);
   expect(await systemProxies()).toEqual({ HTTP_PROXY: proxyUrl, HTTPS_PROXY: proxyUrl });

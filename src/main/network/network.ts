@@ -62,6 +62,8 @@ export interface Network {
    * variables. A script's answer for the service stands for all: that is where the agent asks.
    */
   systemProxies(): Promise<Record<string, string | undefined>>;
+  /** The proxy for an address; nothing for one that is reached directly. */
+  proxyFor(address: string): Promise<string | undefined>;
   /** Called when they have changed by themselves. */
   onSystemProxiesChanged(listener: () => void): void;
   /** Takes the settings, or their member `networkProxy`. */
@@ -128,7 +130,7 @@ export function createNetwork({
   function tellHostProxy(): void {
     backends
       .getHost()
-      ?.call('tools.setProxy', { variables: proxyVariablesOf(env) })
+      ?.call('tools.setProxy', { variables: proxyVariablesOf(env), isScripted: script.isInForce })
       // One that has gone is told when it is back.
       .catch(() => {});
   }
@@ -164,6 +166,7 @@ export function createNetwork({
       const proxy = await answer;
       return { HTTP_PROXY: proxy, HTTPS_PROXY: proxy };
     },
+    proxyFor: async (address) => proxyFor(new URL(address)),
     onSystemProxiesChanged: script.onChanged,
     applyNetworkProxy,
     tellHostProxy,

@@ -8,6 +8,7 @@ const SERVICE = new URL(TESSARY_ORIGIN);
 export interface SystemScript {
   /** Takes the script at an address from now on, or none. */
   follow(address: string | undefined): void;
+  readonly isInForce: boolean;
   /** Nothing without a script. */
   proxyFor(url: URL): Promise<string | undefined> | undefined;
   /** The script's proxy for the service. The agent uses it for all addresses. */
@@ -33,6 +34,9 @@ export function createSystemScript(): SystemScript {
         last = serviceProxy();
         if ((await last) !== before) tellChanged();
       }, WATCH_MS).unref();
+    },
+    get isInForce() {
+      return script !== undefined;
     },
     proxyFor: (url) => script?.proxyFor(url),
     serviceProxy,

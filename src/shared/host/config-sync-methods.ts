@@ -138,6 +138,8 @@ export interface ConfigSyncMethods {
   'configSync.configure': (
     params: ConfigSyncConnection & { backupPassword: string },
   ) => ConfigSyncState;
+  /** Without a proxy, the address is reached directly. */
+  'configSync.proxyFound': (params: { lookupId: string; proxy?: string }) => { ok: boolean };
   'configSync.test': (params: ConfigSyncConnection) => ConfigSyncTestResult;
   'configSync.syncNow': () => ConfigSyncState;
   'configSync.pause': (params: { paused: boolean }) => ConfigSyncState;

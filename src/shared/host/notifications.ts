@@ -36,6 +36,8 @@ export interface HostNotifications {
   'market.fetch': FileToFetch;
   'market.stopFetch': { fetchId: string };
   'keyboard.shortcut': { binding: string };
+  /** Asks for the way to a server while a script chooses it; ends with "configSync.proxyFound". */
+  'configSync.findProxy': { lookupId: string; url: string };
   'configSync.changed': ConfigSyncState;
   /** Changes of other devices are in force: what was read before may be out of date. */
   'configSync.arrived': ConfigSyncArrival;

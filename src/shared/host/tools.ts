@@ -108,7 +108,11 @@ export interface ToolMethods {
   /** Ends one running call, or all of the session; each answers "TOOL_ABORTED". */
   'tools.abort': (params: { sessionId: string; toolCallId?: string }) => { aborted: number };
   /** Names the variables that lead the agent's commands into the network, in place of the last. */
-  'tools.setProxy': (params: { variables: Record<string, string | undefined> }) => { ok: boolean };
+  /** `isScripted`: a script of the system chooses the proxy for each address. */
+  'tools.setProxy': (params: {
+    variables: Record<string, string | undefined>;
+    isScripted?: boolean;
+  }) => { ok: boolean };
   /** Names the folders in which the agent's commands find programs. */
   'tools.setPath': (params: { path: string }) => { ok: boolean };
   'review.rollback': (params: { sessionId: string; snapshotId: string }) => {

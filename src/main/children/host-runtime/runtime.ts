@@ -4,6 +4,7 @@ import type { FileFetches } from '#main/markets';
 import type { PersistenceOutbox } from '#main/outbox';
 import type { AgentEventEnvelope, ToolPermissionRequest } from '#shared/chat';
 import { CodedError, messageOf } from '#shared/errors';
+import type { HostNotifications } from '#shared/host';
 import type { AgentSidecar } from '../agent-sidecar.ts';
 import { HostProcess, renewHostStore } from '../host-process.ts';
 import type { ChildExitInfo } from '../rpc-child.ts';
@@ -39,6 +40,7 @@ export interface HostRuntimeOptions extends DesktopToolsOptions {
   togglePluginLauncher(): Promise<void>;
   /** Downloads that host-core asks for. */
   fileFetches: FileFetches;
+  proxyFor(address: string): Promise<string | undefined>;
   /** The turns that the agent is at: they go on with the next host-core. */
   runningTurns(): string[];
   /**
@@ -153,6 +155,17 @@ export function createHostRuntime(options: HostRuntimeOptions) {
     void options.superviseRestart('host');
   }
 
+  async function findProxy(
+    host: HostProcess,
+    { lookupId, url }: HostNotifications['configSync.findProxy'],
+  ): Promise<void> {
+    const proxy = await options.proxyFor(url);
+    await host
+      .call('configSync.proxyFound', { lookupId, ...(proxy && { proxy }) })
+      // One that has gone asks no more.
+      .catch(() => {});
+  }
+
   /** Listens to a host-core; its notifications count only while it is the current one. */
   function wireHost(host: HostProcess): void {
     host.onNotification((method, params) => {
@@ -177,6 +190,9 @@ export function createHostRuntime(options: HostRuntimeOptions) {
           return options.fileFetches.stop(params.fetchId);
         case 'plans.changed':
           return events.plans.emit(params);
+        case 'configSync.findProxy':
+          void findProxy(host, params);
+          return;
         case 'configSync.changed':
           return sendToRenderer('configSyncChanged', params);
         case 'configSync.arrived':
