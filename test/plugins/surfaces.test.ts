@@ -8,6 +8,7 @@ const pageWith = (content: string) => `<!doctype html><title>Harbour</title>
   <style>body { margin: 0; padding: 12px; color: rgb(1, 2, 3) }</style>${content}`;
 const FILES = {
   'main.js': `module.exports = { onPanelInvoke: (channel, { from }) => channel + ' for ' + from };`,
+  'plain.html': '<!doctype html><title>Plain</title><p>plain</p>',
   'old.html': pageWith('<p>old</p>'),
   'view.html': pageWith(`<p id="shown"></p><script>
     shown.textContent = new URLSearchParams(location.search).get('wexaViewOpen');
@@ -73,6 +74,17 @@ it("opens a plugin's window, whose page reaches its plugin and keeps clear of th
 
   await whole.application.plugins.unload('demo.window');
   await vi.waitFor(() => expect(window?.isDestroyed).toBe(true));
+});
+
+it('writes a page that names no colours so that it can be read in the dark, too', async () => {
+  await load('demo.plain', { permissions: ['ui.panel'], ui: { panel: 'plain.html' } });
+  await ask('pluginOpenPanel', 'demo.plain');
+  const panel = whole.shell.windows.all.find(({ page: { title } }) => title === 'Plain')?.page;
+  const features = [{ name: 'prefers-color-scheme', value: 'dark' }];
+  await panel?.debugger.send('Emulation.setEmulatedMedia', { features });
+  const color = await panel?.evaluate('getComputedStyle(document.body).color');
+  expect(color).toBe('rgb(255, 255, 255)');
+  await whole.application.plugins.unload('demo.plain');
 });
 
 it("hears what a plugin's page says as its window closes", async () => {

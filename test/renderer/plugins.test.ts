@@ -37,7 +37,8 @@ const MAIN_PROCESS = `
       canceled: false, id: 'new', name: 'New Bell', dir: '/plugins/new', files: [],
       review: {
         kind: 'load', path: '/plugins/new', id: 'new', name: 'New Bell', version: '0.1.0',
-        permissions: ['notify', 'fs.write'], addedPermissions: [],
+        permissions: ['notify', 'fs.write'], addedPermissions: ['fs.write.scope=out/**'],
+        fs: { write: { root: 'workspace', scope: ['out/**'], own: false } },
       },
     }),
     '${pluginLoadDevConfirm}': () => ({ plugin: { id: 'new', enabled: true } }),
@@ -140,6 +141,10 @@ it('loads a new plugin only after its review, with what the review has named', a
     return isReview;
   })()`);
   expect(await askedFor(pluginLoadDevConfirm)).toEqual([]);
+  const [write] = await page.$$eval('.permission-group li', (found) =>
+    found.map(({ textContent }) => textContent),
+  );
+  expect(write).toMatch(/Edit files.*New.*out\/\*\*/);
   await new Promise((passed) => setTimeout(passed, 600));
   await press('.plugin-dialog .btn-primary');
   await page.waitForSelector('.plugin-dialog', { hidden: true });

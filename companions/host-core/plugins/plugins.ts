@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import * as z from 'zod';
 import type { PluginMethods, PluginRow } from '#shared/host';
-import { widerPermissions } from '#shared/plugins';
+import { resolveFsAccess, widerPermissions } from '#shared/plugins';
 import { resolveScope } from '#shared/projects';
 import { readRegularFile } from '../files/regular-file.ts';
 import { accept, type TaskHandlers } from '../server/handlers.ts';
@@ -128,6 +128,7 @@ export function createPlugins({
           review: {
             ...{ id: pluginId, name, version },
             permissions: grantedOf(manifest, 'declared'),
+            fs: resolveFsAccess(manifest).policy,
             addedPermissions: installed ? widerPermissions(installed, manifest) : [],
             ...(installed && { installedVersion: installed.version }),
           },

@@ -83,6 +83,21 @@ function addStyle(text: string): void {
   document.head.prepend(style);
 }
 
+/**
+ * A page that says nothing of colours stands on the window's own, and is written in black by default.
+ * So it gets the scheme of the application, too.
+ */
+function followScheme(): void {
+  const { body, documentElement: root } = document;
+  const isBare = [body, root].every((element) => {
+    const { backgroundColor, backgroundImage } = getComputedStyle(element);
+    return backgroundColor === 'rgba(0, 0, 0, 0)' && backgroundImage === 'none';
+  });
+  if (isBare && getComputedStyle(root).colorScheme === 'normal') {
+    root.style.colorScheme = 'light dark';
+  }
+}
+
 /** Tells the page its shape, and gives panels and widgets what the system's frame would have. */
 export function dressPage(host: BridgeHost): void {
   const { widget, view } = PLUGIN_PAGE_ARGUMENTS;
@@ -97,6 +112,7 @@ export function dressPage(host: BridgeHost): void {
   whenParsed(() => {
     if (!document.body || document.querySelector(TAG)) return;
     addScrollbars();
+    if (shape !== 'widget') followScheme();
     if (shape === 'widget') addWidgetBehaviour(host);
     else if (shape === 'panel') {
       // The system draws a frame with buttons here, whatever the window asks for.

@@ -103,7 +103,11 @@ function Choices(props: SearchMenuProps) {
             <span className="truncate" style={item.style}>
               {item.label}
             </span>
-            {item.note && <span className="search-menu-note truncate">{item.note}</span>}
+            {item.note && (
+              <span className="search-menu-note truncate" title={item.note}>
+                {item.note}
+              </span>
+            )}
           </>
         )}
       </PickList>

@@ -2,7 +2,14 @@ import './permissions.css';
 import { useTranslator } from '#renderer/foundation';
 import { ShieldIcon, WarningIcon } from '#renderer/kit';
 import { legibleName } from '#shared/legible';
-import { type PermissionRisk, permissionRisk, permissionTexts } from '#shared/plugins';
+import {
+  type PermissionRisk,
+  PLUGIN_FS_MODES,
+  type PluginFsPolicy,
+  type PluginFsRule,
+  permissionRisk,
+  permissionTexts,
+} from '#shared/plugins';
 import type { TextKey } from '#shared/texts';
 
 export const RISK_LABELS = {
@@ -28,6 +35,19 @@ export function usePermissionWords() {
     const name = legibleName(permission);
     return { label: texts ? t(texts.label) : name, help: texts ? t(texts.help) : name };
   };
+}
+
+/** Puts the files into words that a plugin may use. */
+export function useFileReach() {
+  const { t } = useTranslator();
+  return ({ root, scope, own }: PluginFsRule): string =>
+    [
+      root === 'userSelected' && t('plugins.fsRootPicked'),
+      legibleName(scope.join(' · ')),
+      own && t('plugins.fsOwnFiles'),
+    ]
+      .filter(Boolean)
+      .join(' · ') || t('plugins.fsAsksEachTime');
 }
 
 /** The riskiest permissions in plain words, on one line. */
@@ -62,12 +82,15 @@ export function PermissionWords({ permissions = [] }: { permissions?: readonly s
 /** All permissions with their explanations, grouped by what can come of them. */
 export function PermissionGroups(props: {
   permissions: readonly string[];
-  /** Marked as new. */
+  /** Marked as new. Those for files may say what is, as in "fs.read.scope=*.md". */
   added?: readonly string[];
+  /** The files that are meant, where the plugin names them. */
+  fs?: PluginFsPolicy;
 }) {
-  const { permissions, added = [] } = props;
+  const { permissions, added = [], fs = {} } = props;
   const { t } = useTranslator();
   const wordsOf = usePermissionWords();
+  const reachOf = useFileReach();
   const sorted = sortPermissions(permissions);
   if (sorted.length === 0) return <p>{t('plugins.noPermissions')}</p>;
   const groups = LEVELS.map((risk) => ({
@@ -87,13 +110,19 @@ export function PermissionGroups(props: {
               <ul>
                 {members.map((permission) => {
                   const { label, help } = wordsOf(permission);
+                  const mode = PLUGIN_FS_MODES.find((name) => permission === `fs.${name}`);
+                  const files = mode && fs[mode];
+                  const isNew = added.some(
+                    (entry) => entry === permission || (mode && entry.startsWith(`${permission}.`)),
+                  );
                   return (
                     <li key={permission}>
                       <b>{label}</b>
-                      {added.includes(permission) && (
+                      {isNew && (
                         <span className="permission-new">{t('plugins.newPermission')}</span>
                       )}
                       <p>{help}</p>
+                      {files && <code>{reachOf(files)}</code>}
                     </li>
                   );
                 })}

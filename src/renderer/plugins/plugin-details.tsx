@@ -4,13 +4,8 @@ import { type Status, StatusMark } from '#renderer/kit';
 import type { PluginCapability } from '#shared/host';
 import type { ExtensionPluginStatus, PluginRecord, PluginServiceState } from '#shared/ipc';
 import { legible, legibleName } from '#shared/legible';
-import {
-  isLegacyFsPermission,
-  PLUGIN_FS_MODES,
-  type PluginFsRule,
-  permissionRisk,
-} from '#shared/plugins';
-import { PermissionWords } from './permissions.tsx';
+import { isLegacyFsPermission, PLUGIN_FS_MODES, permissionRisk } from '#shared/plugins';
+import { PermissionWords, useFileReach } from './permissions.tsx';
 
 const CAPABILITIES = [
   'panel',
@@ -85,14 +80,7 @@ function AgentExtension({ status }: { status: ExtensionPluginStatus }) {
 
 function FileAccess({ fs = {} }: Pick<PluginRecord, 'fs'>) {
   const { t } = useTranslator();
-  const reachOf = ({ root, scope, own }: PluginFsRule) => {
-    const reach = [
-      root === 'userSelected' && t('plugins.fsRootPicked'),
-      legibleName(scope.join(' · ')),
-      own && t('plugins.fsOwnFiles'),
-    ].filter(Boolean);
-    return reach.length > 0 ? reach : [t('plugins.fsAsksEachTime')];
-  };
+  const reachOf = useFileReach();
   return (
     <p className="permission-words">
       {PLUGIN_FS_MODES.map((mode) => {
@@ -100,7 +88,7 @@ function FileAccess({ fs = {} }: Pick<PluginRecord, 'fs'>) {
         return (
           rule && (
             <span key={mode} className={`risk-${permissionRisk(`fs.${mode}`)}`}>
-              {[t(`plugins.fsMode.${mode}`), ...reachOf(rule)].join(' · ')}
+              {`${t(`plugins.fsMode.${mode}`)} · ${reachOf(rule)}`}
             </span>
           )
         );

@@ -168,7 +168,11 @@ export function AccessReview(props: Extract<PluginDialog, { kind: 'access' }>) {
       }
     >
       <p className="plugin-dialog-lede">{t(texts.body)}</p>
-      <PermissionGroups permissions={review.permissions} added={review.addedPermissions} />
+      <PermissionGroups
+        permissions={review.permissions}
+        fs={review.fs}
+        added={review.addedPermissions}
+      />
     </PluginDialogFrame>
   );
 }

@@ -95,6 +95,8 @@ export interface PluginReview {
   version: string;
   /** All that it asks for. */
   permissions: string[];
+  /** The files that it may use by these. */
+  fs: PluginFsPolicy;
   /** The permissions beyond those of the installed version, whose number is `installedVersion`. */
   addedPermissions: string[];
   installedVersion?: string;

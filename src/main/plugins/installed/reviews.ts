@@ -19,8 +19,8 @@ export function reviewFolder(
 ): PluginAccessReview {
   const manifest = readManifest(path);
   const { id, name, version } = manifest;
-  const { permissions } = resolveFsAccess(manifest);
-  return { kind, path, id, name, version, permissions, addedPermissions };
+  const { permissions, policy: fs } = resolveFsAccess(manifest);
+  return { kind, path, id, name, version, permissions, fs, addedPermissions };
 }
 
 /** The access that a plugin under development wants beyond what the user has accepted. */

@@ -68,7 +68,7 @@ const nextSteps = ({ panel, tool, skill }: TemplateFeatures, values: TemplateVal
   ...(panel || tool
     ? ['Register commands and tools of your own in `main.js`, as it does with the first ones.']
     : ['Register commands and tools in `main.js`, through the global `wexa`.']),
-  'When you call more of `wexa`, add the permission to `manifest.json`. You are asked before the plugin is reloaded with more rights.',
+  'When you call more of `wexa`, add the permission to `manifest.json`, and reload the plugin from the Plugins page: you are asked there whether it may have it.',
 ];
 
 const fileScope = () => `
@@ -128,8 +128,10 @@ The host reserves a transparent 46 px frameless drag band above panel content, w
 
 ### What the plugin can call
 
-All of this hangs on the global \`wexa\` of \`main.js\`, and answers with a promise. \`manifest.json\` has to name the permission that stands in parentheses, and under \`net.domains\` the hosts that the plugin calls. A host in the user's own network is named by its address, or ends in \`.local\`, \`.lan\` or \`.internal\`. Besides, \`wexa.events.on(event, handler)\` hears of \`workspace:changed\`, \`appearance:changed\`, \`session:turnEnded\`, \`session:modelChanged\` and \`plugin:settingsChanged\`.
+All of this hangs on the global \`wexa\` of \`main.js\`, and answers with a promise. \`manifest.json\` has to name the permission that stands in parentheses, and under \`net.domains\` the hosts that the plugin calls. A host in the user's own network is named by its address, or ends in \`.local\`, \`.lan\` or \`.internal\`. The files that the plugin uses without a question stand under \`fs\`, as in \`"fs": { "read": { "root": "workspace", "scope": ["**/*.md"] } }\`; \`fs.glob\` finds no others. Besides, \`wexa.events.on(event, handler)\` hears of \`workspace:changed\`, \`appearance:changed\`, \`session:turnEnded\`, \`session:modelChanged\` and \`plugin:settingsChanged\`.
 
 ${bullets(apiLines())}
+
+The sheet of a theme does best to give \`:root\` other colours for \`--ds-paper\` and \`--ds-accent\`: all others follow from these two. Dialogs and questions take nothing else from it. \`app.setTheme\` wants the \`id\` that \`themes.list\` tells.
 `;
 }
