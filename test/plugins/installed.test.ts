@@ -219,9 +219,14 @@ it('runs a plugin under development once its author has mended it', async () => 
 
   const wider = { ...facts, schemaVersion: 1, permissions: ['notify'] };
   await writeFile(join(folder, 'manifest.json'), JSON.stringify(wider));
+  // It runs on as it was, and the page shows what there is to do.
+  await vi.waitFor(
+    async () => expect(await find('acme.oar')).toMatchObject({ status: 'error' }),
+    5000,
+  );
   const { review } = await ask('pluginReload', 'acme.oar');
   expect(review).toMatchObject({ kind: 'reload', addedPermissions: ['notify'] });
   await ask('pluginReloadConfirm', { id: 'acme.oar', grantedPermissions: ['notify'] });
-  expect(await find('acme.oar')).toMatchObject({ permissions: ['notify'] });
+  expect(await find('acme.oar')).toMatchObject({ permissions: ['notify'], status: 'ok' });
   expect((await ask('pluginReload', 'acme.oar')).review).toBeUndefined();
 });

@@ -193,7 +193,7 @@ export function composePlugins(options: PluginsOptions): {
       // After a refusal the former run goes on, and its window with it.
       if (run) panels.resume(run);
       else void panels.close(pluginId);
-      if (!ok) installed.noteFault(pluginId, message);
+      installed.noteChange(pluginId, ok ? undefined : message);
       events.plugins.emit({ reason: 'reload', pluginId });
     },
   });

@@ -36,9 +36,11 @@ export interface InstalledPlugins {
    * keeps what it had, and a new one gets what it asks for.
    */
   loadDev(path: string, reason: string, grantedPermissions?: string[]): Promise<PluginRow>;
-  /** Why a plugin that is on does not run. */
+  /** Why a plugin that is on does not run, or not as its author has changed it. */
   faultOf(pluginId: string): string | undefined;
   noteFault(pluginId: string, message: string): void;
+  /** A plugin under development has changed, and runs anew unless there is a problem. */
+  noteChange(pluginId: string, problem: string | undefined): void;
 }
 
 type Updates = ReturnType<MarketMethods['market.applyUpdates']>;
@@ -46,6 +48,8 @@ type Updates = ReturnType<MarketMethods['market.applyUpdates']>;
 export function createInstalledPlugins(options: InstalledPluginsOptions): InstalledPlugins {
   const { backends, events, plugins } = options;
   const faults = new Map<string, string>();
+  /** Changes that could not be loaded. The former code may go on. */
+  const refusals = new Map<string, string>();
   let rows: PluginRow[] = [];
   let readings = 0;
   let latest = 0;
@@ -76,6 +80,7 @@ export function createInstalledPlugins(options: InstalledPluginsOptions): Instal
 
   /** The runtime does one thing after another for a plugin, in the order in which it was asked to. */
   async function follow(pluginId: string): Promise<void> {
+    refusals.delete(pluginId);
     const row = rows.find(({ id }) => id === pluginId);
     if (row?.enabled && row.path) await start(row, row.path);
     else await plugins.unload(pluginId);
@@ -123,7 +128,12 @@ export function createInstalledPlugins(options: InstalledPluginsOptions): Instal
       return plugin;
     },
 
-    faultOf: (pluginId) => (plugins.find(pluginId) ? undefined : faults.get(pluginId)),
+    faultOf: (pluginId) =>
+      refusals.get(pluginId) ?? (plugins.find(pluginId) ? undefined : faults.get(pluginId)),
     noteFault: (pluginId, message) => void faults.set(pluginId, message),
+    noteChange(pluginId, problem) {
+      if (problem === undefined) refusals.delete(pluginId);
+      else refusals.set(pluginId, problem);
+    },
   };
 }

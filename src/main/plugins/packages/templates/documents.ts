@@ -128,7 +128,7 @@ The host reserves a transparent 46 px frameless drag band above panel content, w
 
 ### What the plugin can call
 
-All of this hangs on the global \`wexa\` of \`main.js\`, and answers with a promise. \`manifest.json\` has to name the permission that stands in parentheses, and under \`net.domains\` the hosts that the plugin calls. A host in the user's own network is named by its address, or ends in \`.local\`, \`.lan\` or \`.internal\`. The files that the plugin uses without a question stand under \`fs\`, as in \`"fs": { "read": { "root": "workspace", "scope": ["**/*.md"] } }\`; \`fs.glob\` finds no others. Besides, \`wexa.events.on(event, handler)\` hears of \`workspace:changed\`, \`appearance:changed\`, \`session:turnEnded\`, \`session:modelChanged\` and \`plugin:settingsChanged\`.
+All of this hangs on the global \`wexa\` of \`main.js\`, and answers with a promise. \`manifest.json\` has to name the permission that stands in parentheses, and under \`net.domains\` the hosts that the plugin calls. A host in the user's own network is named by its address, or ends in \`.local\`, \`.lan\` or \`.internal\`. The files that the plugin uses without a question stand under \`fs\`, as in \`"fs": { "read": { "root": "workspace", "scope": ["**/*.md"] } }\`; \`fs.glob\` finds no others, and patterns have \`*\`, \`**\` and \`?\`. Besides, \`wexa.events.on(event, handler)\` hears of \`workspace:changed\`, \`appearance:changed\`, \`session:turnEnded\`, \`session:modelChanged\` and \`plugin:settingsChanged\`.
 
 ${bullets(apiLines())}
 
