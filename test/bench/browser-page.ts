@@ -107,6 +107,7 @@ async function builtInBrowser(): Promise<Subject> {
     windowKeys: () => [],
     onChange() {},
     onOpenUrl() {},
+    onAddressKey() {},
   });
   return {
     open: (url) => pane.navigate(url),

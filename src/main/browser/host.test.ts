@@ -13,6 +13,7 @@ const VIEW = {
   bounds: { x: 100, y: 0, width: 400, height: 300 },
   holes: [],
   zoom: 1,
+  pressKey: vi.fn(),
 };
 const HOLE = { x: 0, y: 36, width: 400, height: 264 };
 
@@ -190,6 +191,20 @@ it('follows no link to files or other schemes, and opens no windows', async () =
   page.pressedAt -= 2;
   page.openWindow('https://unasked.example');
   expect(onOpenUrl).toHaveBeenCalledTimes(1);
+});
+
+it('obeys the keys of a browser while the page has the keyboard', async () => {
+  const { host, expectShown, pageOnScreen } = one;
+  host.choose('a', '1', 'one.example');
+  await expectShown('http://one.example/');
+  await go('two.example', 'a', '1');
+  const alone = { alt: false, control: false, meta: false, shift: false };
+  pageOnScreen().pressKey({ ...alone, alt: true, code: 'ArrowLeft' });
+  await expectShown('http://one.example/');
+  const control = process.platform !== 'darwin';
+  const toAddress = { ...alone, control, meta: !control, code: 'KeyL' };
+  pageOnScreen().pressKey(toAddress);
+  expect(VIEW.pressKey).toHaveBeenCalledWith(toAddress);
 });
 
 it('ends its pages with its plugin', async () => {

@@ -106,6 +106,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   function create(sessionId?: string, tabId?: string): TabPage {
     const pane = new BrowserPane({
       ...options,
+      onAddressKey: (key) => dock.current?.pressKey(key),
       onChange: () => noteChange(page),
       onOpenUrl: (url) => options.onOpenUrl(url, sessionId),
     });

@@ -15,6 +15,7 @@ import type { BrowserState } from '#shared/ipc';
 import { isAllowedHttpUrl, parseAllowedExternalUrl } from '#shared/network';
 import { fileWithin, isFileAddress, targetOf } from './addresses.ts';
 import { createLiveReload } from './live-reload.ts';
+import { actionOf, PAGE_KEYS } from './page-keys.ts';
 
 export type PaneAction = 'back' | 'forward' | 'reload' | 'stop';
 
@@ -31,6 +32,8 @@ export interface PaneOptions {
   system: Pick<SystemShell, 'openExternal' | 'openPath'>;
   /** The keys that belong to the window, also while the page has the keyboard. */
   windowKeys(): KeyCombination[];
+  /** The user wants to type another address; the key leads there. */
+  onAddressKey(key: KeyCombination): void;
   /** Called when the answer of `state` has changed. */
   onChange(): void;
   /** The page wants a window of its own for an address that may be opened. */
@@ -184,7 +187,9 @@ export class BrowserPane {
       this.#view.setHoles(holes);
     }
     if (window.views.all.at(-1) !== this.#view) window.views.add(this.#view);
-    if (!this.#window) this.#view.page.reserveKeys(this.#options.windowKeys());
+    if (!this.#window) {
+      this.#view.page.reserveKeys([...PAGE_KEYS, ...this.#options.windowKeys()]);
+    }
     this.#window = window;
   }
 
@@ -288,7 +293,12 @@ export class BrowserPane {
     page.onSettled(tell);
     page.onTitleChanged(tell);
     page.onLoadFinished(() => void this.#followFiles(page));
-    page.onReservedKey((key) => this.#window?.page.pressKey(key));
+    page.onReservedKey((key) => {
+      const action = actionOf(key);
+      if (action === 'address') this.#options.onAddressKey(key);
+      else if (action) this.act(action);
+      else this.#window?.page.pressKey(key);
+    });
 
     // A press of the user opens one window at most: a script could want any number.
     let openedFor = 0;

@@ -126,9 +126,11 @@ input.addEventListener('keydown', ({ key }) => {
 
 const KEYS = { F5: 'reload', 'Alt+ArrowLeft': 'back', 'Alt+ArrowRight': 'forward' };
 addEventListener('keydown', (event) => {
+  const letter = (event.ctrlKey || event.metaKey) && event.key.toLowerCase();
   const action = KEYS[event.altKey ? `Alt+${event.key}` : event.key];
   if (action) act(action);
-  else if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'l') input.focus();
+  else if (letter === 'r') act('reload');
+  else if (letter === 'l') input.focus();
   else return;
   event.preventDefault();
 });

@@ -1,4 +1,4 @@
-import type { Event, Rectangle } from '#platform';
+import type { Event, KeyCombination, Rectangle } from '#platform';
 
 /** The view of a plugin that the main window shows now, beside the conversation. */
 export interface DockedView {
@@ -13,6 +13,8 @@ export interface DockedView {
   readonly holes: readonly Rectangle[];
   /** Pixels of the window for one of the view's page. */
   readonly zoom: number;
+  /** Presses a key on the view's page, which gets the keyboard. */
+  pressKey(key: KeyCombination): void;
 }
 
 /** The place of a plugin's view in the main window; null while there is none. */

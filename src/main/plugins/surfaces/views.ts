@@ -1,5 +1,5 @@
 import { type AppearanceState, inTime, type MainEvents } from '#main/core';
-import type { EmbeddedView, Rectangle, ShellWindow, Windows } from '#platform';
+import type { EmbeddedView, KeyCombination, Rectangle, ShellWindow, Windows } from '#platform';
 import { pluginPageEvent, VIEW_LOCATION_EVENT, VIEW_LOCATION_PARAMETER } from '#shared/plugins';
 import { builtinWindowBackground } from '#shared/settings';
 import { createRunRate } from '../api/rate.ts';
@@ -108,7 +108,8 @@ export function createPluginViews(options: PluginViewsOptions): PluginViews {
     if (view.page.zoomFactor !== zoom) view.page.zoomFactor = zoom;
     view.setBounds(bounds);
     view.setHoles(holes);
-    dock.set({ pluginId, viewId, bounds, holes, zoom });
+    const pressKey = (key: KeyCombination) => view.page.pressKey(key);
+    dock.set({ pluginId, viewId, bounds, holes, zoom, pressKey });
   }
 
   function takeOff(): void {
