@@ -18,13 +18,16 @@ const TOLD = [
   'PLUGIN_NETWORK',
 ] as const;
 
-export function showError(error: unknown): void {
+/** What to tell the user of a failure. */
+export function errorText(error: unknown): string {
   const { code, details } = record(error) ?? {};
   const place = legibleName(String(record(details)?.place));
   const told = TOLD.find((known) => known === code);
-  const text = told ? translator.t(`errors.${told}`, { place }) : messageOf(error);
-  useAppStore.getState().showToast(text, { variant: 'error' });
+  return told ? translator.t(`errors.${told}`, { place }) : messageOf(error);
 }
+
+export const showError = (error: unknown) =>
+  useAppStore.getState().showToast(errorText(error), { variant: 'error' });
 
 /** Opens the search over everything; where it is open, what stands in its field is selected. */
 function openSearch(): void {

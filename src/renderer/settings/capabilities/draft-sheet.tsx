@@ -1,9 +1,9 @@
 import './draft-sheet.css';
 import { type ReactNode, useState } from 'react';
+import { errorText } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import { Button, Field, SettingsToggle, SideSheet, StatusMark, Textarea } from '#renderer/kit';
 import { isSameData } from '#renderer/store';
-import { messageOf } from '#shared/errors';
 import type { Place } from '#shared/projects';
 import type { TextKey } from '#shared/texts';
 import { ChangedElsewhere } from '../projects/changed-elsewhere.tsx';
@@ -67,7 +67,7 @@ export function useDraft<Fields>(options: {
         else await options.save(fields);
         setOutdated(isNews);
       } catch (error) {
-        setFailure(messageOf(error));
+        setFailure(errorText(error));
       }
       setSaving(false);
     },

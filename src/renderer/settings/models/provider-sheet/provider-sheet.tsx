@@ -1,5 +1,6 @@
 import './provider-sheet.css';
 import { useRef, useState } from 'react';
+import { errorText } from '#renderer/commands';
 import { api, translator, useTranslator } from '#renderer/foundation';
 import {
   Button,
@@ -12,7 +13,6 @@ import {
   StatusMark,
 } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
-import { messageOf } from '#shared/errors';
 import {
   type ModelBinding,
   modelIdsEqual,
@@ -97,7 +97,7 @@ export function ProviderSetupSheet(props: ProviderSetupSheetProps) {
     if (!provider) return;
     setTesting(true);
     setTestResult(undefined);
-    setTestResult({ problem: await testConnection(provider.id).catch(messageOf) });
+    setTestResult({ problem: await testConnection(provider.id).catch(errorText) });
     setTesting(false);
   };
 
@@ -239,7 +239,7 @@ function useSaving({ provider, draft, providers, onClose }: ProviderSetupSheetPr
       showToast(translator.t(done), { variant: 'success' });
       onClose();
     } catch (error) {
-      setProblem(messageOf(error));
+      setProblem(errorText(error));
       // A provider that was made is there, whatever failed after it.
       if (created.current) refreshProviders().catch(() => {});
     }
