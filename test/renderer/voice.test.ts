@@ -71,6 +71,13 @@ it('puts the words behind what was written meanwhile', async () => {
   expect(await panel()).toBeUndefined();
 });
 
+it('listens after a double click as after one', async () => {
+  const microphone = await gallery.page.locator('.voice-button').waitHandle();
+  await microphone.click({ count: 2 });
+  await eventually(async () => expect(await panel()).toContain('Listening'));
+  expect(await calls()).toEqual(['start']);
+});
+
 it('takes the words of a recording that has ended by itself', async () => {
   await press('Start recording');
   await gallery.page.evaluate(`window.tell({ phase: 'done', result: { text: 'too long' } })`);
@@ -102,8 +109,11 @@ it('shows what was said before it is sent, also when that took a second attempt'
   await eventually(async () => expect(await panel()).toContain('Transcribing'));
   await gallery.page.evaluate('window.fail()');
   await eventually(async () => expect(await panel()).toContain('Could not reach'));
-  await gallery.page.locator('.voice-panel .btn-secondary').click();
-  await eventually(async () => expect(await calls()).toEqual(['start', 'stop', 'stop']));
+  // The panel takes no press in its first moment.
+  await eventually(async () => {
+    await gallery.page.click('.voice-panel .btn-secondary');
+    expect(await calls()).toEqual(['start', 'stop', 'stop']);
+  });
   await gallery.page.evaluate(`window.say('here')`);
   await eventually(async () => expect(await draft()).toBe('Look here'));
 });

@@ -28,7 +28,12 @@ export function VoiceButton({ disabled, onToggle }: VoiceButtonProps) {
       disabled={disabled && !isActive}
       // The keyboard stays with the draft, so that Enter sends what was said.
       onMouseDown={(event) => event.preventDefault()}
-      onClick={isActive && !isListening ? cancelDictation : onToggle}
+      onClick={({ detail: clicks }) => {
+        // A double click means the same as one.
+        if (clicks > 1) return;
+        if (isActive && !isListening) cancelDictation();
+        else onToggle();
+      }}
     >
       <MicrophoneIcon />
       {isListening && <span className="voice-button-dot" />}

@@ -3,7 +3,7 @@ import { AudioLines } from 'lucide-react';
 import { type CSSProperties, useEffect } from 'react';
 import { focusComposer } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
-import { Button, StatusMark, scaledIcon } from '#renderer/kit';
+import { Button, StatusMark, scaledIcon, usePressGuard } from '#renderer/kit';
 import { formatMinutesSeconds } from '#renderer/transcript';
 import type { VoiceState } from '#shared/ipc';
 import type { TextKey } from '#shared/texts';
@@ -65,6 +65,8 @@ function useFailureText(): string {
 function Panel({ phase, draftKey }: { phase: ShownPhase; draftKey: string }) {
   const { t } = useTranslator();
   const hasWords = useDictation(canRetry);
+  // The panel can come up under a pointer that has just pressed the microphone.
+  const guard = usePressGuard(undefined);
   const failure = useFailureText();
   const hasFailed = phase === 'error';
   const [title, detail] = hasFailed
@@ -86,7 +88,7 @@ function Panel({ phase, draftKey }: { phase: ShownPhase; draftKey: string }) {
         </p>
         {phase === 'listening' && <Duration />}
       </div>
-      <div className="voice-panel-actions">
+      <div className="voice-panel-actions" {...guard}>
         {phase === 'listening' && <Waveform />}
         {phase === 'transcribing' && (
           <span className="voice-dots" aria-hidden="true">
