@@ -1,12 +1,13 @@
 import { stableCode } from '#shared/errors';
 import type { ImageGenerationItem } from '#shared/media';
 import type { CallOrders } from './order-book.ts';
-import { orderPicture, type PictureEndpoint } from './order-picture.ts';
+import { fetchOrderedPicture, orderPicture, type PictureEndpoint } from './order-picture.ts';
 import type { Picture } from './picture.ts';
 import { mayBePaid, type PictureDiagnostic, Progress } from './progress.ts';
 
 const LANES = 2;
-const TIME_LIMIT_MS = 180_000;
+/** The time that the service has for one picture. */
+export const PICTURE_MS = 180_000;
 
 /** The outcome of one picture. The page and the phone read it from the transcript. */
 export interface PictureResult {
@@ -51,13 +52,21 @@ export async function makePictures(options: BatchOptions): Promise<PictureResult
 
   async function make({ prompt, images = [] }: ImageGenerationItem, index: number) {
     const progress = new Progress(index);
-    const limit = AbortSignal.timeout(TIME_LIMIT_MS);
+    const limit = AbortSignal.timeout(PICTURE_MS);
 
     async function order(loaded: Picture[]) {
       const entry = await orders.open();
       try {
         signal.throwIfAborted();
-        const picture = await orderPicture(endpoint, { prompt, images: loaded }, limit, progress);
+        const { name } = entry;
+        const wish = { name, prompt, images: loaded };
+        const picture = await orderPicture(endpoint, wish, limit, progress).catch((error) => {
+          if (!mayBePaid(progress.end('failed', error))) throw error;
+          // Only its answer may have been lost.
+          return fetchOrderedPicture(endpoint, name, limit).catch(() => {
+            throw error;
+          });
+        });
         progress.reach('save_output');
         return { path: await entry.save(picture), mimeType: picture.mimeType };
       } catch (error) {

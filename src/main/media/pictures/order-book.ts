@@ -11,6 +11,8 @@ const PART = '.part';
 
 /** One picture, from its order on. */
 export interface PictureOrderEntry {
+  /** By which the service knows the order. */
+  name: string;
   /** Keeps the picture, and answers where. */
   save(picture: Picture): Promise<string>;
   /** Takes the order out: nothing was paid, so there is nothing to tell. */
@@ -31,6 +33,16 @@ export interface UnreportedOrder {
   path?: string;
 }
 
+const placeOf = (folder: string, name: string) => join(folder, `generated-${name}`);
+
+/** Writes a picture to its place, and answers the path. */
+async function keep(place: string, { bytes, extension }: Picture): Promise<string> {
+  const file = `${place}.${extension}`;
+  await writeFile(place + PART, bytes, { mode: 0o600 });
+  await onceReleased(() => rename(place + PART, file));
+  return file;
+}
+
 /**
  * Knows which pictures were ordered without the agent having heard of them, also after this program
  * has died. They are paid for, and would else be ordered again.
@@ -46,18 +58,15 @@ export function createOrderBook() {
       const own = new Set<string>();
       return {
         async open() {
-          const place = join(folder, `generated-${randomUUID()}`);
+          const name = randomUUID();
+          const place = placeOf(folder, name);
           const mark = place + MARK;
           own.add(mark);
           running.add(mark);
           await writeFile(mark, '', { flag: 'wx', mode: 0o600 });
           return {
-            async save({ bytes, extension }) {
-              const file = `${place}.${extension}`;
-              await writeFile(place + PART, bytes, { flag: 'wx', mode: 0o600 });
-              await onceReleased(() => rename(place + PART, file));
-              return file;
-            },
+            name,
+            save: (picture) => keep(place, picture),
             strike: () => rm(mark, { force: true }),
           };
         },
@@ -77,20 +86,41 @@ export function createOrderBook() {
       };
     },
 
-    /** Answers each order once, after those under way have come to their end. */
-    async takeUnreported(folder: string): Promise<UnreportedOrder[]> {
+    /**
+     * Answers each order once, after those under way have come to their end. `fetchOrdered` gets the
+     * picture of one whose answer was lost, if there is any.
+     */
+    async takeUnreported(
+      folder: string,
+      fetchOrdered: (name: string) => Promise<Picture | undefined>,
+    ): Promise<UnreportedOrder[]> {
       await Promise.allSettled(late.get(folder) ?? []);
-      const names = await readdir(folder);
-      const marks = names.filter((name) => name.endsWith(MARK) && !running.has(join(folder, name)));
-      await Promise.all(marks.map((mark) => rm(join(folder, mark), { force: true })));
-      return marks.map((mark) => {
-        const place = mark.slice(0, -MARK.length);
+      const files = await readdir(folder);
+      const marks = files
+        .filter((file) => file.endsWith(MARK))
+        .map((file) => join(folder, file))
+        .filter((mark) => !running.has(mark));
+
+      async function take(mark: string): Promise<UnreportedOrder> {
+        const name = mark.slice(placeOf(folder, '').length, -MARK.length);
+        const place = placeOf(folder, name);
         const unfinished = [mark, place + PART];
-        const file = names.find(
-          (name) => name.startsWith(`${place}.`) && !unfinished.includes(name),
-        );
-        return file ? { path: join(folder, file) } : {};
-      });
+        const path = files
+          .map((file) => join(folder, file))
+          .find((file) => file.startsWith(`${place}.`) && !unfinished.includes(file));
+        if (path) return { path };
+        const picture = await fetchOrdered(name);
+        return picture ? { path: await keep(place, picture) } : {};
+      }
+
+      for (const mark of marks) running.add(mark);
+      try {
+        const orders = await Promise.all(marks.map(take));
+        await Promise.all(marks.map((mark) => rm(mark, { force: true })));
+        return orders;
+      } finally {
+        for (const mark of marks) running.delete(mark);
+      }
     },
   };
 }

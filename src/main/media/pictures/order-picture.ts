@@ -1,7 +1,7 @@
 import { networkRefusalBehind } from '#shared/network';
 import { record, recordsOf } from '#shared/values';
 import { MAX_PICTURE_BYTES, type Picture, pictureFailure, readPicture } from './picture.ts';
-import type { Progress } from './progress.ts';
+import { Progress } from './progress.ts';
 
 /** The address and the model that make pictures. */
 export interface PictureEndpoint {
@@ -13,6 +13,8 @@ export interface PictureEndpoint {
 }
 
 export interface PictureOrder {
+  /** The service makes and charges what has the same name once, and knows it by that. */
+  name: string;
   prompt: string;
   /** To be changed, or to go by. */
   images: readonly Picture[];
@@ -23,11 +25,12 @@ const BASE64 = /^(?:[A-Za-z0-9+/]{4})*(?:[A-Za-z0-9+/]{2}==|[A-Za-z0-9+/]{3}=)?$
 /** These answer with an address unless they are asked for the picture itself. */
 const ANSWERS_WITH_ADDRESS = /^dall-e-[23]$/i;
 
-function addressOf(baseUrl: string, action: 'generations' | 'edits'): URL {
+/** The address for new pictures, for changes to some, or of an order by its name. */
+function addressOf(baseUrl: string, what: string): URL {
   const url = URL.canParse(baseUrl) ? new URL(baseUrl) : undefined;
   const isPlain = url && !url.username && !url.password && !url.search && !url.hash;
   if (!isPlain || !/^https?:$/.test(url.protocol)) throw pictureFailure('IMAGE_INVALID_ENDPOINT');
-  url.pathname = `${url.pathname.replace(/\/+$/, '') || '/v1'}/images/${action}`;
+  url.pathname = `${url.pathname.replace(/\/+$/, '') || '/v1'}/images/${what}`;
   return url;
 }
 
@@ -99,25 +102,16 @@ function readAnswer(text: string): { b64_json?: unknown; url?: unknown } {
   throw pictureFailure('IMAGE_INVALID_RESPONSE');
 }
 
-/** Orders one picture. It is paid for, so it is sent once, whatever comes of it. */
-export async function orderPicture(
-  endpoint: PictureEndpoint,
-  order: PictureOrder,
-  signal: AbortSignal,
+/** Sends one request, and reads the picture that it is answered with. */
+async function askFor(
+  url: URL,
+  request: RequestInit & { signal: AbortSignal },
   progress: Progress,
 ): Promise<Picture> {
-  progress.reach('prepare_request');
-  const url = addressOf(endpoint.baseUrl, order.images.length > 0 ? 'edits' : 'generations');
-  const body = bodyOf(endpoint, order);
-  const headers = new Headers(endpoint.headers);
-  // A form names its type with the mark that stands between its parts.
-  if (typeof body === 'string') headers.set('content-type', 'application/json');
-  else headers.delete('content-type');
-  headers.set('authorization', `Bearer ${endpoint.apiKey}`);
+  const { signal } = request;
   signal.throwIfAborted();
-
   progress.reach('request');
-  const response = await fetch(url, { method: 'POST', headers, body, redirect: 'error', signal });
+  const response = await fetch(url, { ...request, redirect: 'error' });
   progress.reach('read_response', response.status);
   if (!response.ok) {
     await response.body?.cancel();
@@ -139,3 +133,39 @@ export async function orderPicture(
   progress.reach('validate_image');
   return readPicture(bytes);
 }
+
+function headersFor({ headers, apiKey }: PictureEndpoint): Headers {
+  const own = new Headers(headers);
+  // A form names its type with the mark that stands between its parts.
+  own.delete('content-type');
+  own.set('authorization', `Bearer ${apiKey}`);
+  return own;
+}
+
+/** Orders one picture. It is paid for, so it is sent once, whatever comes of it. */
+export async function orderPicture(
+  endpoint: PictureEndpoint,
+  order: PictureOrder,
+  signal: AbortSignal,
+  progress: Progress,
+): Promise<Picture> {
+  progress.reach('prepare_request');
+  const url = addressOf(endpoint.baseUrl, order.images.length > 0 ? 'edits' : 'generations');
+  const body = bodyOf(endpoint, order);
+  const headers = headersFor(endpoint);
+  if (typeof body === 'string') headers.set('content-type', 'application/json');
+  headers.set('idempotency-key', order.name);
+  return askFor(url, { method: 'POST', headers, body, signal }, progress);
+}
+
+/** Gets a picture whose order was not answered. Costs nothing, and fails when there is none. */
+export const fetchOrderedPicture = (
+  endpoint: PictureEndpoint,
+  name: string,
+  signal: AbortSignal,
+): Promise<Picture> =>
+  askFor(
+    addressOf(endpoint.baseUrl, name),
+    { headers: headersFor(endpoint), signal },
+    new Progress(0),
+  );

@@ -13,6 +13,11 @@ const JPEG = Buffer.from('ffd8ffc000040000ffda000201ff00ffd9', 'hex');
 const answerWith = (bytes: Buffer) =>
   Response.json({ data: [{ b64_json: bytes.toString('base64') }] });
 const sent = vi.fn<typeof fetch>();
+/** The names of all orders. Asking for one by its name costs nothing. */
+const ordered = () =>
+  sent.mock.calls
+    .filter(([, request]) => request?.method === 'POST')
+    .map(([, request]) => new Headers(request?.headers).get('idempotency-key'));
 
 beforeEach(() => {
   sent.mockReset().mockImplementation(async () => answerWith(PNG));
@@ -103,7 +108,7 @@ it.each<[string, () => Promise<Response>, string, boolean]>([
   const [, reply, errorCode, mayBePaid] = row;
   sent.mockImplementation(reply);
   const answer = await (await setUp()).make({ prompt: 'a fox' });
-  expect(sent).toHaveBeenCalledTimes(1);
+  expect(ordered()).toHaveLength(1);
   expect(answer).toMatchObject({ ok: false, content: { results: [{ errorCode }] } });
   expect(JSON.stringify(answer).includes('Do not order them again')).toBe(mayBePaid);
 });
@@ -144,16 +149,14 @@ it('orders no more once the key was refused, or the user has stopped it', async 
 it('keeps what was ordered when the user stops it, and tells of it before it orders more', async () => {
   const { make, stop, dataDir, again } = await setUp();
   let deliver: (answer: Response) => void = () => {};
-  const ordered = new Promise<void>((resolve) => {
-    sent.mockImplementation(() => {
-      resolve();
-      return new Promise((answer) => {
+  sent.mockImplementation(
+    () =>
+      new Promise((answer) => {
         deliver = answer;
-      });
-    });
-  });
+      }),
+  );
   const stopped = make({ prompt: 'a fox' });
-  await ordered;
+  await vi.waitFor(() => expect(ordered()).toHaveLength(1));
   stop.abort();
   expect(await stopped).toMatchObject({ content: { results: [{ mayBePaid: true }] } });
 
@@ -173,21 +176,30 @@ it('keeps what was ordered when the user stops it, and tells of it before it ord
   expect(await readdir(join(dataDir, 'scratch', 's'))).toHaveLength(2);
 });
 
-it('tells of an order whose answer was lost when the application died', async () => {
-  const { dataDir, make, restart } = await setUp();
-  const ordered = new Promise<void>((resolve) => {
-    sent.mockImplementation(() => {
-      resolve();
-      return new Promise(() => {});
-    });
+it('gets a picture whose answer was lost on the way', async () => {
+  sent.mockImplementation(async (address) => {
+    if (String(address).endsWith(`/images/${ordered()[0]}`)) return answerWith(PNG);
+    throw new TypeError('fetch failed');
   });
+  expect(await (await setUp()).make({ prompt: 'a fox' })).toMatchObject({ ok: true });
+  expect(ordered()).toHaveLength(1);
+});
+
+it.each([
+  ['shows the picture', async () => answerWith(PNG), { status: 'succeeded' }, 1],
+  ['tells of it', async () => new Response('', { status: 404 }), { mayBePaid: true }, 0],
+])('%s when the application died before an order was answered', async (...row) => {
+  const [, reply, result, files] = row;
+  const { dataDir, make, restart } = await setUp();
+  sent.mockImplementation(() => new Promise(() => {}));
   void make({ prompt: 'a fox' });
-  await ordered;
+  await vi.waitFor(() => expect(ordered()).toHaveLength(1));
   const makeAnew = restart();
+  sent.mockImplementation(reply);
   const told = await makeAnew({ prompt: 'a fox' });
-  expect(told).toMatchObject({ ok: false, content: { results: [{ mayBePaid: true }] } });
-  expect(sent).toHaveBeenCalledTimes(1);
-  expect(await readdir(join(dataDir, 'scratch', 's'))).toEqual([]);
+  expect(told).toMatchObject({ ok: false, content: { results: [result] } });
+  expect(ordered()).toHaveLength(1);
+  expect(await readdir(join(dataDir, 'scratch', 's'))).toHaveLength(files);
 });
 
 it('sends pictures of the session and its project, and no others', async () => {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { LocalToolHandler, LocalToolResult } from '#main/children';
-import type { Backends } from '#main/core';
+import { type Backends, withTimeLimit } from '#main/core';
 import type { HostClient } from '#shared/host';
 import { imageGenerationItems } from '#shared/media';
 import {
@@ -10,9 +10,10 @@ import {
   platformMediaModelBindings,
 } from '#shared/models';
 import { openScratch } from '../scratch.ts';
-import { makePictures, type PictureResult } from './batch.ts';
+import { makePictures, PICTURE_MS, type PictureResult } from './batch.ts';
 import { createInputLoader } from './inputs.ts';
 import { createOrderBook, type UnreportedOrder } from './order-book.ts';
+import { fetchOrderedPicture } from './order-picture.ts';
 import type { PictureDiagnostic } from './progress.ts';
 
 export interface ImageToolOptions {
@@ -108,15 +109,23 @@ export function createImageGenerationTool(options: ImageToolOptions): LocalToolH
     if (!session) return GONE;
     const { projectPath } = session;
 
-    const unreported = await book.takeUnreported(scratchPath);
+    const { baseUrl, headers } = provider;
+    const endpoint = { baseUrl, modelId, apiKey, ...(headers && { headers }) };
+    const limited = withTimeLimit(signal, PICTURE_MS);
+    const unreported = await book.takeUnreported(scratchPath, (name) =>
+      fetchOrderedPicture(endpoint, name, limited).catch(() => {
+        // The next call asks again.
+        signal.throwIfAborted();
+        return undefined;
+      }),
+    );
     if (unreported.length > 0) return lateNews(unreported, { providerId, modelId });
 
     const requestId = randomUUID();
     const orders = book.begin(scratchPath);
-    const { baseUrl, headers } = provider;
     const results = await makePictures({
       items,
-      endpoint: { baseUrl, modelId, apiKey, ...(headers && { headers }) },
+      endpoint,
       signal,
       loadImages: createInputLoader({ dataDir, scratchPath, projectPath }),
       orders,
