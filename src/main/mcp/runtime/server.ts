@@ -8,6 +8,8 @@ import type { McpToolInfo } from '../client/tool-list.ts';
 import { mcpError } from '../client/transport.ts';
 
 const MAX_MESSAGE = 500;
+/** Shortest time between attempts to reach a server that has failed. */
+const RETRY_MS = 60_000;
 
 export interface UserMcpServerOptions {
   record: McpServerRecord;
@@ -23,8 +25,8 @@ export interface UserMcpServerOptions {
 const isUnauthorized = (error: unknown) => record(record(error)?.data)?.status === 401;
 
 /**
- * One server as the user has set it up. It connects when it is needed. One that could not be
- * connected is left alone until the user tests it: else every prompt would wait for it.
+ * One server as the user has set it up. It connects when it is needed. No prompt waits for one that
+ * has failed: it is tried again beside the prompts, or when the user tests it.
  */
 export class UserMcpServer {
   readonly #options: UserMcpServerOptions;
@@ -61,17 +63,31 @@ export class UserMcpServer {
     if (this.#isDisposed) return [];
     if (this.#connecting) return this.#join(this.#connecting);
     if (!this.#options.checksItself) {
-      if (this.#status.state === 'failed') return [];
+      if (this.#status.state === 'failed') {
+        this.#tryAgain(token);
+        return [];
+      }
       const tools = this.#client?.currentTools();
       if (tools) return tools;
     }
     this.#token = token;
     this.#client ??= this.#options.createClient(token);
+    this.#status = { ...this.#status, state: 'connecting', updatedAt: Date.now() };
     const connecting = this.#shakeHands(this.#client, limitMs).finally(() => {
       if (this.#connecting === connecting) this.#connecting = undefined;
     });
     this.#connecting = connecting;
     return connecting;
+  }
+
+  /** The server stays "failed" until it answers, so that nobody waits. */
+  #tryAgain(token: string | undefined): void {
+    const { authRequired, updatedAt } = this.#status;
+    if (authRequired || Date.now() - updatedAt < RETRY_MS) return;
+    this.#status = { ...this.#status, updatedAt: Date.now() };
+    void this.#client?.close();
+    this.#client = this.#options.createClient(token);
+    void this.#shakeHands(this.#client);
   }
 
   /** A test may take a minute, which is too long for a prompt: it goes on without the tools. */
@@ -134,7 +150,6 @@ export class UserMcpServer {
   }
 
   async #shakeHands(client: McpClient, limitMs?: number): Promise<readonly McpToolInfo[]> {
-    this.#status = { ...this.#status, state: 'connecting', updatedAt: Date.now() };
     try {
       const tools = await client.connect(limitMs);
       if (client !== this.#client) return [];
