@@ -19,6 +19,7 @@ import {
   PickList,
   RunIcon,
   SearchField,
+  StatusMark,
   usePickList,
 } from '#renderer/kit';
 import { visibleSettingsSections } from '#renderer/settings';
@@ -157,16 +158,22 @@ export default function GlobalSearch({ onClose }: { onClose(): void }) {
   };
   /** The results that were there when more were asked for. */
   const [seen, setSeen] = useState<ReadonlySet<string>>();
+  /** The command that runs: one of a plugin may take its time. */
+  const [underWay, setUnderWay] = useState<string>();
   const pick = async (item: SearchItem) => {
+    if (item.key === underWay) return;
     activation.current += 1;
     const own = activation.current;
     const isWanted = () => activation.current === own;
+    if (item.kind === 'command') setUnderWay(item.key);
     try {
       if (!(await run(item, isWanted)) || !isWanted()) return;
       onClose();
       if (store().page === 'chat') focusComposer();
     } catch (error) {
       showError(error);
+    } finally {
+      setUnderWay((current) => (current === item.key ? undefined : current));
     }
   };
   const list = usePickList({ items, onPick: pick, id: 'global-search-results' });
@@ -203,7 +210,9 @@ export default function GlobalSearch({ onClose }: { onClose(): void }) {
         }}
       />
       <PickList {...list.listProps} label={t('nav.search')}>
-        {(item) => <SearchRow item={item} query={query} onRetry={retry} />}
+        {(item) => (
+          <SearchRow item={item} query={query} isUnderWay={item.key === underWay} onRetry={retry} />
+        )}
       </PickList>
     </Dialog>
   );
@@ -233,10 +242,12 @@ function timeText(time: string, language: string): string {
 interface SearchRowProps {
   item: SearchItem;
   query: string;
+  isUnderWay: boolean;
   onRetry(): void;
 }
 
-const SearchRow = memo(function SearchRow({ item, query, onRetry }: SearchRowProps) {
+const SearchRow = memo(function SearchRow(props: SearchRowProps) {
+  const { item, query, isUnderWay, onRetry } = props;
   const { t, language } = useTranslator();
   switch (item.kind) {
     case 'new':
@@ -333,7 +344,7 @@ const SearchRow = memo(function SearchRow({ item, query, onRetry }: SearchRowPro
     case 'command':
       return (
         <>
-          <RunIcon />
+          {isUnderWay ? <StatusMark status="running" label={t('chat.toolRunning')} /> : <RunIcon />}
           <span className="truncate">
             <SearchHighlight text={item.title} query={query} />
           </span>
