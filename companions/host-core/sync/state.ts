@@ -31,6 +31,9 @@ export function statusOf(facts: Facts): ConfigSyncStatus {
   return facts.hasLocalChanges ? 'localChangesPending' : 'upToDate';
 }
 
+/** Mended by somebody at the server, or by itself when another network answers in its place. */
+const LASTING: ReadonlySet<SyncFailure> = new Set(['QUOTA', 'PERMISSION', 'NOT_FOUND', 'REDIRECT']);
+
 const MINUTE_MS = 60_000;
 
 /** When a run that failed is tried again by itself; nothing when the user has to ask for it. */
@@ -39,7 +42,7 @@ export function retryDelay(
   attempt: number,
   retryAfterMs: number | undefined,
 ): number | undefined {
-  if (failure === 'QUOTA') return 60 * MINUTE_MS;
+  if (LASTING.has(failure)) return 60 * MINUTE_MS;
   if (!PASSING.has(failure) && failure !== 'CONFLICT') return undefined;
   const doubled = Math.min(60, 2 ** attempt) * MINUTE_MS;
   // Devices that failed together do not come back together.

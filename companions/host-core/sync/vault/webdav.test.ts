@@ -46,6 +46,17 @@ it.each([
   expect(await folder.list('heads')).toEqual([{ name: NAME, bytes: 42 }]);
 });
 
+it.each([
+  [207, '{"ok": true}', 'CONFIG_SYNC_SERVER'],
+  [207, '', 'CONFIG_SYNC_SERVER'],
+  [200, '<!doctype html><p>Welcome', 'CONFIG_SYNC_NOT_FOUND'],
+])('takes no nonsense for an empty folder: %i %s', async (status, answer, failure) => {
+  const folder = await folderAt((_request, response) => {
+    response.writeHead(status).end(answer);
+  });
+  await expect(folder.list('keys')).rejects.toThrow(failure);
+});
+
 it('takes its password nowhere else, whatever the server says', async () => {
   const folder = await folderAt((request, response) => {
     request.resume();

@@ -214,18 +214,23 @@ export class WebDav {
       path,
       headers: { depth: '1', 'content-type': 'application/xml; charset=utf-8' },
       body: PROPERTIES,
-      expected: [207, 404],
+      expected: [200, 207, 404],
     });
     if (status === 404) return undefined;
+    if (status === 200) throw new SyncError('NOT_FOUND', 'a website answers there, and no WebDAV');
     const files: RemoteFile[] = [];
+    let isListing = false;
     let start = performance.now();
     for (const entry of entriesOf(body.toString())) {
       const file = fileOf(entry);
+      isListing = true;
       if (isOurs(file.name)) files.push(file);
       if (performance.now() - start < SLICE_MS) continue;
       await turn();
       start = performance.now();
     }
+    // Each folder lists itself. Taken for an empty one, another answer would cost a new vault.
+    if (!isListing) throw new SyncError('SERVER', 'the listing can’t be read');
     return files;
   }
 }
