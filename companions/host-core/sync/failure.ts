@@ -16,6 +16,7 @@ export type SyncFailure =
   | 'LOCKED'
   | 'INVALID'
   | 'PASSWORD'
+  | 'PASSWORD_TOO_SHORT'
   | 'LIMIT_EXCEEDED'
   | 'DAMAGED'
   | 'SET_BACK'

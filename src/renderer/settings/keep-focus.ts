@@ -18,7 +18,9 @@ export function useKeptFocus(area: RefObject<HTMLElement | null>): void {
     };
     const giveBack = () => {
       const isLost = document.activeElement === document.body;
-      if (isLost && last instanceof HTMLElement && !last.matches(':disabled')) last.focus();
+      if (isLost && last instanceof HTMLElement && !last.matches(':disabled')) {
+        last.focus({ preventScroll: true });
+      }
     };
     const observer = new MutationObserver(giveBack);
     observer.observe(element, { subtree: true, attributeFilter: ['disabled'] });

@@ -58,7 +58,7 @@ export async function wrapKey(
   mode: ConfigSyncRemoteMode,
 ): Promise<string> {
   if (password.length < MIN_PASSWORD) {
-    throw new SyncError('INVALID', `the vault's password needs ${MIN_PASSWORD} characters`);
+    throw new SyncError('PASSWORD_TOO_SHORT', `it needs ${MIN_PASSWORD} characters`);
   }
   const salt = randomBytes(16);
   const nonce = randomBytes(12);

@@ -16,6 +16,7 @@ import { optionsOf } from '../rows.tsx';
 import type { SyncPlace } from './draft.ts';
 import { SyncPassword } from './sync-password.tsx';
 import type { SyncAnswer } from './sync-view.ts';
+import { useInView } from './use-in-view.ts';
 import type { Sync, SyncCardProps } from './use-sync.ts';
 import { progressView } from './wording.ts';
 
@@ -62,8 +63,9 @@ function Progress({ progress }: { progress: ConfigSyncProgress }) {
 
 function Answer({ answer }: { answer: SyncAnswer | undefined }) {
   const { t } = useTranslator();
+  const shown = useInView<HTMLParagraphElement>(answer);
   return (
-    <p className="sync-answer" role="status">
+    <p className="sync-answer" role="status" ref={shown}>
       {answer && (
         <>
           <span className="settings-row-mark" aria-hidden="true">

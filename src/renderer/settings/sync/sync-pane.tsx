@@ -17,15 +17,17 @@ import { CategoriesCard } from './categories-card.tsx';
 import { ConnectionCard } from './connection-card.tsx';
 import { HistoryCard } from './history-card.tsx';
 import { StatusCard } from './status-card.tsx';
+import { useInView } from './use-in-view.ts';
 import { type SyncCardProps, type SyncQuestion, useSync } from './use-sync.ts';
 import { adviceFor } from './wording.ts';
 
 /** Says what can be done about a failure. What was really said stands behind it. */
-function SyncProblem({ message }: { message: string }) {
+function SyncProblem({ message, isAnswer }: { message: string; isAnswer: boolean }) {
   const { t } = useTranslator();
+  const shown = useInView<HTMLDivElement>(isAnswer);
   const [isOpen, setOpen] = useState(false);
   return (
-    <div className="sync-problem" role="alert">
+    <div className="sync-problem" role="alert" ref={shown}>
       <span className="settings-row-mark">
         <StatusMark status="failed" label={t('chat.toolFailed')} />
       </span>
@@ -103,7 +105,7 @@ export function ConfigSyncPane() {
           {t('common.loading')}
         </p>
       )}
-      {problem && <SyncProblem key={problem} message={problem} />}
+      {problem && <SyncProblem key={problem} message={problem} isAnswer={error !== undefined} />}
       <ConnectionCard {...cards} />
       {state?.configured && (
         <>

@@ -45,6 +45,7 @@ const ADVICE = {
 /** Tells what the user can do about a failure, by the code within its text. */
 export function adviceFor(message: string): TextKey {
   const code = /CONFIG_SYNC_([A-Z0-9_]+)/.exec(message)?.[1] ?? '';
+  if (code === 'PASSWORD_TOO_SHORT') return 'settings.configSync.passwordTooShort';
   const kind = Object.hasOwn(ADVICE, code) ? ADVICE[code as keyof typeof ADVICE] : 'unknown';
   return `settings.configSync.errors.${kind}`;
 }
