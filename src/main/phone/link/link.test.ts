@@ -248,6 +248,19 @@ describe('a task', () => {
     expect(phone.link.status().sessionId).toBeUndefined();
   });
 
+  it('waits for what the desktop does in the conversation, and pays for no words meanwhile', async () => {
+    const transcribe = vi.fn(async () => 'read the notes');
+    const status = async () => ({ running: true, approvalRequired: false, modelId: 'luna' });
+    const models = { status } as unknown as PhonePorts['models'];
+    const prompt = () => Promise.reject(new CodedError('AGENT_BUSY', 'a turn runs'));
+    const phone = await createPhone({ transcribe, models, prompt });
+    await phone.write('', {}, [voice]);
+    await phone.write('read the notes');
+    expect(phone.replies()).toEqual([said('busy'), said('busy')]);
+    expect(phone.link.status().error).toBeUndefined();
+    expect(transcribe).not.toHaveBeenCalled();
+  });
+
   it('is stopped also while the agent begins', async () => {
     let begin = (_: string) => {};
     const prompt = () => new Promise<string>((resolve) => (begin = resolve));

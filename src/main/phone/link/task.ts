@@ -1,6 +1,6 @@
 import type { AgentNews, TurnEnded } from '#main/core';
 import type { AgentEvent } from '#shared/chat';
-import { stableCode } from '#shared/errors';
+import { CodedError, stableCode } from '#shared/errors';
 import { MAX_FILES, MAX_MESSAGE_BYTES, MAX_TOTAL_BYTES, type PhoneMessage } from '#shared/phone';
 import { isMediaTool, type MadeMedia, type MediaTool, mediaOf } from '../files/outgoing.ts';
 import type { PhoneFile } from '../files/types.ts';
@@ -58,9 +58,10 @@ export class PhoneTask {
   async start(): Promise<void> {
     try {
       await this.#dispatch();
-    } catch {
+    } catch (error) {
       if (!this.#pairing.isLive) return;
-      const failed = this.#voice ? 'voiceFailed' : 'failed';
+      const isBusy = stableCode(error) === 'AGENT_BUSY';
+      const failed = isBusy ? 'busy' : this.#voice ? 'voiceFailed' : 'failed';
       this.#end(this.#isStopping ? 'stopped' : failed);
     }
   }
@@ -117,7 +118,7 @@ export class PhoneTask {
     this.#assertWanted();
     pairing.state.sessionId = sessionId;
     this.#sessionId = sessionId;
-    const { content, files } = await this.#read();
+    const { content, files } = await this.#read(sessionId);
     const assertWanted = () => this.#assertWanted();
     assertWanted();
     const prompt = { sessionId, projectPath, content, files, assertWanted };
@@ -143,7 +144,7 @@ export class PhoneTask {
     this.#assertAccount();
   }
 
-  async #read(): Promise<{ content: string; files: PhoneFile[] }> {
+  async #read(sessionId: string): Promise<{ content: string; files: PhoneFile[] }> {
     const { id, attachments, text } = this.#message;
     const content = text.trim();
     if (!attachments) return { content, files: [] };
@@ -151,6 +152,12 @@ export class PhoneTask {
     this.#assertWanted();
     const [voice] = files;
     if (voice?.mime !== 'audio/silk') return { content, files };
+
+    // Writing it down costs, and would be for nothing while the desktop works there.
+    const { projectPath } = this.#pairing.state;
+    const guard = () => this.#assertWanted();
+    const { running } = await this.#ports.models.status({ sessionId, projectPath, guard });
+    if (running) throw new CodedError('AGENT_BUSY', 'The conversation is busy');
 
     this.#voice = new AbortController();
     this.#reply('voiceTranscribing', false);
@@ -260,6 +267,6 @@ export class PhoneTask {
   #end(name: ReplyName): void {
     this.#isOver = true;
     this.#reply(name, true);
-    this.#pairing.taskOver(this, 'task');
+    this.#pairing.taskOver(this, name === 'busy' ? undefined : 'task');
   }
 }
