@@ -54,10 +54,12 @@ export function composeBrowser(options: BrowserCompositionOptions): BrowserHost 
     else await safeOpenExternal(url);
   }
 
+  const session = shell.sessions.of(BROWSER_PARTITION);
+  session.setDownloadHandler((_url, isPressed) => isPressed);
   const host = createBrowserHost({
     ...options,
     windows: shell.windows,
-    session: shell.sessions.of(BROWSER_PARTITION),
+    session,
     system: { openPath: (path) => shell.system.openPath(path), openExternal: safeOpenExternal },
     windowKeys: () => windowKeys(options.state.keybindings),
     getScratchDir: scratchOf,

@@ -34,7 +34,7 @@ export class ChromiumSession implements BrowserSession {
   readonly #onFilter: () => void;
   #filter: ((url: string) => boolean) | null = null;
   #mayUse: PermissionHandler | null = null;
-  #mayDownload: ((url: string) => boolean) | null = null;
+  #mayDownload: ((url: string, isPressed: boolean) => boolean) | null = null;
   #proxy: ProxyRules;
   #cleanUp: (() => void) | undefined;
 
@@ -74,7 +74,7 @@ export class ChromiumSession implements BrowserSession {
     this.#mayUse = handler;
   }
 
-  setDownloadHandler(handler: ((url: string) => boolean) | null): void {
+  setDownloadHandler(handler: ((url: string, isPressed: boolean) => boolean) | null): void {
     this.#mayDownload = handler;
   }
 
@@ -134,8 +134,8 @@ export class ChromiumSession implements BrowserSession {
   }
 
   /** Nothing when no handler decides. */
-  allowsDownload(url: string): boolean | undefined {
-    return this.#mayDownload?.(url);
+  allowsDownload(url: string, isPressed: boolean): boolean | undefined {
+    return this.#mayDownload?.(url, isPressed);
   }
 
   /** A document is about to load: its permissions are settled before it can ask. */

@@ -12,10 +12,10 @@ export interface BrowserSession {
     handler: ((request: { permission: string; origin: string }) => boolean) | null,
   ): void;
   /**
-   * Whether a download is let through to the user's folder. Without a handler a page may save what
-   * it has made itself, right after a press of the user, and nothing else.
+   * Whether a download is let through to the user's folder; `isPressed` when it follows right after a
+   * press of the user. Without a handler a page may save only what it has made itself, and only then.
    */
-  setDownloadHandler(handler: ((url: string) => boolean) | null): void;
+  setDownloadHandler(handler: ((url: string, isPressed: boolean) => boolean) | null): void;
   /** A session that has pages already may follow only after the next start. */
   setProxy(proxy: ProxyRules): Promise<void>;
   /** "DIRECT", or "PROXY host:port; DIRECT" and the like. */

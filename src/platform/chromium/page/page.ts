@@ -250,9 +250,9 @@ export class ChromiumPage implements Page, TrafficSource {
 
   /** A script that saves files unasked could fill the user's folder, or leave something there. */
   allowsDownload(url: string): boolean {
+    const isPressed = Date.now() - this.pressedAt < PRESS_COUNTS_MS;
     const isMadeHere = /^(blob|data):/.test(url);
-    const isWanted = isMadeHere && Date.now() - this.pressedAt < PRESS_COUNTS_MS;
-    return this.session.allowsDownload(url) ?? isWanted;
+    return this.session.allowsDownload(url, isPressed) ?? (isPressed && isMadeHere);
   }
 
   allowsRedirect(url: string, frameId: string): boolean {
