@@ -26,6 +26,7 @@ const ask = (css: string) =>
       sessionId: 's',
       argsPreview,
       reason: '',
+      sessionScope: 'Any',
       risk: 'low',
     } as const;
     thread.tell('s', { type: 'agent_start' });
@@ -113,17 +114,26 @@ it('is no hindrance where it hides nothing', async () => {
   expect(seen).not.toContain(false);
 });
 
+/** Whether the browser finds nothing over a question. */
+const isClear = (page: ThreadBrowser['page']) =>
+  page.$eval('.permission-card > i', async (pane) => {
+    const options = { threshold: 0, trackVisibility: true, delay: 100 };
+    const entry = await new Promise((resolve) => {
+      new IntersectionObserver(([first]) => resolve(first), options).observe(pane);
+    });
+    return (entry as { isVisible: boolean }).isVisible;
+  });
+
+it('takes no tooltip of a question for something that hides it', async () => {
+  await ask('a {}');
+  await browser.page.hover('.permission-answers .btn-secondary');
+  await browser.page.waitForSelector('[role="tooltip"]');
+  await vi.waitFor(async () => expect(await isClear(browser.page)).toBe(true));
+});
+
 it('finds nothing else of the window over a question', async () => {
   const { page, open, close } = await openGallery();
   await open('permission');
-  const isSeen = () =>
-    page.$eval('.permission-card > i', async (pane) => {
-      const options = { threshold: 0, trackVisibility: true, delay: 100 };
-      const entry = await new Promise((resolve) => {
-        new IntersectionObserver(([first]) => resolve(first), options).observe(pane);
-      });
-      return (entry as { isVisible: boolean }).isVisible;
-    });
-  await vi.waitFor(async () => expect(await isSeen()).toBe(true));
+  await vi.waitFor(async () => expect(await isClear(page)).toBe(true));
   await close();
 });

@@ -9,6 +9,7 @@ import {
   useSyncExternalStore,
 } from 'react';
 import { createPortal } from 'react-dom';
+import { isPluginThemeShown } from '#renderer/theme';
 
 const OVERLAY_ROOT_ID = 'wexa-desktop-overlays';
 
@@ -39,8 +40,14 @@ export function portalToBody(children: ReactNode): ReactNode {
   return hasDocument() ? <Portal into={() => document.body}>{children}</Portal> : children;
 }
 
-export function portalInto(element: Element, children: ReactNode): ReactNode {
-  return <Portal into={() => element}>{children}</Portal>;
+/**
+ * Puts what floats beside an element into the page. Under a plugin's theme, it becomes part of the
+ * question that the element belongs to: the theme must not reach it there, and it must not hide the
+ * question from `watchSight`.
+ */
+export function portalBeside(anchor: Element | null, children: ReactNode): ReactNode {
+  const question = isPluginThemeShown() && anchor?.closest('.beyond-themes');
+  return question ? <Portal into={() => question}>{children}</Portal> : portalToBody(children);
 }
 
 export function portalToOverlayRoot(children: ReactNode): ReactNode {

@@ -15,7 +15,7 @@ import { fadeAway } from './fade-away.ts';
 import { useFloating } from './floating.ts';
 import {
   PopupContentProvider,
-  portalToBody,
+  portalBeside,
   useCloseForModal,
   useEscape,
   useOverlayPresence,
@@ -81,7 +81,11 @@ export function ListboxPopup(props: ListboxPopupProps) {
       }}
     >
       {trigger?.(ownTrigger)}
-      {open && portalToBody(<OpenPopup {...props} pressInside={pressInside} anchor={anchor} />)}
+      {open &&
+        portalBeside(
+          anchor.current,
+          <OpenPopup {...props} pressInside={pressInside} anchor={anchor} />,
+        )}
     </span>
   );
 }

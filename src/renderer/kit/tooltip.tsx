@@ -10,7 +10,7 @@ import {
 } from 'react';
 import { joinClassNames } from './elements.ts';
 import { useFloating } from './floating.ts';
-import { portalInto } from './overlays.tsx';
+import { portalBeside } from './overlays.tsx';
 import { leaveSlot, showInSlot, watchPage } from './tooltip-slot.ts';
 
 const SHOW_DELAY_MS = 300;
@@ -21,8 +21,7 @@ const DISTANCE = 8;
 
 /** The place of a bubble: centred above `top`, or below `bottom`. */
 interface TooltipPosition {
-  /** The element that the bubble becomes part of: it must not hide a question from `watchSight`. */
-  within: Element;
+  anchor: Element;
   left: number;
   top: number;
   bottom: number;
@@ -44,8 +43,7 @@ interface TooltipState {
 
 function positionAt(anchor: Element): TooltipPosition {
   const { left, width, top, bottom } = anchor.getBoundingClientRect();
-  const within = anchor.closest('.beyond-themes') ?? document.body;
-  return { within, left: left + width / 2, top: top - DISTANCE, bottom: bottom + DISTANCE };
+  return { anchor, left: left + width / 2, top: top - DISTANCE, bottom: bottom + DISTANCE };
 }
 
 /** The tooltip of one control: when it is open, and where. */
@@ -169,8 +167,8 @@ export function TooltipBubble(props: {
     element.style.left = `${Math.round(center - width / 2)}px`;
     element.style.top = `${Math.round(isBelow ? position.bottom : position.top - height)}px`;
   }, [label, className, position]);
-  return portalInto(
-    position.within,
+  return portalBeside(
+    position.anchor,
     <span ref={bubble} role="tooltip" className={joinClassNames('ui-tooltip', className)}>
       {label}
     </span>,
