@@ -94,13 +94,14 @@ export interface McpWebServer {
 /** `handle` may answer a request in place of the server; it says so by `true`. */
 export async function startMcpWebServer(
   habits: Habit[] = [],
-  handle: (request: IncomingMessage, response: ServerResponse) => boolean = () => false,
+  handle: (request: IncomingMessage, response: ServerResponse) => boolean | Promise<boolean> = () =>
+    false,
   wantedPort = 0,
 ): Promise<McpWebServer> {
   const requests: McpWebServer['requests'] = [];
   let session = 1;
   const server = createServer(async (request, response) => {
-    if (handle(request, response)) return;
+    if (await handle(request, response)) return;
     if (request.method !== 'POST') {
       response.writeHead(405).end();
       return;

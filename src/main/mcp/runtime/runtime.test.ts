@@ -150,6 +150,27 @@ it('tells later of a server that has fallen silent, and of none that is at work'
   expect(await stateAfter(0)).toBe('failed');
 });
 
+it('has a prompt wait ten seconds for a server that starts, and uses it as soon as it is there', async () => {
+  let answer = () => {};
+  const isFetched = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  const slow = await startMcpWebServer([], async () => {
+    await isFetched;
+    return false;
+  });
+  webServers.push(slow);
+  runtime.setRecords([at('notes', await startWeb()), at('slow', slow)], null);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  const first = namesFor(null);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await first).not.toContain('mcp_slow_echo');
+  answer();
+  vi.useRealTimers();
+  await vi.waitFor(async () => expect(await namesFor(null)).toContain('mcp_slow_echo'));
+  expect(handshakes(slow)).toBe(1);
+});
+
 it('has no prompt wait for a long test', async () => {
   const notes = at('notes', await startWeb());
   const hanging = at('hanging', await startWeb('silent'));

@@ -63,8 +63,8 @@ export interface UserMcpRuntimeOptions {
 /** Longest wait of the list of servers for one that is gone. */
 const CHECK_MS = 300;
 const MAX_ACTIVE_SERVERS = 16;
-/** A server that `npx` has yet to fetch takes longer than a prompt may wait. */
-const TEST_LIMIT_MS = 60_000;
+/** Longer than any handshake takes: a test waits for its end. */
+const TEST_WAIT_MS = 3 * 60_000;
 
 const plain = (text: string) => text.replace(/[^A-Za-z0-9_]/g, '_');
 const fullNameOf = (serverId: string, tool: string) => `mcp_${plain(serverId)}_${plain(tool)}`;
@@ -232,7 +232,7 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
       void servers.get(key)?.dispose();
       const tested = create(server);
       servers.set(key, tested);
-      await tested.connect(TEST_LIMIT_MS);
+      await tested.connect(TEST_WAIT_MS);
       closeUnlisted();
       return tested.status;
     },

@@ -8,6 +8,8 @@ import type { McpToolInfo } from '../client/tool-list.ts';
 import { mcpError } from '../client/transport.ts';
 
 const MAX_MESSAGE = 500;
+/** For each step of a handshake: `npx` may have to fetch the server first. */
+const START_LIMIT_MS = 60_000;
 /** Shortest time between attempts to reach a server that has failed. */
 const RETRY_MS = 60_000;
 
@@ -53,15 +55,19 @@ export class UserMcpServer {
     return this.#knownTools;
   }
 
-  /** Answers the server's tools, or none where it cannot be connected. Never fails. */
-  async connect(limitMs?: number): Promise<readonly McpToolInfo[]> {
+  /**
+   * Answers the server's tools, or none where it cannot be connected. Never fails. A prompt waits
+   * ten seconds, counted from the server's start, and goes on without the tools of one that takes
+   * longer.
+   */
+  async connect(waitMs = CONNECT_TIMEOUT_MS): Promise<readonly McpToolInfo[]> {
     const token = await this.#options.readToken(this.#options.record);
     if (this.#client && token !== this.#token) {
       void this.#forget();
       this.#status = this.#newStatus('idle');
     }
     if (this.#isDisposed) return [];
-    if (this.#connecting) return this.#join(this.#connecting);
+    if (this.#connecting) return this.#join(this.#connecting, waitMs);
     if (!this.#options.checksItself) {
       if (this.#status.state === 'failed') {
         this.#tryAgain(token);
@@ -73,11 +79,11 @@ export class UserMcpServer {
     this.#token = token;
     this.#client ??= this.#options.createClient(token);
     this.#status = { ...this.#status, state: 'connecting', updatedAt: Date.now() };
-    const connecting = this.#shakeHands(this.#client, limitMs).finally(() => {
+    const connecting = this.#shakeHands(this.#client).finally(() => {
       if (this.#connecting === connecting) this.#connecting = undefined;
     });
     this.#connecting = connecting;
-    return connecting;
+    return this.#join(connecting, waitMs);
   }
 
   /** The server stays "failed" until it answers, so that nobody waits. */
@@ -90,10 +96,9 @@ export class UserMcpServer {
     void this.#shakeHands(this.#client);
   }
 
-  /** A test may take a minute, which is too long for a prompt: it goes on without the tools. */
-  async #join(connecting: Promise<readonly McpToolInfo[]>): Promise<readonly McpToolInfo[]> {
+  async #join(connecting: Promise<readonly McpToolInfo[]>, waitMs: number) {
     const waited = Date.now() - this.#status.updatedAt;
-    return (await inTime(connecting, Math.max(0, CONNECT_TIMEOUT_MS - waited))) ?? [];
+    return (await inTime(connecting, Math.max(0, waitMs - waited))) ?? [];
   }
 
   /** Fails with the reason, in words that the agent can use. */
@@ -149,9 +154,9 @@ export class UserMcpServer {
     await client?.close();
   }
 
-  async #shakeHands(client: McpClient, limitMs?: number): Promise<readonly McpToolInfo[]> {
+  async #shakeHands(client: McpClient): Promise<readonly McpToolInfo[]> {
     try {
-      const tools = await client.connect(limitMs);
+      const tools = await client.connect(START_LIMIT_MS);
       if (client !== this.#client) return [];
       this.#knownTools = tools;
       this.#status = {
