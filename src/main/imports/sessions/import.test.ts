@@ -4,10 +4,16 @@ import { dirname, join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import type { TranscriptMessage } from '#shared/chat';
 import type { HostMethods } from '#shared/host';
+import { type ProviderRow, TESSARY_BASE_URL, TESSARY_VENDOR_KEY } from '#shared/models';
 import { createFakeHost } from '#test/fake-host';
 import { createSessionImport } from './import.ts';
 
 type Imported = Parameters<HostMethods['session.import']>[0];
+
+const SERVICE = {
+  ...{ id: 'service', vendorKey: TESSARY_VENDOR_KEY, baseUrl: TESSARY_BASE_URL },
+  ...{ authKind: 'api_key', models: [{ id: 'opus' }] },
+} as ProviderRow;
 
 let home: string;
 beforeEach(() => {
@@ -26,6 +32,7 @@ function write(path: string, content: object | (object | string)[]): void {
 function setUp() {
   const imported = new Map<string, Imported>();
   const host = createFakeHost({
+    'providers.list': { providers: [SERVICE] },
     'session.import': (params) => {
       const isNew = !imported.has(params.session.id);
       if (isNew) imported.set(params.session.id, params);
@@ -97,6 +104,7 @@ it('brings the chats of one tool: JSONL with blocks', async () => {
         id: 'import-claude-code-abc',
         title: 'Fix the very very very very very very very very …',
         projectPath: '/work',
+        providerId: 'service',
         modelId: 'opus',
         mode: 'agent',
         createdAt: at(1),
@@ -144,8 +152,6 @@ it('brings the chats of one tool: a document for each part', async () => {
         id: 'import-opencode-ses_1',
         title: 'Tests',
         projectPath: '/work',
-        providerId: 'p',
-        modelId: 'm',
         mode: 'agent',
         createdAt: at(1),
         updatedAt: at(9),
@@ -234,8 +240,6 @@ it('brings the chats of one tool: a header, then entries of many kinds', async (
         id: 'import-wexa-w1',
         title: 'A look',
         projectPath: '/work',
-        providerId: 'p',
-        modelId: 'm',
         mode: 'agent',
         createdAt: at(0),
         updatedAt: at(3),

@@ -5,10 +5,11 @@ import type { Logger } from '#main/log';
 import { withAllMessages } from '#main/sessions';
 import type { HostClient } from '#shared/host';
 import type { ImportCounts, ImportSessionSummary, ImportSource } from '#shared/ipc';
+import { findProviderModel, isTessaryProvider, type ProviderRow } from '#shared/models';
 import { LatestScan } from '../latest-scan.ts';
 import { createClaudeCodeImporter } from './claude-code.ts';
 import { createCodexImporter } from './codex.ts';
-import type { ImportCandidate, SessionImporter, ToIso } from './importer.ts';
+import type { ImportCandidate, ImportedSession, SessionImporter, ToIso } from './importer.ts';
 import { createOpenCodeImporter } from './opencode.ts';
 import { createWexaImporter } from './wexa.ts';
 
@@ -30,6 +31,23 @@ function createToIso(logger: Pick<Logger, 'app'>): ToIso {
     }
     return fallback ?? new Date().toISOString();
   };
+}
+
+/**
+ * The model of a chat where the desktop offers it, too. Without one, the session goes on with the
+ * usual model: another tool's can't be asked here.
+ */
+function modelHere(
+  { providerId, modelId }: Pick<ImportedSession, 'providerId' | 'modelId'>,
+  providers: readonly ProviderRow[],
+): Pick<ImportedSession, 'providerId' | 'modelId'> {
+  const provider = providers.find(
+    (one) =>
+      isTessaryProvider(one) &&
+      (!providerId || one.id === providerId) &&
+      findProviderModel(one, modelId),
+  );
+  return provider && modelId ? { providerId: provider.id, modelId } : {};
 }
 
 const idOf = ({ source, externalId }: ImportCandidate) => `import-${source}-${externalId}`;
@@ -56,11 +74,12 @@ export function createSessionImport({ logger, home = homedir() }: SessionImportO
     const importer = importers.find((one) => one.source === source);
     if (!importer) throw new Error(`unknown import source: ${source}`);
     const { messages, ...model } = await importer.convert(candidate);
+    const { providers } = await host().call('providers.list', { includeDisabled: false });
     const session = {
       id: idOf(candidate),
       title,
       ...(projectPath && { projectPath }),
-      ...model,
+      ...modelHere(model, providers),
       mode: 'agent' as const,
       createdAt,
       updatedAt,
