@@ -341,21 +341,24 @@ it('lists a chat once of which a folder holds a copy, and takes the newer one', 
   expect([...imported.values()][0]?.messages).toMatchObject([{ content: 'new' }]);
 });
 
-it('notes a time that is none, and takes the next best', async () => {
-  write('.codex/sessions/a.jsonl', [
-    { type: 'session_meta', payload: { id: 'a', timestamp: 'noon' } },
-    { ...item(1, says('user', 'x')), timestamp: at(3) },
-  ]);
-  const { scan, app } = setUp();
-  const { sessions } = await scan();
-  expect(Date.parse(sessions[0]?.createdAt ?? '')).toBeGreaterThan(Date.now() - 60_000);
-  expect(app).toHaveBeenCalledExactlyOnceWith(
-    'persistence',
-    'warn',
-    'session import timestamp invalid',
-    {
-      event: 'session.import.invalid_timestamp',
-      data: { fallback: 'provided', value: 'noon' },
-    },
-  );
-});
+it.each(['noon', '+055840-01-01T00:00:00.000Z'])(
+  'notes that %s is no time, and takes the next best',
+  async (time) => {
+    write('.codex/sessions/a.jsonl', [
+      { type: 'session_meta', payload: { id: 'a', timestamp: time } },
+      { ...item(1, says('user', 'x')), timestamp: at(3) },
+    ]);
+    const { scan, app } = setUp();
+    const { sessions } = await scan();
+    expect(Date.parse(sessions[0]?.createdAt ?? '')).toBeGreaterThan(Date.now() - 60_000);
+    expect(app).toHaveBeenCalledExactlyOnceWith(
+      'persistence',
+      'warn',
+      'session import timestamp invalid',
+      {
+        event: 'session.import.invalid_timestamp',
+        data: { fallback: 'provided', value: time },
+      },
+    );
+  },
+);

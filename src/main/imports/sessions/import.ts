@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
+import { win32 } from 'node:path';
 import { createInOrder } from '#main/core';
 import type { Logger } from '#main/log';
 import { withAllMessages } from '#main/sessions';
@@ -18,11 +19,15 @@ export interface SessionImportOptions {
   home?: string;
 }
 
+/** Later ones, as of a tool that counts microseconds, can't be stored. */
+const LATEST = Date.UTC(9999, 11, 31);
+
 function createToIso(logger: Pick<Logger, 'app'>): ToIso {
   return (value, fallback) => {
     const isTime = typeof value === 'string' || typeof value === 'number';
     const date = new Date(isTime ? value : Number.NaN);
-    if (!Number.isNaN(date.getTime())) return date.toISOString();
+    const time = date.getTime();
+    if (time >= 0 && time <= LATEST) return date.toISOString();
     if (value !== undefined && value !== null) {
       logger.app('persistence', 'warn', 'session import timestamp invalid', {
         event: 'session.import.invalid_timestamp',
@@ -78,7 +83,8 @@ export function createSessionImport({ logger, home = homedir() }: SessionImportO
     const session = {
       id: idOf(candidate),
       title,
-      ...(projectPath && { projectPath }),
+      // The home may come from another system. What is relative there would be a folder of ours.
+      ...(projectPath && win32.isAbsolute(projectPath) && { projectPath }),
       ...modelHere(model, providers),
       mode: 'agent' as const,
       createdAt,
