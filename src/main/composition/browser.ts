@@ -6,6 +6,7 @@ import { BROWSER_PARTITION } from '#main/network';
 import { type DockedPlace, windowKeys } from '#main/plugins';
 import type { Shell } from '#platform';
 import { CodedError } from '#shared/errors';
+import { legibleName } from '#shared/legible';
 import { resolveLocale } from '#shared/locales';
 import { isAllowedHttpUrl } from '#shared/network';
 import type { Texts } from '#shared/texts';
@@ -42,7 +43,7 @@ export function composeBrowser(options: BrowserCompositionOptions): BrowserHost 
     }
     throw error;
   }
-  shell.windows.onSaved((path) => say('chat.fileSaved', { path }));
+  shell.windows.onSaved((path) => say('chat.fileSaved', { path: legibleName(path) }));
 
   async function openLink(url: string, sessionId: string | undefined): Promise<void> {
     const settings = await backends
