@@ -1,5 +1,5 @@
 import { type SyntheticEvent, useLayoutEffect, useState } from 'react';
-import { isPluginThemeShown, setPluginThemeAside } from '#renderer/theme';
+import { isPluginThemeShown, pluginThemeSwitchedAt, setPluginThemeAside } from '#renderer/theme';
 import { type Sight, watchSight } from './sight.ts';
 
 const GUARD_MS = 500;
@@ -9,7 +9,12 @@ function createGuard(isNeeded: () => boolean) {
   let isEarly = false;
   let sight: Sight | undefined;
   let returnTheme = () => {};
-  const isClosed = () => isNeeded() && performance.now() < openAt;
+  const isClosed = () => {
+    const now = performance.now();
+    // A theme that comes and goes could hide a question but for the moment of the press.
+    const hasSwitched = now < pluginThemeSwitchedAt() + GUARD_MS;
+    return hasSwitched || (isNeeded() && now < openAt);
+  };
   const beginMoment = () => {
     openAt = performance.now() + GUARD_MS;
   };

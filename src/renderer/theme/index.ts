@@ -9,4 +9,9 @@ export {
   showFonts,
   showTheme,
 } from './appearance.ts';
-export { isPluginThemeShown, onPluginThemeAside, setPluginThemeAside } from './plugin-theme.ts';
+export {
+  isPluginThemeShown,
+  onPluginThemeAside,
+  pluginThemeSwitchedAt,
+  setPluginThemeAside,
+} from './plugin-theme.ts';

@@ -40,10 +40,13 @@ export function withinReach(selectors: string): string {
   return isNarrowed ? narrowed : narrowed + REACH;
 }
 
+const fontNames = (list: string) =>
+  list.split(',').map((name) => name.replaceAll(/["']/g, '').trim().toLowerCase());
+
 /** Takes out of a sheet what would reach further than a theme may. */
 function restrict(
   rules: Pick<CSSGroupingRule, 'cssRules' | 'deleteRule' | 'insertRule'>,
-  ownFonts: string,
+  ownFonts: readonly string[],
   isInRule = false,
 ): void {
   for (let index = rules.cssRules.length - 1; index >= 0; index--) {
@@ -59,8 +62,9 @@ function restrict(
       rules.insertRule(`@layer { ${rule.cssText} }`, index + 1);
       isAllowed = false;
     } else if (rule instanceof CSSFontFaceRule) {
-      const family = rule.style.getPropertyValue('font-family').replaceAll(/["']/g, '');
-      isAllowed = !ownFonts.includes(family.toLowerCase());
+      isAllowed = !ownFonts.includes(
+        fontNames(rule.style.getPropertyValue('font-family'))[0] ?? '',
+      );
     } else if (rule instanceof CSSPropertyRule) {
       isAllowed = !OWN_VARIABLE.test(rule.name);
     } else if (rule instanceof CSSNestedDeclarations) {
@@ -74,14 +78,14 @@ function restrict(
 }
 
 /** The fonts that are used beyond the reach of themes. */
-function ownFonts(): string {
+function ownFonts(): string[] {
   const probe = document.createElement('i');
   probe.className = 'beyond-themes';
   document.documentElement.append(probe);
   const style = getComputedStyle(probe);
-  const fonts = style.getPropertyValue('--font-sans') + style.getPropertyValue('--font-mono');
+  const fonts = ['--font-sans', '--font-mono'].map((name) => style.getPropertyValue(name));
   probe.remove();
-  return fonts.toLowerCase();
+  return fontNames(fonts.join());
 }
 
 interface Shown {
@@ -95,13 +99,17 @@ let shown: Shown | undefined;
 /** Those who have set the theme aside. */
 const aside = new Set<object>();
 let tellAside = () => {};
+let switchedAt = Number.NEGATIVE_INFINITY;
 
 export const isPluginThemeShown = () => shown !== undefined && aside.size === 0;
+
+/** When a theme of a plugin came or went last, by `performance.now()`. */
+export const pluginThemeSwitchedAt = () => switchedAt;
 
 function draw({ theme, fontFamily, fontScale }: Shown): void {
   const sheet = new CSSStyleSheet();
   sheet.replaceSync(`${theme.css}\n${theme.variablesCss ?? ''}`);
-  restrict(sheet, `${fontFamily?.toLowerCase()},${ownFonts()}`);
+  restrict(sheet, [...fontNames(fontFamily ?? ''), ...ownFonts()]);
   const last = sheet.insertRule('[data-plugin-theme] .beyond-themes {}', sheet.cssRules.length);
   // Such sheets come after all others: a theme has the last word.
   document.adoptedStyleSheets = [sheet];
@@ -128,6 +136,7 @@ function drawAnew(): void {
 }
 
 export function showPluginTheme(next: Shown | undefined): void {
+  if (Boolean(next) !== Boolean(shown)) switchedAt = performance.now();
   shown = next;
   drawAnew();
 }
