@@ -36,10 +36,19 @@ it('finds documents and folders, and names those that are too long', async () =>
       isKnown: true,
     },
     expect.objectContaining({ externalId: 'plain', description: '', shape: 'file' }),
-    expect.objectContaining({ externalId: 'skill', name: '潮汐' }),
+    expect.objectContaining({ externalId: expect.stringMatching(/^skill-\w{8}$/), name: '潮汐' }),
   ]);
   const path = join(home, '.claude/skills/long.md');
   expect(problems).toEqual([{ path, error: 'It is longer than 128 KiB' }]);
+});
+
+it('tells skills apart whose names differ only in another script', async () => {
+  const { scan, run, host, home } = setUp();
+  for (const name of ['天气', 'Git 提交', 'Git 分支']) {
+    writeIn(home, `.claude/skills/${name}.md`, 'Do it.');
+  }
+  const { skills } = await scan(host);
+  expect(await run(host, skills, 'copy')).toMatchObject({ imported: 6, skipped: 0 });
 });
 
 it('takes over what was chosen, once', async () => {

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { readdir, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { MAX_SKILL_DOCUMENT_BYTES } from '#shared/catalogues';
@@ -15,6 +16,15 @@ export type SkillDraft = SkillImportCandidate & {
 const MAX_SKILLS = 128;
 const DOCUMENT = 'SKILL.md';
 
+const OTHER_SCRIPT = /(?!\p{Script=Latin})\p{L}/u;
+
+/** Ids leave out letters of other scripts, by which the names of two skills may differ. */
+function idFor(name: string, fallback: string): string {
+  const plain = [name, fallback].filter((text) => !OTHER_SCRIPT.test(text));
+  const sign = createHash('sha256').update(name.normalize()).digest('hex').slice(0, 8);
+  return plain.map(skillIdOf).find(Boolean) ?? `${skillIdOf(name).slice(0, 50) || 'skill'}-${sign}`;
+}
+
 async function readSkill(
   source: SkillDraft['source'],
   root: string,
@@ -28,8 +38,7 @@ async function readSkill(
   const name = fields.get('name') ?? fallback;
   return {
     source,
-    // Names in other scripts leave no id.
-    externalId: skillIdOf(name) || skillIdOf(fallback) || 'skill',
+    externalId: idFor(name, fallback),
     name,
     description: fields.get('description') ?? '',
     path,
