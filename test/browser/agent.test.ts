@@ -79,10 +79,10 @@ const markOf = (tree: string, words: string) =>
 it('has the agent start a server, find a fault in its page, and mend it', async () => {
   await use('Bash', { command: 'node serve.mjs > /dev/null 2>&1 &' });
   await vi.waitFor(() => expect(existsSync(join(project, 'port'))).toBe(true), 10_000);
-  const address = `localhost:${await readFile(join(project, 'port'), 'utf8')}`;
+  const url = `localhost:${await readFile(join(project, 'port'), 'utf8')}`;
 
   const press = async () => {
-    const opened = await look('open', { address });
+    const opened = await look('open', { url });
     const filled = await look('fill', { element: markOf(opened, 'textbox'), text: '7' });
     return look('click', { element: markOf(filled, 'button') });
   };
@@ -104,8 +104,8 @@ it('has the agent start a server, find a fault in its page, and mend it', async 
 }, 120_000);
 
 it('tells the agent in plain words why a page can not be had', async () => {
-  expect(await look('open', { address: 'localhost:49151' })).toContain('Is the server running');
-  expect(await look('open', { address: '/etc/hosts' })).toContain('no such file in the project');
+  expect(await look('open', { url: 'localhost:49151' })).toContain('Is the server running');
+  expect(await look('open', { url: '/etc/hosts' })).toContain('no such file in the project');
   expect(await look('read')).toContain('Open one first');
 });
 
@@ -114,7 +114,7 @@ it('fills in a form within a frame, and tells what can not be filled', async () 
     <input type="checkbox">`;
   await writeFile(join(project, 'form.html'), form);
   await writeFile(join(project, 'frame.html'), '<iframe src="form.html"></iframe>');
-  const opened = await look('open', { address: 'frame.html' });
+  const opened = await look('open', { url: 'frame.html' });
   const list = markOf(opened, 'combobox');
   expect(await look('fill', { element: list, text: 'South' })).toContain('combobox = \\"South\\"');
   expect(await look('fill', { element: list, text: 'West' })).toContain('no such option');
@@ -125,9 +125,9 @@ it('fills in a form within a frame, and tells what can not be filled', async () 
 
 it('gets out of a page whose script has no end', async () => {
   await writeFile(join(project, 'endless.html'), '<h1>Endless</h1>');
-  await look('open', { address: 'endless.html' });
+  await look('open', { url: 'endless.html' });
   await look('evaluate', { script: 'setTimeout(() => { for (;;); })' });
-  expect(await look('open', { address: 'endless.html' })).toContain('Endless');
+  expect(await look('open', { url: 'endless.html' })).toContain('Endless');
 }, 60_000);
 
 it('loads a page of the project anew when one of its files changes', async () => {
@@ -137,7 +137,7 @@ it('loads a page of the project anew when one of its files changes', async () =>
     join(project, 'page.html'),
     '<link rel="stylesheet" href="parts/page.css"><h1>Boats</h1>',
   );
-  expect(await look('open', { address: 'page.html' })).toContain('Boats');
+  expect(await look('open', { url: 'page.html' })).toContain('Boats');
   const width = () =>
     look('evaluate', { script: "getComputedStyle(document.querySelector('h1')).width" });
   expect(await width()).toContain('70px');

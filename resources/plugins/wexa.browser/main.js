@@ -9,7 +9,7 @@ const PATIENCE_MS = 10_000;
 const REST_MS = 250;
 
 const DESCRIPTION = `Looks at a page of the web or of the project in the application's browser, where the user sees it too, and works in it. Start the project's server first if the page needs one.
-- open: goes to \`address\`, such as "localhost:5173" or "docs/index.html". Open it again to load it anew.
+- open: goes to \`url\`, such as "localhost:5173" or "docs/index.html". Open it again to load it anew.
 - read: what is on the page, an element a line. Its mark ("e12") names it for click and fill, until the next answer.
 - picture: what the page looks like; with \`whole\`, all of it.
 - console: what the page has logged, its errors and failed requests.
@@ -23,7 +23,7 @@ const SCHEMA = {
       type: 'string',
       enum: ['open', 'read', 'picture', 'console', 'click', 'fill', 'evaluate'],
     },
-    address: { type: 'string' },
+    url: { type: 'string' },
     element: { type: 'string', description: 'The mark of an element.' },
     text: { type: 'string' },
     script: { type: 'string', description: 'An expression. A promise is waited for.' },
@@ -75,16 +75,16 @@ const REASONS = {
   INVALID_URL: 'this is neither an address of the web nor a file of the project.',
 };
 
-async function open(address) {
-  if (!address) throw new Error('`address` is missing.');
-  if (await wexa.browser.navigate({ url: address })) return;
+async function open(url) {
+  if (!url) throw new Error('`url` is missing.');
+  if (await wexa.browser.navigate({ url })) return;
   const reason = (await wexa.browser.getState())?.loadError ?? 'another page was opened meanwhile.';
-  throw new Error(`${address} could not be opened: ${REASONS[reason] ?? reason}`);
+  throw new Error(`${url} could not be opened: ${REASONS[reason] ?? reason}`);
 }
 
 const ACTIONS = {
-  async open({ address }, signal) {
-    await open(address);
+  async open({ url }, signal) {
+    await open(url);
     await untilLoaded(signal);
     return (await look(GLANCE)) + (await troubles());
   },
