@@ -241,7 +241,7 @@ export function MarketView<Entry extends MarketEntry>(props: MarketViewProps<Ent
       {!texts.pager && page < pages && (
         <ListEnd key={`${sought}\n${page}`} onReach={() => turn(page + 1)} />
       )}
-      {market.hasMore && texts.loadMore && (
+      {market.hasMore && !isSearching && texts.loadMore && (
         <Button variant="ghost" disabled={market.isLoadingMore} onClick={market.loadMore}>
           {t(market.isLoadingMore ? 'common.loading' : texts.loadMore)}
         </Button>

@@ -123,6 +123,15 @@ it('connects anew with another sign-in, and says when one is wanted', async () =
   wanted = 'Bearer newer';
   await expect(runtime.callTool('mcp_notes_echo', {}, null)).rejects.toThrow('401');
   expect(await runtime.readStatuses(null)).toMatchObject([{ state: 'failed', authRequired: true }]);
+
+  token = 'newer';
+  expect(await namesFor(null)).toContain('mcp_notes_echo');
+  // The token was renewed since the server was connected.
+  token = 'newest';
+  wanted = 'Bearer newest';
+  expect(await runtime.readStatuses(null)).toMatchObject([{ state: 'ready' }]);
+  token = undefined;
+  expect(await runtime.readStatuses(null)).toMatchObject([{ state: 'failed', authRequired: true }]);
 });
 
 it('tells later of a server that has fallen silent, and of none that is at work', async () => {

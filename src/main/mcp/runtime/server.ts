@@ -131,8 +131,12 @@ export class UserMcpServer {
   }
 
   async #ping(): Promise<void> {
+    const { record: server, readToken } = this.#options;
+    if (server.transport !== 'http' || this.#status.state !== 'ready') return;
     const client = this.#client;
-    if (this.#options.record.transport !== 'http' || this.#status.state !== 'ready') return;
+    const token = await readToken(server);
+    // The next use connects with the renewed one. The server may refuse the former already.
+    if (token && token !== this.#token) return;
     try {
       await client?.ping();
     } catch (error) {
