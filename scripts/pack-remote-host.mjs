@@ -8,6 +8,7 @@ import { dirname, join, relative, resolve } from 'node:path';
 import process from 'node:process';
 import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
+import { APP_VERSION } from '../src/shared/app/index.ts';
 import { REMOTE_HOST_TARGET, remoteHostBundle } from '../src/shared/racp/bundle.ts';
 import { buildPrograms } from './build.mjs';
 import { layPackages } from './package/packages.mjs';
@@ -83,8 +84,7 @@ async function programFiles() {
 
 /** Answers where the archive lies. */
 export async function packRemoteHost(site) {
-  const { version } = JSON.parse(await readFile(join(projectRoot, 'package.json'), 'utf8'));
-  const { folder, file, path } = remoteHostBundle(version);
+  const { folder, file, path } = remoteHostBundle(APP_VERSION);
   const work = await mkdtemp(join(tmpdir(), 'wexa-host-'));
   try {
     const bundle = join(work, folder);
@@ -102,9 +102,12 @@ export async function packRemoteHost(site) {
         }),
       ),
       layPackages(join(bundle, 'node_modules'), PACKAGES, REMOTE_HOST_TARGET),
-      put('package.json', JSON.stringify({ name: 'wexa-host', version, type: 'commonjs' })),
+      put(
+        'package.json',
+        JSON.stringify({ name: 'wexa-host', version: APP_VERSION, type: 'commonjs' }),
+      ),
       put('wexa-host.js', ENTRY),
-      put('install.sh', INSTALL.replace('VERSION', version)),
+      put('install.sh', INSTALL.replace('VERSION', APP_VERSION)),
     ]);
     await promisify(execFile)('tar', ['-czf', file, folder], { cwd: work });
 

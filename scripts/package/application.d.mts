@@ -1,6 +1,5 @@
 export interface Manifest {
   name: string;
-  version: string;
   description: string;
   devDependencies: Record<string, string>;
 }

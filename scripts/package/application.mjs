@@ -1,6 +1,7 @@
 // The folder of an installed application, as it is on every system.
 import { chmod, cp, mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
+import { APP_VERSION } from '../../src/shared/app/index.ts';
 import { buildInstalled, EXTERNAL } from '../build.mjs';
 import { projectRoot, runtimePackage } from '../runtime.mjs';
 import { layPackages } from './packages.mjs';
@@ -17,8 +18,8 @@ export const runtimeName = (system) => (system.startsWith('win32') ? `${RUNTIME}
 export const MAIN_PROGRAM = 'dist/main/main.mjs';
 
 /** Writes the part that all systems share: the programs, and the resources that they read. */
-export async function layPrograms(folder, { name, version, description }) {
-  const files = await buildInstalled(version);
+export async function layPrograms(folder, { name, description }) {
+  const files = await buildInstalled(APP_VERSION);
   await Promise.all([
     ...files.map(async ({ path, contents }) => {
       const target = join(folder, relative(projectRoot, path));
@@ -31,7 +32,7 @@ export async function layPrograms(folder, { name, version, description }) {
       }),
     ),
   ]);
-  const manifest = { name, version, description, private: true, type: 'module' };
+  const manifest = { name, version: APP_VERSION, description, private: true, type: 'module' };
   await writeFile(join(folder, 'package.json'), JSON.stringify(manifest));
 }
 

@@ -2,6 +2,7 @@
 // relatives.
 import { cp, mkdir, rename, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { APP_VERSION } from '../../src/shared/app/index.ts';
 import { laySystem, MAIN_PROGRAM, runtimeName } from './application.mjs';
 import { run, sizeOf } from './tools.mjs';
 
@@ -28,7 +29,7 @@ const BROWSERS = 'chromium | google-chrome-stable | microsoft-edge-stable | chro
 const LIBRARIES = 'libc6, libstdc++6, libx11-6, libxrandr2, libxt6, libxtst6';
 
 const control = (manifest, architecture, size) => `Package: tessary
-Version: ${manifest.version}
+Version: ${APP_VERSION}
 Architecture: ${architecture}
 Maintainer: Tessary <desktop@tessary.example>
 Installed-Size: ${Math.ceil(size / 1024)}
@@ -40,6 +41,36 @@ Description: ${manifest.description}
  Open a project folder and talk to an agent that reads and edits files and runs
  commands there.
 `;
+
+const LIBRARY = '/usr/lib/tessary';
+
+/** The beginning of a script that the installer runs. */
+const SCRIPT = `#!/bin/sh
+set -e
+runs() { find /proc -maxdepth 2 -name exe -lname "$1/*" 2>/dev/null | grep -q .; }
+`;
+
+/**
+ * Each version has a folder of its own, which stays for as long as somebody works with it. The
+ * installer takes the former one away before it has set up the new one, so it lies aside meanwhile.
+ */
+const SCRIPTS = {
+  preinst: `${SCRIPT}
+rm -rf ${LIBRARY}/former
+if [ "$1" = upgrade ] && [ "$2" != ${APP_VERSION} ] && runs "${LIBRARY}/$2"; then
+  cp -al "${LIBRARY}/$2" ${LIBRARY}/former
+fi
+`,
+  postinst: `${SCRIPT}
+if [ -d ${LIBRARY}/former ]; then mv ${LIBRARY}/former "${LIBRARY}/$2"; fi
+for version in ${LIBRARY}/*; do
+  [ "$version" = ${LIBRARY}/${APP_VERSION} ] || runs "$version" || rm -rf "$version"
+done
+`,
+  postrm: `#!/bin/sh
+if [ "$1" = remove ]; then rm -rf ${LIBRARY}; fi
+`,
+};
 
 /** A folder from which the application runs, wherever it lies. */
 export async function layLinux({ programs, folder, system, manifest }) {
@@ -54,7 +85,7 @@ export async function layLinux({ programs, folder, system, manifest }) {
 }
 
 export async function packLinux({ programs, work, out, system, manifest }) {
-  const name = `tessary-${manifest.version}-${system}`;
+  const name = `tessary-${APP_VERSION}-${system}`;
   const folder = join(work, name);
   const commands = await layLinux({ programs, folder, system, manifest });
   const archive = join(out, `${name}.tar.xz`);
@@ -66,18 +97,22 @@ export async function packLinux({ programs, work, out, system, manifest }) {
     return join(root, path);
   };
   const size = await sizeOf(folder);
-  await rename(folder, await place('usr/lib/tessary'));
+  const library = `${LIBRARY}/${APP_VERSION}`;
+  await rename(folder, await place(library));
   for (const command of commands) {
-    await symlink(`../lib/tessary/${command}`, await place(`usr/bin/${command}`));
+    await symlink(`../..${library}/${command}`, await place(`usr/bin/${command}`));
   }
   await writeFile(await place('usr/share/applications/tessary.desktop'), MENU_ENTRY);
   await symlink(
-    '../../../../../lib/tessary/app/resources/icons/icon.png',
+    `../../../../../..${library}/app/resources/icons/icon.png`,
     await place('usr/share/icons/hicolor/256x256/apps/tessary.png'),
   );
+  for (const [name, script] of Object.entries(SCRIPTS)) {
+    await writeFile(await place(`DEBIAN/${name}`), script, { mode: 0o755 });
+  }
   const architecture = system.endsWith('x64') ? 'amd64' : 'arm64';
   await writeFile(await place('DEBIAN/control'), control(manifest, architecture, size));
-  const debian = join(out, `tessary_${manifest.version}_${architecture}.deb`);
+  const debian = join(out, `tessary_${APP_VERSION}_${architecture}.deb`);
   await run('dpkg-deb', ['--root-owner-group', '-Zxz', '--build', root, debian]);
   return [archive, debian];
 }

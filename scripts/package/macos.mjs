@@ -1,14 +1,14 @@
 // Packs for macOS: an archive with an application folder, unsigned.
 import { cp, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { APP_ID, APP_NAME } from '../../src/shared/app/index.ts';
+import { APP_ID, APP_NAME, APP_VERSION } from '../../src/shared/app/index.ts';
 import { projectRoot } from '../runtime.mjs';
 import { laySystem, MAIN_PROGRAM, runtimeName } from './application.mjs';
 import { run } from './tools.mjs';
 
 const ARCHITECTURES = { x64: 'x86_64', arm64: 'arm64' };
 
-const information = (version, architecture) => `<?xml version="1.0" encoding="UTF-8"?>
+const information = (architecture) => `<?xml version="1.0" encoding="UTF-8"?>
 <!DOCTYPE plist PUBLIC "-//Apple//DTD PLIST 1.0//EN" "http://www.apple.com/DTDs/PropertyList-1.0.dtd">
 <plist version="1.0">
 <dict>
@@ -18,8 +18,8 @@ const information = (version, architecture) => `<?xml version="1.0" encoding="UT
   <key>CFBundleInfoDictionaryVersion</key><string>6.0</string>
   <key>CFBundleName</key><string>${APP_NAME}</string>
   <key>CFBundlePackageType</key><string>APPL</string>
-  <key>CFBundleShortVersionString</key><string>${version}</string>
-  <key>CFBundleVersion</key><string>${version}</string>
+  <key>CFBundleShortVersionString</key><string>${APP_VERSION}</string>
+  <key>CFBundleVersion</key><string>${APP_VERSION}</string>
   <key>LSApplicationCategoryType</key><string>public.app-category.developer-tools</string>
   <key>LSArchitecturePriority</key><array><string>${architecture}</string></array>
   <key>LSMinimumSystemVersion</key><string>13.5</string>
@@ -51,7 +51,6 @@ function iconFile(pictures) {
 }
 
 export async function packMacos({ programs, work, out, system, manifest }) {
-  const { version } = manifest;
   const arch = system.split('-')[1];
   const contents = join(work, `${APP_NAME}.app`, 'Contents');
   const app = join(contents, 'Resources/app');
@@ -59,14 +58,14 @@ export async function packMacos({ programs, work, out, system, manifest }) {
   await cp(programs, app, { recursive: true });
   await laySystem(app, join(contents, 'MacOS'), system, manifest);
   await writeFile(join(contents, 'MacOS', APP_NAME), starter(system), { mode: 0o755 });
-  await writeFile(join(contents, 'Info.plist'), information(version, ARCHITECTURES[arch]));
+  await writeFile(join(contents, 'Info.plist'), information(ARCHITECTURES[arch]));
   const icons = join(projectRoot, 'resources/icons');
   const icon = iconFile({
     ic08: await readFile(join(icons, 'icon.png')),
     ic10: await readFile(join(icons, 'icon_1024.png')),
   });
   await writeFile(join(contents, 'Resources/icon.icns'), icon);
-  const archive = join(out, `tessary-${version}-macos-${arch}.zip`);
+  const archive = join(out, `tessary-${APP_VERSION}-macos-${arch}.zip`);
   await run('zip', ['-q', '-r', '-y', '-9', archive, `${APP_NAME}.app`], { cwd: work });
   return [archive];
 }

@@ -23,6 +23,8 @@ const unknown = systems.find((system) => !PACKERS[system]);
 if (unknown)
   giveUp(`There are no packages for "${unknown}", only for ${Object.keys(PACKERS).join(', ')}.`);
 
+// Whoever installs the packages is to read their files, however private those of the packer are.
+process.umask(0o022);
 const manifest = JSON.parse(await readFile(join(projectRoot, 'package.json'), 'utf8'));
 const out = join(projectRoot, 'packages');
 const folder = await mkdtemp(join(tmpdir(), 'tessary-package-'));

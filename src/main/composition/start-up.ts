@@ -149,9 +149,9 @@ export function registerApplicationActivation(
 ): void {
   const restore = () => void desktopShell.restoreMainWindow();
   application.onActivate(restore);
-  application.onSecondStart(() => {
+  application.onSecondStart(({ argv }) => {
     // The second process has ended already, and this one is about to.
-    if (state.quitting) application.relaunch();
+    if (state.quitting) application.relaunch(argv);
     else restore();
   });
   application.onBecomeActive(() => {

@@ -56,8 +56,8 @@ export interface Application {
   readonly onQuitRequested: Event<Refusable>;
   /** Ends the process without asking; with `process.exitCode` when no code is given. */
   exit(code?: number): void;
-  /** Starts the application again once this process has ended. */
-  relaunch(): void;
+  /** Starts a command line of the application, perhaps of a newer one, once this process has ended. */
+  relaunch(argv: string[]): void;
 
   setAboutPanel(about: { name: string; version: string }): void;
   /** macOS and Linux. False when the system shows no count. */

@@ -67,7 +67,7 @@ export class SystemApplication implements Application {
   #ready: Promise<void> | undefined;
   #ending = false;
   #isQuitting = false;
-  #relaunches = false;
+  #relaunch: string[] | undefined;
 
   readonly onQuitRequested = this.#quitRequested.event;
   readonly onActivate = this.#activate.event;
@@ -165,10 +165,10 @@ export class SystemApplication implements Application {
     this.#ending = true;
     Promise.allSettled([this.#with.lock.told, this.#with.dispose()]).then(() => {
       const { TESSARY_RELAUNCH_CODE: relaunchCode } = process.env;
-      if (!this.#relaunches) this.#with.endProcess(code);
+      if (!this.#relaunch) this.#with.endProcess(code);
       else if (relaunchCode) this.#with.endProcess(Number(relaunchCode));
       else {
-        const [command = process.execPath, ...args] = this.#with.argv;
+        const [command = process.execPath, ...args] = this.#relaunch;
         spawn(command, args, { detached: true, stdio: 'ignore' }).unref();
         this.#with.endProcess(code);
       }
@@ -176,8 +176,8 @@ export class SystemApplication implements Application {
   }
 
   /** A starter that knows how to start the application again says so in the environment. */
-  relaunch(): void {
-    this.#relaunches = true;
+  relaunch(argv: string[]): void {
+    this.#relaunch = argv;
   }
 
   setAboutPanel(): void {}
