@@ -68,10 +68,13 @@ export function Select({ className, ...props }: ComponentProps<'select'>) {
 export interface PasswordInputProps extends Omit<ComponentProps<'input'>, 'type'> {
   showLabel: string;
   hideLabel: string;
+  /** What it begins with is no secret. */
+  startsRevealed?: boolean;
 }
 
-export function PasswordInput({ showLabel, hideLabel, disabled, ...props }: PasswordInputProps) {
-  const [isRevealed, setRevealed] = useState(false);
+export function PasswordInput(given: PasswordInputProps) {
+  const { showLabel, hideLabel, startsRevealed = false, disabled, ...props } = given;
+  const [isRevealed, setRevealed] = useState(startsRevealed);
   return (
     <div className="password-input">
       <Input {...props} disabled={disabled} type={isRevealed ? 'text' : 'password'} />

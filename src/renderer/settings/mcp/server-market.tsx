@@ -265,6 +265,7 @@ function InstallSheet(props: {
                 <PasswordInput
                   showLabel={t('settings.platformShowToken')}
                   hideLabel={t('settings.platformHideToken')}
+                  startsRevealed={defaultValue !== ''}
                   autoComplete="off"
                   placeholder={defaultValue || name}
                   aria-invalid={missing.includes(name)}
