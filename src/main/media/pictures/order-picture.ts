@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { networkRefusalBehind } from '#shared/network';
 import { record, recordsOf } from '#shared/values';
 import { MAX_PICTURE_BYTES, type Picture, pictureFailure, readPicture } from './picture.ts';
@@ -19,6 +20,9 @@ export interface PictureOrder {
   /** To be changed, or to go by. */
   images: readonly Picture[];
 }
+
+/** A computer that wakes, or changes its network, is back within some seconds. */
+const PAUSES_MS = [1000, 3000, 10_000, 20_000];
 
 const MAX_ANSWER_BYTES = Math.ceil((MAX_PICTURE_BYTES * 4) / 3) + 64 * 1024;
 const BASE64 = /^(?:[A-Za-z0-9+/]{4})*(?:[A-Za-z0-9+/]{2}==|[A-Za-z0-9+/]{3}=)?$/;
@@ -158,14 +162,24 @@ export async function orderPicture(
   return askFor(url, { method: 'POST', headers, body, signal }, progress);
 }
 
-/** Gets a picture whose order was not answered. Costs nothing, and fails when there is none. */
-export const fetchOrderedPicture = (
+/**
+ * Gets a picture whose order was not answered. Costs nothing, so it is tried again while the line is
+ * down. Fails when the service knows of none.
+ */
+export async function fetchOrderedPicture(
   endpoint: PictureEndpoint,
   name: string,
   signal: AbortSignal,
-): Promise<Picture> =>
-  askFor(
-    addressOf(endpoint.baseUrl, name),
-    { headers: headersFor(endpoint), signal },
-    new Progress(0),
-  );
+  [pause, ...laterPauses] = PAUSES_MS,
+): Promise<Picture> {
+  const progress = new Progress(0);
+  const request = { headers: headersFor(endpoint), signal };
+  try {
+    return await askFor(addressOf(endpoint.baseUrl, name), request, progress);
+  } catch (error) {
+    const { generationHttpStatus: status = 503 } = progress.end('failed', error);
+    if (status < 500 || pause === undefined) throw error;
+  }
+  await wait(pause, undefined, { signal });
+  return fetchOrderedPicture(endpoint, name, signal, laterPauses);
+}

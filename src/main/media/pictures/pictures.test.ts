@@ -106,7 +106,9 @@ it.each<[string, () => Promise<Response>, string, boolean]>([
   ],
 ])('orders nothing again when the service %s, and says what may be paid', async (...row) => {
   const [, reply, errorCode, mayBePaid] = row;
-  sent.mockImplementation(reply);
+  sent.mockImplementation(async (_, request) =>
+    request?.method === 'POST' ? reply() : new Response('', { status: 404 }),
+  );
   const answer = await (await setUp()).make({ prompt: 'a fox' });
   expect(ordered()).toHaveLength(1);
   expect(answer).toMatchObject({ ok: false, content: { results: [{ errorCode }] } });
@@ -142,7 +144,7 @@ it('orders no more once the key was refused, or the user has stopped it', async 
     throw stop.signal.reason;
   });
   const stopped = await make({ prompt: 'a fox', count: 9 });
-  expect(sent.mock.calls.length).toBeLessThanOrEqual(2);
+  expect(ordered().length).toBeLessThanOrEqual(2);
   expect(JSON.stringify(stopped).match(/IMAGE_CANCELLED/g)).toHaveLength(9);
 });
 
@@ -176,9 +178,10 @@ it('keeps what was ordered when the user stops it, and tells of it before it ord
   expect(await readdir(join(dataDir, 'scratch', 's'))).toHaveLength(2);
 });
 
-it('gets a picture whose answer was lost on the way', async () => {
+it('gets a picture whose answer was lost with the line, once that is back', async () => {
   sent.mockImplementation(async (address) => {
-    if (String(address).endsWith(`/images/${ordered()[0]}`)) return answerWith(PNG);
+    const isBack = sent.mock.calls.length > 2;
+    if (isBack && String(address).endsWith(`/images/${ordered()[0]}`)) return answerWith(PNG);
     throw new TypeError('fetch failed');
   });
   expect(await (await setUp()).make({ prompt: 'a fox' })).toMatchObject({ ok: true });
