@@ -1,4 +1,5 @@
 import { spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync, readFileSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
@@ -138,19 +139,19 @@ it.skipIf(!hasPython).each([
 );
 
 it.skipIf(!hasPython)(
-  'fetches what was paid for when the service dies, and orders nothing in its place',
+  'waits for what was paid for when the service dies, and orders nothing in its place',
   async () => {
     const prompt = 'a fox (the service dies)';
     const session = await openSession('dying-service');
-    const lost = await session.order('first', { operation: 'image', prompt, count: 1 });
-    expect(lost.text).toContain('It may be paid for.');
-    await service.stop();
+    const died = once(service.process, 'exit');
+    const order = session.order('first', { operation: 'image', prompt, count: 1 });
+    await died;
     service = await startService(serviceFolder);
-    const { receipt } = record(lost.content.recovery) ?? {};
-    const found = await session.order('second', { operation: 'image-download', receipt });
-    expect(filesIn(found.content)).toHaveLength(1);
+    const { content } = await order;
+    expect(filesIn(content)).toHaveLength(1);
     expect(ordersOf(prompt)).toHaveLength(1);
-    const bill = await session.order('third', { operation: 'billing', receipt });
+    const { receipt } = record(content.recovery) ?? {};
+    const bill = await session.order('second', { operation: 'billing', receipt });
     expect(bill.content.result).toMatchObject({ orders: [{ kind: 'picture', cost: 20_000 }] });
   },
 );

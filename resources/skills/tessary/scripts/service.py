@@ -10,6 +10,9 @@ import urllib.request
 PATIENCE = float(os.environ.get("TESSARY_TIMEOUT", "600"))
 """How long an answer, or a film, is waited for, in seconds."""
 
+PAUSES = (0.2, 0.5, 1, 3, 10, 20)
+"""Between questions that get no answer: a computer that wakes is back in the network within them."""
+
 MAY_BE_PAID = (
     "Nobody can tell yet whether the service got this order. It may be paid for. "
     "Ask again by its receipt; do not order it anew without the user's word."
@@ -82,16 +85,18 @@ def ask_json(path: str, **options) -> dict:
 
 def look_up(path: str) -> dict:
     """Asks what became of an order. That costs nothing, so it is tried several times."""
-    for pause in (0.2, 0.5, 1, None):
+    for pause in (*PAUSES, None):
         try:
             return ask_json(path)
         except Refused as failure:
-            never_arrived = failure.code == "order_not_found"
-            if failure.status < 500 and failure.status != 404:
+            is_missing = failure.status == 404
+            if failure.status < 500 and not is_missing:
                 raise
-            if pause is None and never_arrived:
+            # An order that is still on its way arrives within moments.
+            is_last = pause is None or (is_missing and pause > 1)
+            if is_last and failure.code == "order_not_found":
                 raise Refused(failure.status, failure.code, NEVER_ARRIVED) from failure
-            if pause is None:
+            if is_last:
                 raise Unreachable(f"{failure} {MAY_BE_PAID}") from failure
         except Unreachable as failure:
             if pause is None:
