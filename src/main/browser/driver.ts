@@ -70,6 +70,8 @@ const WIDEST_PICTURE = 1280;
 const HIGHEST_PICTURE = 8_000;
 const PATIENCE_MS = 20_000;
 const SCRIPT_MS = 15_000;
+/** What the page does for so long after a click may come of it. */
+const AFTER_CLICK_MS = 2_000;
 
 /**
  * Runs in the page, and answers why a field can't be filled. Frameworks replace `value` on their
@@ -110,7 +112,11 @@ export function createPageDriver(page: Page): PageDriver {
     page.answer(accept);
   }
 
-  protocol.onMessage(({ method, params }) => messages.hear(method, params));
+  protocol.onMessage(({ method, params }) => {
+    messages.hear(method, params);
+    if (method !== 'Page.fileChooserOpened') return;
+    messages.note('error', 'The page asked for a file. Only the user can choose one.');
+  });
   page.onQuestion((question) => {
     if (busy > 0) answer(question);
   });
@@ -179,6 +185,17 @@ export function createPageDriver(page: Page): PageDriver {
     return frames;
   }
 
+  let userChooses: NodeJS.Timeout | undefined;
+
+  /** The dialog for files would come up over whatever the user does, and take their keys. */
+  async function keepFilesClosed(): Promise<void> {
+    clearTimeout(userChooses);
+    const intercept = (enabled: boolean) =>
+      protocol.send('Page.setInterceptFileChooserDialog', { enabled });
+    await intercept(true);
+    userChooses = setTimeout(() => intercept(false).catch(() => {}), AFTER_CLICK_MS).unref();
+  }
+
   async function wholePage() {
     const { cssContentSize, contentSize } = await send('Page.getLayoutMetrics');
     const { width, height } = record(cssContentSize) ?? record(contentSize) ?? {};
@@ -230,6 +247,7 @@ export function createPageDriver(page: Page): PageDriver {
         [0, 2, 4, 6].reduce((sum, at) => sum + Number(corners[at + first]), 0) / 4;
       const place = { x: middle(0), y: middle(1) };
       const press = { ...place, button: 'left', clickCount: 1 };
+      await keepFilesClosed();
       await send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...place });
       await send('Input.dispatchMouseEvent', { type: 'mousePressed', ...press });
       await send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...press });
