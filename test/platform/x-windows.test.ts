@@ -233,6 +233,13 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     view.setHoles([{ x: 110, y: 110, width: 200, height: 30 }]);
     await type(' menu', window, '250', '205');
     await eventually(async () => expect(await fields()).toEqual(['page menu', 'view']));
+    // Who works in the view through the protocol takes no keys from the user.
+    for (const press of ['mousePressed', 'mouseReleased']) {
+      const place = { x: 30, y: 50, button: 'left', clickCount: 1 };
+      await view.page.debugger.send('Input.dispatchMouseEvent', { type: press, ...place });
+    }
+    x('type', '!');
+    await eventually(async () => expect(await fields()).toEqual(['page menu!', 'view']));
     view.destroy();
     window.destroy();
   });

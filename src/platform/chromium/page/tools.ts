@@ -41,6 +41,9 @@ export class DevTools implements Readonly<Page['devTools']> {
   }
 }
 
+/** The page tells of a press a moment after it. */
+const PRESS_IS_TOLD_MS = 500;
+
 /** The debugging protocol in a session of its own, so that nothing of the layer's is disturbed. */
 export class ProtocolDebugger implements PageDebugger {
   readonly #target: Promise<ToolTarget>;
@@ -48,6 +51,8 @@ export class ProtocolDebugger implements PageDebugger {
   readonly onMessage = this.#message.event;
   #session: ProtocolSession | undefined;
   #attaching: Promise<ProtocolSession> | undefined;
+  #pressing = 0;
+  #pressedAt = 0;
 
   constructor(target: Promise<ToolTarget>) {
     this.#target = target;
@@ -55,6 +60,11 @@ export class ProtocolDebugger implements PageDebugger {
 
   get isAttached(): boolean {
     return this.#session !== undefined;
+  }
+
+  /** Whether what the page tells of a press is about one that came through the protocol. */
+  get isPressing(): boolean {
+    return this.#pressing > 0 || Date.now() - this.#pressedAt < PRESS_IS_TOLD_MS;
   }
 
   async attach(): Promise<void> {
@@ -74,7 +84,14 @@ export class ProtocolDebugger implements PageDebugger {
 
   async send(method: string, params?: object): Promise<unknown> {
     if (!this.#session) await this.attach();
-    return this.#session?.sendAny(method, params);
+    if (method !== 'Input.dispatchMouseEvent') return this.#session?.sendAny(method, params);
+    this.#pressing += 1;
+    try {
+      return await this.#session?.sendAny(method, params);
+    } finally {
+      this.#pressing -= 1;
+      this.#pressedAt = Date.now();
+    }
   }
 
   async #open(): Promise<ProtocolSession> {
