@@ -5,6 +5,7 @@ import {
   type PluginWindowAction,
   pluginPageEvent,
 } from '../../shared/plugins/page-bridge.ts';
+import { builtinWindowBackground } from '../../shared/settings/appearance.ts';
 import { chromeLabels } from './labels.ts';
 import { addScrollbars } from './scrollbars.ts';
 
@@ -84,18 +85,19 @@ function addStyle(text: string): void {
 }
 
 /**
- * A page that says nothing of colours stands on the window's own, and is written in black by default.
- * So it gets the scheme of the application, too.
+ * A page without a background would stand on the window's, which is as it was when the window was
+ * opened, and in black unless it says otherwise. So it gets what the application looks like now.
  */
 function followScheme(): void {
   const { body, documentElement: root } = document;
-  const isBare = [body, root].every((element) => {
+  const hasBackground = [body, root].some((element) => {
     const { backgroundColor, backgroundImage } = getComputedStyle(element);
-    return backgroundColor === 'rgba(0, 0, 0, 0)' && backgroundImage === 'none';
+    return backgroundColor !== 'rgba(0, 0, 0, 0)' || backgroundImage !== 'none';
   });
-  if (isBare && getComputedStyle(root).colorScheme === 'normal') {
-    root.style.colorScheme = 'light dark';
-  }
+  if (hasBackground) return;
+  if (getComputedStyle(root).colorScheme === 'normal') root.style.colorScheme = 'light dark';
+  const [light, dark] = (['light', 'dark'] as const).map(builtinWindowBackground);
+  root.style.backgroundColor = `light-dark(${light}, ${dark})`;
 }
 
 /** Tells the page its shape, and gives panels and widgets what the system's frame would have. */
@@ -224,6 +226,7 @@ function addPanelChrome(host: BridgeHost): void {
   sample();
   root.append(chrome);
   host.on(PLUGIN_PAGE_CHANNELS.windowState, showState);
+  matchMedia('(prefers-color-scheme: dark)').addEventListener('change', sample);
   host.on(pluginPageEvent('appearance:changed'), (appearance) => {
     const { locale: next } = (appearance ?? {}) as { locale?: unknown };
     if (typeof next === 'string') {
