@@ -39,7 +39,7 @@ export interface MethodOptions {
   /** Everything but turns and answers is a request of the window. */
   invoke: InvokeInternal;
   catchUp: Pick<PageCatchUp, 'tellTurn'>;
-  coordination: Pick<SessionCoordination, 'activeTurns'>;
+  coordination: Pick<SessionCoordination, 'turnUnderWay'>;
   sessions: SessionNews;
   /** Fails, in words for the user, when no prompt can be sent. */
   assertCanPrompt(): Promise<unknown>;
@@ -56,7 +56,7 @@ export const createDescription =
   (record: SessionRecord): RacpSession => {
     const { id, title, mode, planningState, permissionMode, modelId, thinkingLevel } = record;
     const { messageCount, createdAt, updatedAt } = record;
-    const activeTurnId = coordination.activeTurns.get(id);
+    const activeTurnId = coordination.turnUnderWay(id);
     const running = agentHost.needsApproval(id) ? 'waiting_permission' : 'running';
     return {
       id,
@@ -138,7 +138,7 @@ export function createMethods(options: MethodOptions): Methods {
   return {
     async 'events/subscribe'({ sessionId, after }, caller) {
       const cursor = caller.watch(sessionId, after);
-      if (sessionId && coordination.activeTurns.has(sessionId)) tellTurn(sessionId);
+      if (sessionId && coordination.turnUnderWay(sessionId)) tellTurn(sessionId);
       return { cursor };
     },
 
@@ -220,7 +220,7 @@ export function createMethods(options: MethodOptions): Methods {
       const known = agentHost.runtimeIdOf(turn.id);
       // A turn that is slow to start has its id already, but the engine has yet to learn it.
       const isStarting = known === turn.id && turn.status === 'running';
-      const id = (isStarting && coordination.activeTurns.get(sessionId)) || known;
+      const id = (isStarting && coordination.turnUnderWay(sessionId)) || known;
       return { accepted: true, turn: { ...turn, id } };
     },
 

@@ -210,3 +210,14 @@ it('lets no session seem to run for ever when the line is lost', async () => {
     event: { type: 'error', error: { code: 'HOST_DISCONNECTED' } },
   });
 });
+
+it('ends a turn in the window whose end was not heard, and no turn twice', async () => {
+  const { agent, sessions, tell } = await connect({
+    'session/list': { sessions: [{ ...REST, status: 'running', activeTurnId: 't' }] },
+  });
+  const settle = () => tell({ scope: 'host', kind: 'session.changed', payload: { session: REST } });
+  settle();
+  settle();
+  expect(agent.map(({ event }) => event.type)).toEqual(['agent_end']);
+  expect(sessions).toContainEqual({ reason: 'remote.resync' });
+});

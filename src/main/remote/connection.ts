@@ -110,8 +110,14 @@ export function createRemoteHostConnection(
     const { kind, hostSessionId, remoteSessionId, session } = event;
     if (kind === 'session.created') void register(session);
     else if (kind === 'session.changed') {
+      const wasRunning = sessions.isRunning(hostSessionId);
       sessions.set(session);
       settlePlan(session, remoteSessionId);
+      // The end itself was told before this session was watched.
+      if (wasRunning && !sessions.isRunning(hostSessionId)) {
+        tell(remoteSessionId, { type: 'agent_end' });
+        events.sessions.emit(RESYNC);
+      }
     } else {
       unregister(hostSessionId);
       sessions.delete(hostSessionId);

@@ -22,6 +22,7 @@ export interface HostSessions {
   follow(event: RacpEvent): void;
   /** The sessions in which a turn runs, with its id where that was told. */
   running(): [hostSessionId: string, turnId: string | undefined][];
+  isRunning(hostSessionId: string): boolean;
   stopped(hostSessionId: string): void;
   /** The prompts that wait there; nothing until they were told once. */
   queue(hostSessionId: string): QueueSummary[] | undefined;
@@ -88,6 +89,7 @@ export function createHostSessions(options: HostSessionsOptions): HostSessions {
       if (queues.get(sessionId)?.length) options.onQueueMoved(sessionId);
     },
     running: () => [...running],
+    isRunning: (hostSessionId) => running.has(hostSessionId),
     stopped: (hostSessionId) => void running.delete(hostSessionId),
 
     queue: (hostSessionId) => queues.get(hostSessionId),

@@ -5,12 +5,19 @@ import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { ToolCalls } from '../turns/tool-calls.ts';
 import { createPageCatchUp } from './page-catch-up.ts';
 
+/** A turn runs in each session; the end of the one in "ending" is told already. */
+const coordinationOf = (sessions: string[], toolCalls: ToolCalls) => ({
+  activeTurns: new Map(sessions.map((id) => [id, 't'])),
+  turnUnderWay: (id: string) => (sessions.includes(id) && id !== 'ending' ? 't' : undefined),
+  toolCalls,
+});
+
 it('tells a new page which turns run, and what is still asked of the user in them', async () => {
   const told: [sessionId: string, what: string][] = [];
   const events = createMainEvents();
   const { tellNewPage } = createPageCatchUp({
     events,
-    coordination: { activeTurns: new Map([['s', 't']]), toolCalls: new ToolCalls() },
+    coordination: coordinationOf(['s', 'ending'], new ToolCalls()),
     replyUnderWay: () => undefined,
     backends: fakeBackends(() =>
       createFakeHost({ 'permissions.pending': { requests: [{ requestId: 'open' } as never] } }),
@@ -53,7 +60,7 @@ it('tells a new page what is wrong with a back end or the disk, for as long as t
   const sendToRenderer = vi.fn();
   const { tellNewPage } = createPageCatchUp({
     events,
-    coordination: { activeTurns: new Map(), toolCalls: new ToolCalls() },
+    coordination: coordinationOf([], new ToolCalls()),
     replyUnderWay: () => undefined,
     backends: fakeBackends(() => null),
     sendToRenderer,
@@ -90,7 +97,7 @@ it('tells who reads a session what its agent is just doing, from the beginning',
   const sendToRenderer = vi.fn();
   const { tellRunningTurn } = createPageCatchUp({
     events: createMainEvents(),
-    coordination: { activeTurns: new Map([['s', 't']]), toolCalls },
+    coordination: coordinationOf(['s'], toolCalls),
     replyUnderWay: () => message,
     backends: fakeBackends(() => null),
     sendToRenderer,

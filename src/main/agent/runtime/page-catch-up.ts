@@ -6,7 +6,7 @@ import type { EventPersistence } from './persistence.ts';
 
 export interface PageCatchUpOptions {
   backends: Backends;
-  coordination: Pick<SessionCoordination, 'activeTurns' | 'toolCalls'>;
+  coordination: Pick<SessionCoordination, 'activeTurns' | 'toolCalls' | 'turnUnderWay'>;
   replyUnderWay: EventPersistence['replyUnderWay'];
   events: Pick<MainEvents, 'agent' | 'backends' | 'storage'>;
   sendToRenderer: SendToRenderer;
@@ -84,7 +84,7 @@ export function createPageCatchUp(options: PageCatchUpOptions): PageCatchUp {
   });
 
   function tellTurn(sessionId: string): void {
-    const turnId = coordination.activeTurns.get(sessionId);
+    const turnId = coordination.turnUnderWay(sessionId);
     if (!turnId) return;
     const event = { type: 'agent_start' } as const;
     const status = statuses.get(sessionId);
@@ -107,7 +107,7 @@ export function createPageCatchUp(options: PageCatchUpOptions): PageCatchUp {
     tellTurn,
 
     tellRunningTurn(sessionId) {
-      const turnId = coordination.activeTurns.get(sessionId);
+      const turnId = coordination.turnUnderWay(sessionId);
       if (!turnId) return;
       for (const call of coordination.toolCalls.ofTurn(sessionId, turnId)) {
         const { toolCallId, toolName, args, callPlace, startedAt: ts } = call;

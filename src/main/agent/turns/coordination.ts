@@ -68,6 +68,11 @@ export interface SessionCoordination {
   ): Promise<Result>;
   /** A durable turn now runs in the session. */
   beginTurn(sessionId: string, turnId: string): void;
+  /**
+   * The turn of the session that goes on, for whoever is to hear of it. One whose end is told and
+   * yet to be recorded is still active, but none of these.
+   */
+  turnUnderWay(sessionId: string): string | undefined;
   /** Whether it is this turn that runs in the session. */
   isActiveTurn(sessionId: string, turnId: string | undefined): boolean;
   /** Whether tools and messages of the user may still go into the turn. */
@@ -194,6 +199,9 @@ export function createSessionCoordination({
         waiting: [],
       });
     },
+
+    turnUnderWay: (sessionId: string) =>
+      activeTurn(sessionId)?.finalization ? undefined : activeTurns.get(sessionId),
 
     isActiveTurn,
 
