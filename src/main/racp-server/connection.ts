@@ -26,8 +26,6 @@ import { PARAMS } from './params.ts';
 
 /** A client that is so far behind its events has to begin anew. */
 const MAX_UNSENT_BYTES = 64 * 1024 * 1024;
-/** A line that was cut without a word is noticed after two of these at the latest. */
-const PING_MS = 30_000;
 
 /** The right with which a connection is let in. */
 export type Admission = { principal: RacpPrincipal } | { pair(label: string): Promise<string> };
@@ -45,7 +43,10 @@ export interface ConnectionOptions {
 const isOperation = (method: string): method is RacpOperation =>
   Object.hasOwn(RACP_OPERATIONS, method);
 
-/** Serves one client until its socket closes. What it has begun goes on without it. */
+/**
+ * Serves one client until its socket closes. What it has begun goes on without it. A client that is
+ * silent may be a laptop that sleeps, so none is asked for a sign of life.
+ */
 export function serveConnection(options: ConnectionOptions): void {
   const { socket, admission, methods, agentHost, host, log } = options;
   /** By the session's id; blank for the remote host's own events. */
@@ -130,22 +131,12 @@ export function serveConnection(options: ConnectionOptions): void {
     }
   }
 
-  let isAlive = true;
-  const pings = setInterval(() => {
-    if (!isAlive) socket.terminate();
-    isAlive = false;
-    socket.ping();
-  }, PING_MS).unref();
-  socket.on('pong', () => {
-    isAlive = true;
-  });
   socket.on('message', (data, isBinary) => {
     const frame = isBinary ? undefined : parseFrame(String(data));
     if (frame && isRequest(frame)) void respond(frame);
   });
   socket.on('error', (error) => log('the line to another machine failed', messageOf(error)));
   socket.on('close', () => {
-    clearInterval(pings);
     for (const unwatch of watched.values()) unwatch();
   });
 }

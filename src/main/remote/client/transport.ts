@@ -17,8 +17,12 @@ export interface WsTransportOptions {
   connectTimeoutMs?: number;
 }
 
-/** A line that was cut without a word is noticed after one to two of these. */
 const SIGN_OF_LIFE_MS = 20_000;
+/**
+ * A line that is given up stays so until the next start, and one that was cut without a word may
+ * take two minutes to come back: that is how long ssh may wait before it sends again.
+ */
+const MAX_UNANSWERED = 6;
 
 /** As much as one text can hold. */
 const MAX_FRAME_BYTES = 512 * 1024 * 1024;
@@ -44,13 +48,13 @@ function assertSafe(url: string): void {
 
 /** Ends a connection that does not answer any more. */
 function watchOver(socket: WebSocket): void {
-  let isAlive = true;
+  let unanswered = 0;
   socket.on('pong', () => {
-    isAlive = true;
+    unanswered = 0;
   });
   const timer = setInterval(() => {
-    if (!isAlive) return socket.terminate();
-    isAlive = false;
+    if (unanswered >= MAX_UNANSWERED) return socket.terminate();
+    unanswered += 1;
     socket.ping();
   }, SIGN_OF_LIFE_MS).unref();
   socket.on('close', () => clearInterval(timer));

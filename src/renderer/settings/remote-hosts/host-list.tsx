@@ -43,7 +43,13 @@ function HostRow({
           <code>{url}</code>
         </div>
         {!connected && (
-          <div className="settings-row-detail">{t('settings.remoteHosts.offlineHint')}</div>
+          <div className="settings-row-detail">
+            {t(
+              transport === 'ssh'
+                ? 'settings.remoteHosts.offlineHintSsh'
+                : 'settings.remoteHosts.offlineHint',
+            )}
+          </div>
         )}
       </div>
       <div className="settings-row-control">
