@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import { showError } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import {
@@ -73,9 +73,15 @@ export function SubagentSheet(props: SubagentSheetProps) {
   });
   const { fields, change } = draft;
   const slug = fields.id || subagentIdOf(fields.name);
+  /** By template: what the user has made of it, for when they come back to it. */
+  const written = useRef(new Map<string, Partial<SubagentDraft>>());
   const choosePreset = (id: string) => {
+    if (id === presetId) return;
+    const { name, description, tools, inheritTools, body } = fields;
+    written.current.set(presetId, { name, description, tools, inheritTools, body });
     setPresetId(id);
-    change(presetFields(BUILTIN_SUBAGENT_PRESETS.find((preset) => preset.id === id)));
+    const preset = BUILTIN_SUBAGENT_PRESETS.find((known) => known.id === id);
+    change(written.current.get(id) ?? presetFields(preset));
   };
   return (
     <DraftSheet
