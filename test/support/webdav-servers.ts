@@ -184,15 +184,15 @@ export async function startProxy(target: string): Promise<Proxy> {
     freeAt = Math.max(now, freeAt) + (length / proxy.rate) * 1000;
     if (freeAt - now > 1) await wait(freeAt - now);
   }
-  const server = createServer(async (request, response) => {
+  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     requests.push(`${request.method} ${request.url}`);
     if (proxy.fault?.(request, response)) return;
     const { method, headers, url } = request;
     const { port, hostname } = new URL(target);
-    const onward = forward({ hostname, port, method, headers, path: url }, async (answer) => {
-      response.writeHead(answer.statusCode ?? 500, answer.headers);
-      await pass(JSON.stringify(answer.headers).length);
-      for await (const part of answer) {
+    const onward = forward({ hostname, port, method, headers, path: url }, async (answered) => {
+      response.writeHead(answered.statusCode ?? 500, answered.headers);
+      await pass(JSON.stringify(answered.headers).length);
+      for await (const part of answered) {
         await pass(part.length);
         response.write(part);
       }
@@ -205,6 +205,10 @@ export async function startProxy(target: string): Promise<Proxy> {
       onward.write(part);
     }
     onward.end();
+  }
+  const server = createServer((request, response) => {
+    // The application ends requests that nobody waits for any more.
+    answer(request, response).catch(() => response.destroy());
   }).listen(0, '127.0.0.1');
   await new Promise((resolve) => server.once('listening', resolve));
   const proxy: Proxy = {

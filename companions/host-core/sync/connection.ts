@@ -78,10 +78,12 @@ export class Connection {
     return probeServer(await this.#server(given));
   }
 
-  async folder(): Promise<RemoteFolder> {
+  /** `signal` ends its requests. */
+  async folder(signal?: AbortSignal): Promise<RemoteFolder> {
     const connection = this.#options.memory.get('connection');
     if (!connection) throw new SyncError('INVALID', 'no vault is set up');
-    return createWebDavFolder(await this.#server(connection), connection.remoteMode === 'strict');
+    const server = await this.#server(connection);
+    return createWebDavFolder({ ...server, signal }, connection.remoteMode === 'strict');
   }
 
   /** Sets the vault up, or changes how it is reached. Nothing is kept unless the vault opens. */

@@ -37,8 +37,6 @@ const PATIENCE_MS = 25 * 60_000;
 const DECISION_MS = 60_000;
 const PROGRESS_MS = 250;
 
-class Stopped extends Error {}
-
 /** Keeps this device equal with the others, by itself and when the user asks for it. */
 export class SyncEngine {
   readonly #options: EngineOptions;
@@ -46,8 +44,8 @@ export class SyncEngine {
   #timer: NodeJS.Timeout | undefined;
   #looking: NodeJS.Timeout | undefined;
   #isRunning = false;
-  /** Rises when what runs is to end. */
-  #epoch = 0;
+  /** Ends what runs, at once: a server that hangs must not keep the user waiting. */
+  #stopping = new AbortController();
   #failure: SyncFailure | undefined;
   #attempt = 0;
   #hasLocalChanges = false;
@@ -59,8 +57,13 @@ export class SyncEngine {
     this.#schedule(START_MS);
   }
 
+  #endRun(): void {
+    this.#stopping.abort();
+    this.#stopping = new AbortController();
+  }
+
   stop(): void {
-    this.#epoch += 1;
+    this.#endRun();
     clearTimeout(this.#timer);
     clearTimeout(this.#looking);
   }
@@ -117,17 +120,15 @@ export class SyncEngine {
 
   async #runOptions(isAsked = false): Promise<RunOptions> {
     const { connection, ledger, settler, memory } = this.#options;
-    const epoch = this.#epoch;
+    const { signal } = this.#stopping;
     const key = connection.requireKey();
-    const folder = await connection.folder();
+    const folder = await connection.folder(signal);
     const mode = memory.get('connection')?.remoteMode ?? 'strict';
     return {
       ...{ folder, ledger, settler, memory, isAsked },
       vault: new Vault({ folder, memory, key, mode }),
       categories: connection.categories(),
-      assertGoesOn: () => {
-        if (epoch !== this.#epoch) throw new Stopped();
-      },
+      assertGoesOn: () => signal.throwIfAborted(),
       tell: (progress) => this.#tell(progress),
     };
   }
@@ -147,6 +148,7 @@ export class SyncEngine {
     const { connection, memory, settler, now } = this.#options;
     await this.#options.opening();
     if (!connection.isConfigured || (!isAsked && !connection.key())) return;
+    const { signal } = this.#stopping;
     this.#isRunning = isAsked;
     // The first word of a run is told, however short ago the last one was said.
     this.#toldProgressAt = 0;
@@ -170,7 +172,7 @@ export class SyncEngine {
       if (settler.approvals().length === 0) memory.set('isSettledIn', true);
       this.#countChanges();
     } catch (error) {
-      if (error instanceof Stopped) return;
+      if (signal.aborted) return;
       const failure = error instanceof SyncError ? error.failure : undefined;
       if (failure === 'LOCKED') connection.lock();
       this.#failure = failure ?? 'SERVER';
@@ -252,7 +254,7 @@ export class SyncEngine {
   }
 
   async configure(given: ConfigSyncConnection, password: string): Promise<void> {
-    this.#epoch += 1;
+    this.#endRun();
     await this.#inTurn(() => this.#options.connection.configure(given, password));
     this.#failure = undefined;
     this.#options.memory.set('lastError', undefined);
@@ -271,7 +273,7 @@ export class SyncEngine {
   }
 
   async disconnect(): Promise<void> {
-    this.#epoch += 1;
+    this.#endRun();
     await this.#inTurn(async () => this.#options.connection.disconnect());
     this.#failure = undefined;
     this.#hasLocalChanges = false;
@@ -279,7 +281,7 @@ export class SyncEngine {
 
   pause(isPaused: boolean): void {
     this.#options.memory.set('isPaused', isPaused);
-    if (isPaused) this.#epoch += 1;
+    if (isPaused) this.#endRun();
     else this.#schedule(0);
   }
 

@@ -16,6 +16,7 @@ export interface WebDavConnection {
   directory: string;
   /** The way to the server. */
   dispatcher: Dispatcher;
+  signal?: AbortSignal | undefined;
 }
 
 interface Answer {
@@ -148,7 +149,7 @@ export class WebDav {
 
   async #send(question: Question, isRepeated = false): Promise<Answer> {
     const { method, path, headers, body, maxBytes = MAX_LISTING_BYTES } = question;
-    const { username, password, dispatcher } = this.#connection;
+    const { username, password, dispatcher, signal } = this.#connection;
     const silence = SILENCE_MS + Math.ceil((body?.length ?? 0) / SLOWEST_BYTES_PER_MS);
     this.requests += 1;
     try {
@@ -164,6 +165,7 @@ export class WebDav {
         },
         ...(body !== undefined && { body }),
         dispatcher,
+        signal,
         headersTimeout: silence,
         bodyTimeout: SILENCE_MS,
       });
