@@ -207,6 +207,15 @@ it('shows a picture of the web once the user has pressed for its host and mark',
   server.close();
 });
 
+it('gives a view no title that its document lacks', async () => {
+  const { page } = shell.windows.createView({ title: 'View' });
+  await page.loadFile(files.path('app/index.html'));
+  await eventually(() => expect(page.title).toBe('One'));
+  await page.load('data:text/html,untitled');
+  await eventually(() => expect(page.title).toBe(''));
+  page.close();
+});
+
 it('asks about new windows and other addresses, and stays', async () => {
   const { page } = await open();
   const wanted: string[] = [];

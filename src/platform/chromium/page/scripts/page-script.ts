@@ -160,7 +160,7 @@ export function pageScript(
     if (options.title) document.title ||= options.title;
     // The page's own buttons would be the second ones.
     if (options.frame === 'forced') document.documentElement?.setAttribute('data-frame', 'system');
-    let told = '';
+    let told: string | undefined;
     const tell = () => {
       if (document.title === told) return;
       told = document.title;
