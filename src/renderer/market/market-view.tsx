@@ -161,13 +161,18 @@ export function MarketView<Entry extends MarketEntry>(props: MarketViewProps<Ent
 
   const hasCategories = categories.length > 1 || choice.category !== '';
   const isEmpty = shown.length === 0;
+  const root = useRef<HTMLDivElement>(null);
   const again = (
     <Button size="sm" busy={isSearching} onClick={market.searchAgain}>
       {t('errors.action.retry')}
     </Button>
   );
   return (
-    <div className={isWide ? 'market is-wide' : 'market'} aria-busy={isSearching || undefined}>
+    <div
+      ref={root}
+      className={isWide ? 'market is-wide' : 'market'}
+      aria-busy={isSearching || undefined}
+    >
       {(hasCategories || !props.hidesSearch) && (
         <div className="market-bar">
           {/* biome-ignore lint/a11y/useSemanticElements: a fieldset is for forms */}
@@ -247,7 +252,17 @@ export function MarketView<Entry extends MarketEntry>(props: MarketViewProps<Ent
         </Button>
       )}
       {texts.pager && pages > 1 && (
-        <Pager texts={texts.pager} page={page} pages={pages} total={entries.length} onTurn={turn} />
+        <Pager
+          texts={texts.pager}
+          page={page}
+          pages={pages}
+          total={entries.length}
+          onTurn={(to) => {
+            turn(to);
+            // One reads on from the top.
+            root.current?.scrollIntoView();
+          }}
+        />
       )}
     </div>
   );
