@@ -28,7 +28,12 @@ async function askForCode() {
       select.dispatchEvent(new Event('change', { bubbles: true }));
     }`),
   );
-  await press('.phone-actions .btn-primary:enabled');
+  // The buttons take no press in their first moment.
+  await eventually(async () => {
+    await page.evaluate(`document.querySelector('.phone-actions .btn-primary')?.click()`);
+    const outcome = '#phone-dialog select:disabled, .phone-status .btn';
+    expect(await page.evaluate(`document.querySelector('${outcome}') !== null`)).toBe(true);
+  });
 }
 
 /** Takes the code with the phone. */

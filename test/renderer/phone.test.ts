@@ -51,9 +51,13 @@ it('keeps to what was pressed last, and the keyboard to its place', async () => 
   await expectDialog('Scan with WeChat');
   await page.evaluate('window.go()');
   await new Promise((passed) => setTimeout(passed, 100));
-  expect(await dialog()).toContain('Scan with WeChat');
+  // A second press that belongs to the first ends nothing.
   await page.keyboard.press('Enter');
-  await expectDialog('Not connected');
+  expect(await dialog()).toContain('Scan with WeChat');
+  await eventually(async () => {
+    await page.keyboard.press('Enter');
+    expect(await dialog()).toContain('Not connected');
+  });
   expect(await page.evaluate(`window.calls.filter((name) => name !== 'status')`)).toEqual([
     'pair',
     'disconnect',

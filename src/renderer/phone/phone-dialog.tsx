@@ -12,6 +12,7 @@ import {
   Select,
   type Status,
   StatusMark,
+  usePressGuard,
 } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import type { PhoneConnectionStatus, PhonePhase } from '#shared/ipc';
@@ -64,6 +65,8 @@ export function PhoneDialog({ icon, onClose }: { icon: ReactNode; onClose(): voi
   const { status, projects = [] } = snapshot ?? {};
   const isLinked = !!status && status.phase !== 'disconnected' && status.phase !== 'error';
   const project = (isLinked && status.projectPath) || chosen;
+  // The button that ends the connection comes up where the one was that begins it.
+  const guard = usePressGuard(isLinked);
   const canConnect = projects.some(({ path }) => path === chosen);
 
   // A pairing that can't be given up must not keep the user in the dialog.
@@ -121,7 +124,7 @@ export function PhoneDialog({ icon, onClose }: { icon: ReactNode; onClose(): voi
           )}
           {status && <StatusLines {...status} />}
           {status && (
-            <div className="phone-actions">
+            <div className="phone-actions" {...guard}>
               {isLinked ? (
                 <Button onClick={() => act(api.disconnectPhone)}>{t('phone.disconnect')}</Button>
               ) : (
