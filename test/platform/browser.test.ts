@@ -123,6 +123,21 @@ it('plays a file of a scheme from wherever the user wants', async () => {
   expect(Math.max(...starts)).toBeGreaterThan(rate * (seconds / 2));
 });
 
+it('lets go of a listener that has ended, also one that ends itself', async () => {
+  const { page } = await open();
+  await page.evaluate(`{
+    const listener = () => end();
+    const end = bridge.on('news', listener);
+    ended = new WeakRef(listener);
+    end();
+  }`);
+  await page.debugger.attach();
+  await eventually(async () => {
+    await page.debugger.send('HeapProfiler.collectGarbage');
+    expect(await page.evaluate('typeof ended.deref()')).toBe('undefined');
+  });
+});
+
 it('keeps keys from the page when a listener refuses', async () => {
   const { page } = await open();
   const heard: string[] = [];

@@ -218,7 +218,11 @@ export function composeTurns(options: TurnsOptions): Turns {
   events.plans.event(({ sessionId }) => agentHostBridge.agentHost.kick(sessionId));
   // A session that has handed out a task hears of its end, also when the other was deleted or cut
   // off.
-  events.sessions.event(({ reason }) => reason === 'delete' && deliverMessages());
+  events.sessions.event(({ reason, sessionId }) => {
+    if (reason !== 'delete') return;
+    if (sessionId) agentHostBridge.agentHost.forget(sessionId);
+    deliverMessages();
+  });
   events.backends.event(({ restarted }) => restarted && deliverMessages());
   events.plugins.event(() => deliverMessages());
   const collaboration = createSessionCollaborationService({

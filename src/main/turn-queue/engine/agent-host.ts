@@ -215,6 +215,11 @@ export class AgentHost {
     return { moved: await this.#controlled(principal, turnId).reorder(turnId, direction) };
   }
 
+  /** The session was deleted, and nobody will ask for it again. */
+  forget(sessionId: string): void {
+    this.#sessions.delete(sessionId);
+  }
+
   /** The session may be free: its next turn can start. */
   kick(sessionId: string): void {
     void this.#sessions.get(sessionId)?.deliverNext();

@@ -1,8 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { readlinkSync, rmSync } from 'node:fs';
+import { readlinkSync, rmdirSync, rmSync, unlinkSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { connect } from 'node:net';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { CodedError } from '#shared/errors';
 import type { ProxyRules } from '../../contract/sessions.ts';
@@ -63,7 +63,10 @@ export class BrowserProcess {
       });
       child.once('error', () => resolve());
     });
-    this.ended.then(() => this.connection.close());
+    this.ended.then(() => {
+      this.connection.close();
+      this.#removeSocket();
+    });
   }
 
   /** Answers once the browser does. */
@@ -114,6 +117,17 @@ export class BrowserProcess {
         stdio: 'ignore',
       });
       second.once('error', () => {});
+    }
+  }
+
+  /** A browser that was killed has left its socket among the system's temporary files. */
+  #removeSocket(): void {
+    try {
+      const folder = dirname(readlinkSync(join(this.#folder, 'SingletonSocket')));
+      for (const name of ['SingletonSocket', 'SingletonCookie']) unlinkSync(join(folder, name));
+      rmdirSync(folder);
+    } catch {
+      // One that ended by itself has left nothing, and some systems have no such socket.
     }
   }
 

@@ -144,7 +144,15 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
     await refreshOnboarding(navigationIntent);
   }
 
-  const forget = (sessionId: string) => forgetSession(runtime, sessionId);
+  const forget = (sessionId: string) => {
+    if (hasPluginView(store.get().pluginViews, BROWSER_VIEW)) {
+      const { pluginId, viewId } = BROWSER_VIEW;
+      api
+        .pluginViewClose(pluginId, viewId, { sessionId })
+        .catch((error) => showFailure(store, error));
+    }
+    forgetSession(runtime, sessionId);
+  };
   /** Reads the sessions anew, and the notifications: those of deleted sessions are gone too. */
   const refreshLists = async () => {
     const { refreshSessions, refreshNotifications } = store.get();
@@ -237,12 +245,6 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
     async deleteSession(sessionId) {
       if (!sessionId) return;
       await api.deleteSession(sessionId);
-      if (hasPluginView(store.get().pluginViews, BROWSER_VIEW)) {
-        const { pluginId, viewId } = BROWSER_VIEW;
-        api
-          .pluginViewClose(pluginId, viewId, { sessionId })
-          .catch((error) => showFailure(store, error));
-      }
       forget(sessionId);
       saveSidebar();
       await refreshLists();

@@ -298,7 +298,10 @@ describe('sessions', () => {
   it('go with their project', async () => {
     const page = await openProjects({
       projectRemove: () => ({ removed: true, sessionsRemoved: 1 }),
+      pluginViewClose: () => ({ ok: true }),
     });
+    const browser = { pluginId: 'wexa.browser', viewId: 'browser' };
+    page.store.setState({ pluginViews: [browser as never] });
     await page.list(session('s', { projectPath: '/b/' }));
     page.script.sessionList = () => ({ sessions: [] });
     page.state().toggleProjectPinned('/b');
@@ -309,5 +312,6 @@ describe('sessions', () => {
       activeProjectPath: '/a/',
       projectMeta: {},
     });
+    expect(page.sent('pluginViewClose')).toEqual([[{ ...browser, sessionId: 's' }]]);
   });
 });

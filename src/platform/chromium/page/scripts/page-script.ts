@@ -210,11 +210,16 @@ export function pageScript(
       }),
     send: (channel, args) => post(['send', channel, args]),
     on(channel, listener) {
-      const entry = { call: listener };
+      let entry: { call: typeof listener } | undefined = { call: listener };
       const known = listeners.get(channel) ?? new Set();
       listeners.set(channel, known);
       known.add(entry);
-      return () => known.delete(entry);
+      return () => {
+        if (entry) known.delete(entry);
+        // Listeners often know the function that ends them. A circle between two worlds is never
+        // collected, so it is cut here.
+        entry = undefined;
+      };
     },
     pathOfFile(file) {
       if (!(file instanceof window.File)) return '';
