@@ -21,17 +21,20 @@ function textOf(value: Json | undefined): string {
     .join(', ');
 }
 
-/** Both texts from shortly before the place where they begin to differ. */
+/** Of long texts, the part in which they differ, with a little around it. */
 function differing(here: string, there: string): [here: string, there: string] {
-  const longest = Math.max(here.length, there.length);
-  if (longest <= MAX_LENGTH) return [here, there];
-  let same = 0;
-  while (same < longest && here[same] === there[same]) same += 1;
-  const from = same > AROUND ? same - AROUND : 0;
+  if (Math.max(here.length, there.length) <= MAX_LENGTH) return [here, there];
+  const shorter = Math.min(here.length, there.length);
+  let start = 0;
+  while (start < shorter && here[start] === there[start]) start += 1;
+  let end = 0;
+  while (end < shorter - start && here.at(-1 - end) === there.at(-1 - end)) end += 1;
+  const before = Math.max(0, start - AROUND);
+  const after = Math.max(0, end - AROUND);
   const cut = (text: string) => {
-    const rest = cutText(text, text.length - from, 'end');
-    const shown = cutText(rest, MAX_LENGTH);
-    return `${from > 0 ? '…' : ''}${shown}${shown.length < rest.length ? '…' : ''}`;
+    const rest = cutText(text, text.length - before, 'end');
+    const shown = cutText(rest, Math.min(MAX_LENGTH, rest.length - after));
+    return `${before > 0 ? '…' : ''}${shown}${shown.length < rest.length ? '…' : ''}`;
   };
   return [cut(here), cut(there)];
 }
