@@ -64,7 +64,7 @@ export class Dictation {
     return this.#run !== undefined && this.#state.phase !== 'error';
   }
 
-  /** There are words that somebody may still ask for. */
+  /** A recording runs, or is kept for another attempt to write it down. */
   get isHolding(): boolean {
     return this.#run !== undefined;
   }
