@@ -37,7 +37,8 @@ export function watchSight(element: Element, onClear: () => void): Sight {
   // at a pane that lies over the rest.
   const pane = document.createElement('i');
   pane.style.cssText = 'position: absolute; z-index: 2147483647; pointer-events: none';
-  element.append(pane);
+  // The first, as styles know some elements by being the last.
+  element.prepend(pane);
 
   const place = new IntersectionObserver(
     (entries) => {
