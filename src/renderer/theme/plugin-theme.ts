@@ -136,6 +136,12 @@ function drawAnew(): void {
 }
 
 export function showPluginTheme(next: Shown | undefined): void {
+  const isSame =
+    next?.theme === shown?.theme &&
+    next?.fontFamily === shown?.fontFamily &&
+    next?.fontScale === shown?.fontScale;
+  // Each change draws the whole page anew. The first one ends what the page began with.
+  if (next && isSame) return;
   if (Boolean(next) !== Boolean(shown)) switchedAt = performance.now();
   shown = next;
   drawAnew();
