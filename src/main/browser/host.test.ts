@@ -177,6 +177,21 @@ it('tells why a page can not be had, and tries it again when asked to', async ()
   await expectShown('http://one.example/');
 });
 
+it('opens another page in place of one that hangs, unless it is stopped meanwhile', async () => {
+  const { host, expectShown, pageOnScreen, states } = one;
+  host.choose('a', '1', 'one.example');
+  await expectShown('http://one.example/');
+  const hanging = pageOnScreen();
+  hanging.hangs = true;
+  const stopped = go('two.example', 'a', '1');
+  host.action('stop', {});
+  expect(await stopped).toBeNull();
+  expect(states.at(-1)).toMatchObject({ loadError: 'ERR_ABORTED' });
+  await go('three.example', 'a', '1');
+  await expectShown('http://three.example/');
+  expect(hanging.isDestroyed).toBe(true);
+});
+
 it('follows no link to files or other schemes, and opens no windows', async () => {
   const { host, onOpenUrl, expectShown, pageOnScreen } = one;
   host.choose('a', '1', 'one.example');

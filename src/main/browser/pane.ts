@@ -150,7 +150,10 @@ export class BrowserPane {
 
   act(action: PaneAction): void {
     const phase = this.#phase;
-    if (action === 'stop' && phase.name === 'loading') phase.end(ABORTED);
+    if (action === 'stop' && phase.name === 'loading') {
+      this.#fail(phase.target, ABORTED);
+      phase.end();
+    }
     if (action === 'reload' && phase.name === 'failed') {
       void this.navigate(phase.url);
       return;
