@@ -22,7 +22,6 @@ export interface RemoteHostConnectionOptions {
   events: Pick<MainEvents, 'agent' | 'sessions'>;
   sendToRenderer: SendToRenderer;
   log?: LogLine;
-  newRequestId?(): string;
 }
 
 /** The sessions of one remote host as they stand in this window. */
@@ -58,7 +57,6 @@ export function createRemoteHostConnection(
     label,
     client,
     sessions,
-    ...(options.newRequestId && { newRequestId: options.newRequestId }),
   });
 
   const tell = (sessionId: string, event: AgentEvent, turnId?: string) =>

@@ -19,12 +19,13 @@ const ARCHS: Partial<Record<string, RemoteTarget['arch']>> = {
 
 const CHECKSUM_TIMEOUT_MS = 30_000;
 
-/** Reads what "uname -s && uname -m" has printed. */
+/** Reads what "uname -s && uname -m" has printed, below whatever the login greets with. */
 export function resolveTarget(stdout: string): RemoteTarget | undefined {
   const [system = '', machine = ''] = stdout
     .split('\n')
     .map((line) => line.trim().toLowerCase())
-    .filter(Boolean);
+    .filter(Boolean)
+    .slice(-2);
   const platform = PLATFORMS[system];
   const arch = ARCHS[machine];
   return platform && arch && { platform, arch };

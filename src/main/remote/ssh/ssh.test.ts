@@ -73,6 +73,7 @@ describe('ssh', () => {
 it.each([
   ['Linux\nx86_64\n', { platform: 'linux', arch: 'x64' }],
   ['Darwin\narm64', { platform: 'darwin', arch: 'arm64' }],
+  ['Welcome!\nLinux\naarch64\n', { platform: 'linux', arch: 'arm64' }],
   ['FreeBSD\namd64', undefined],
 ])('reads what machine answers %j', (said, expected) => {
   expect(resolveTarget(said)).toEqual(expected);

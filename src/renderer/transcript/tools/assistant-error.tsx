@@ -15,6 +15,9 @@ import { textOf } from './tool-result.ts';
 /** Errors that only the settings can mend. */
 const SETUP_CODES = ['MODEL_NOT_CONFIGURED', 'PROVIDER_SECRET_MISSING', 'PROVIDER_UNAUTHORIZED'];
 
+/** After these the turn goes on by itself: without the pictures, or on another machine. */
+const CONTINUED_CODES = ['PICTURES_REFUSED', 'HOST_DISCONNECTED'];
+
 type MessageError = NonNullable<TranscriptMessage['error']>;
 
 const networkCodeOf = ({ details }: MessageError) => textOf(record(details)?.networkCode);
@@ -52,6 +55,8 @@ function MessageErrorNotice(props: { message: TranscriptMessage; error: MessageE
     [t('chat.errorProvider'), provider ? providerDisplayLabel(provider) : providerId],
     [t('chat.errorModel'), modelId],
   ].filter(([, value]) => value);
+  const reason = error.message === text ? '' : error.message;
+  const hasDetails = facts.length > 0 || reason !== '';
   return (
     <section className="message-error" aria-label={t('chat.responseError')}>
       <p className="message-error-title">
@@ -62,22 +67,24 @@ function MessageErrorNotice(props: { message: TranscriptMessage; error: MessageE
         </span>
       </p>
       <div className="message-error-actions">
-        <Button
-          ref={toggle}
-          size="sm"
-          variant="ghost"
-          className="message-error-toggle"
-          aria-expanded={showsDetails}
-          onClick={() => {
-            if (toggle.current) notifyAnchor?.(toggle.current);
-            setShowsDetails(!showsDetails);
-          }}
-        >
-          {t(showsDetails ? 'chat.hideErrorDetails' : 'chat.showErrorDetails')}
-          <ChevronIcon size={13} />
-        </Button>
-        {/* A prompt that was not sent is in the composer again, and without pictures it went on. */}
-        {!isSendFailure(message) && error.code !== 'PICTURES_REFUSED' && (
+        {hasDetails && (
+          <Button
+            ref={toggle}
+            size="sm"
+            variant="ghost"
+            className="message-error-toggle"
+            aria-expanded={showsDetails}
+            onClick={() => {
+              if (toggle.current) notifyAnchor?.(toggle.current);
+              setShowsDetails(!showsDetails);
+            }}
+          >
+            {t(showsDetails ? 'chat.hideErrorDetails' : 'chat.showErrorDetails')}
+            <ChevronIcon size={13} />
+          </Button>
+        )}
+        {/* A prompt that was not sent is in the composer again. */}
+        {!isSendFailure(message) && !CONTINUED_CODES.includes(error.code) && (
           <Button
             size="sm"
             disabled={isRunning}
@@ -104,7 +111,7 @@ function MessageErrorNotice(props: { message: TranscriptMessage; error: MessageE
           <CloseIcon size={14} />
         </TooltipButton>
       </div>
-      {showsDetails && (
+      {hasDetails && showsDetails && (
         <div className="message-error-details">
           {facts.length > 0 && (
             <dl>
@@ -116,10 +123,10 @@ function MessageErrorNotice(props: { message: TranscriptMessage; error: MessageE
               ))}
             </dl>
           )}
-          {error.message && (
+          {reason && (
             <div className="message-error-text">
-              <pre>{error.message}</pre>
-              <CopyButton text={error.message} label={t('chat.copyErrorDetails')} />
+              <pre>{reason}</pre>
+              <CopyButton text={reason} label={t('chat.copyErrorDetails')} />
             </div>
           )}
         </div>
