@@ -5,11 +5,11 @@ import {
   buildSkillPreview,
   catalogEntryError,
   DEFAULT_MARKET_SOURCE,
-  draftServer,
   entryText,
   instantiateCatalogEntry,
   MAX_SKILL_DOCUMENT_BYTES,
   type McpCatalogEntry,
+  missingInputs,
   pickedServers,
   pickedSkills,
   sanitizeMarketSources,
@@ -121,7 +121,7 @@ describe('a server that is installed', () => {
   });
 
   it('is not saved without a value that it needs', () => {
-    expect(draftServer(files, { ROOT: '' }).missing).toEqual(['ROOT']);
+    expect(missingInputs(files, { ROOT: '' })).toEqual(['ROOT']);
     expect(() => instantiateCatalogEntry(notes)).toThrow('Notes: missing value for token');
   });
 

@@ -1,10 +1,9 @@
 /** The documents and sources of the markets, with the rules for them. */
 export { validateMcpCatalogFile, validateSkillCatalogFile } from './documents.ts';
 export {
-  draftServer,
   entryText,
   instantiateCatalogEntry,
-  type ServerDraft,
+  missingInputs,
   targetLine,
 } from './installing.ts';
 export { pickedServers, pickedSkills, SKILL_MARKET_SOURCES } from './picks.ts';

@@ -5,21 +5,16 @@ import { fillTemplates, type ServerTarget } from './placeholders.ts';
 import type { McpCatalogEntry } from './server-entry.ts';
 import { catalogEntryError } from './server-rules.ts';
 
-export interface ServerDraft {
-  /** The server that would be saved with the values so far. */
-  target: ServerTarget;
-  /** The inputs without which the server can't run. */
-  missing: string[];
-}
+type Values = Readonly<Record<string, string>>;
 
 /**
  * Fills an entry with the values that the user has typed. An input that they have emptied is empty;
  * one that they left alone has its default.
  */
-export function draftServer(
+function filled(
   entry: McpCatalogEntry,
-  values: Readonly<Record<string, string>> = {},
-): ServerDraft {
+  values: Values = {},
+): { target: ServerTarget; missing: string[] } {
   const missing = new Set<string>();
   const target = fillTemplates(entry, (name) => {
     const input = entry.requiredEnv?.find((candidate) => candidate.name === name);
@@ -30,15 +25,16 @@ export function draftServer(
   return { target, missing: [...missing] };
 }
 
+/** The inputs without which the server can't run. */
+export const missingInputs = (entry: McpCatalogEntry, values: Values): string[] =>
+  filled(entry, values).missing;
+
 /** The server that an entry describes, ready to be saved. Fails where a value is missing. */
-export function instantiateCatalogEntry(
-  entry: McpCatalogEntry,
-  values?: Readonly<Record<string, string>>,
-): McpServerRecord {
+export function instantiateCatalogEntry(entry: McpCatalogEntry, values?: Values): McpServerRecord {
   const problem = catalogEntryError(entry);
   if (problem) throw new Error(problem);
   const { id, name, description } = entry;
-  const { target, missing } = draftServer(entry, values);
+  const { target, missing } = filled(entry, values);
   if (missing.length > 0) throw new Error(`${name}: missing value for ${missing[0]}`);
   if (target.transport === 'http' && !isSafeUserEndpointUrl(target.url)) {
     throw new Error(`${name}: the values do not make a usable address`);

@@ -28,10 +28,10 @@ import {
   CATALOG_CATEGORIES,
   type CatalogCategory,
   DEFAULT_MARKET_SOURCE,
-  draftServer,
   entryText,
   instantiateCatalogEntry,
   type McpCatalogEntry,
+  missingInputs,
   pickedServers,
   sanitizeMarketSources,
   targetLine,
@@ -201,7 +201,7 @@ function InstallSheet(props: {
   const [values, setValues] = useState<Record<string, string>>({});
   const [wasRefused, setRefused] = useState(false);
   const inputs = entry?.requiredEnv ?? [];
-  const missing = wasRefused && entry ? draftServer(entry, values).missing : [];
+  const missing = wasRefused && entry ? missingInputs(entry, values) : [];
   const install = async () => {
     if (!entry) return;
     const isDone = await run(async () => {
