@@ -106,6 +106,20 @@ it('keeps the servers of each project, whatever others have', async () => {
   await expect(echo('/second')).rejects.toMatchObject({ errorCode: 'TOOL_NOT_FOUND' });
 });
 
+it('keeps the servers of the last five projects running', async () => {
+  const [own, shared] = await Promise.all([startWeb(), startWeb()]);
+  for (const project of ['/1', '/2', '/3', '/4', '/5', '/1', '/6', '/7', '/8', '/9', '/1']) {
+    runtime.setRecords([at('notes', project === '/1' ? own : shared)], project);
+    await namesFor(project);
+  }
+  expect([own, shared].map(handshakes)).toEqual([1, 1]);
+  for (const project of ['/2', '/3', '/4', '/5', '/6', '/1']) {
+    runtime.setRecords([at('notes', project === '/1' ? own : shared)], project);
+    await namesFor(project);
+  }
+  expect([own, shared].map(handshakes)).toEqual([2, 1]);
+});
+
 it('connects anew with another sign-in, and says when one is wanted', async () => {
   let wanted = '';
   const server = await startMcpWebServer([], ({ headers }, response) => {

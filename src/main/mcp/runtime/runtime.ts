@@ -26,8 +26,8 @@ export interface McpTool extends ContributedFacts {
 /** The MCP servers that the user has set up. */
 export interface UserMcpRuntime {
   /**
-   * Takes the place of the project's former list, which turns go by from then on. Servers that no
-   * project has any more are closed, and so are those that were changed.
+   * Takes the place of the project's former list, which turns go by from then on. Servers that none
+   * of the last projects has any more are closed, and so are those that were changed.
    */
   setRecords(servers: McpServerRecord[], projectPath: string | null): void;
   /** Connects the servers of a project. One that fails has no tools, and says why in its status. */
@@ -63,6 +63,8 @@ export interface UserMcpRuntimeOptions {
 /** Longest wait of the list of servers for one that is gone. */
 const CHECK_MS = 300;
 const MAX_ACTIVE_SERVERS = 16;
+/** Projects that keep the servers of their own running: the last ones that were worked in. */
+const MAX_PROJECTS = 5;
 /** Longer than any handshake takes: a test waits for its end. */
 const TEST_WAIT_MS = 3 * 60_000;
 
@@ -99,7 +101,7 @@ const byName = (left: McpToolInfo, right: McpToolInfo) =>
 
 export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRuntime {
   const { logger, readToken, readServiceKey, onLateFailure } = options;
-  /** By project; "" has those of no project. */
+  /** By project, the latest last; "" has those of no project. */
   const lists = new Map<string, McpServerRecord[]>();
   const servers = new Map<string, UserMcpServer>();
   const calls = new McpCallRegistry();
@@ -164,7 +166,10 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
 
   return {
     setRecords(listed, projectPath) {
+      lists.delete(projectPath ?? '');
       lists.set(projectPath ?? '', structuredClone(listed));
+      const [oldest] = lists.keys();
+      if (lists.size > MAX_PROJECTS && oldest !== undefined) lists.delete(oldest);
       // The first prompt need not wait for it.
       if (listed.some(({ transport }) => transport === 'stdio')) void readLoginPath();
       closeUnlisted();
