@@ -3,6 +3,7 @@ import {
   BROWSER_VIEW,
   FILE_MANAGER_VIEW,
   fileManagerTab,
+  findSession,
   hasPluginView,
   useAppStore,
 } from '#renderer/store';
@@ -46,9 +47,16 @@ export interface ResolvedFile {
 
 /** Finds the file that is meant. Tells the user when there is none. */
 export async function resolveFileReference(file: FileReference): Promise<ResolvedFile | undefined> {
-  const { workspace, activeSessionId, showToast } = useAppStore.getState();
+  const { sessions, workspace, activeSessionId, showToast } = useAppStore.getState();
   const path = file.path.trim();
   if (!path) return undefined;
+  const { machine } = findSession({ sessions }, activeSessionId) ?? {};
+  if (machine) {
+    // A file of the same name here is another one.
+    const text = translator.t('chat.fileElsewhere', { machine: legibleName(machine) });
+    showToast(text, { variant: 'info' });
+    return undefined;
+  }
   const isRelative = /^\.\.?\//.test(path);
   const sent = (isRelative && resolveWorkspacePath(path, workspace?.path, file.baseDir)) || path;
   try {
