@@ -7,6 +7,7 @@ const download = { step: 'download-failed' };
 
 it.each([
   ['refused the login', ssh('ada@box: Permission denied (publickey).'), {}],
+  ['Use a key', 'password authentication is not supported by OpenSSH on Windows', {}],
   ['another key', ssh('Host key verification failed.'), {}],
   ["can't be reached", ssh('connect to host box port 22: Connection refused'), {}],
   ['Check the network', 'no', { ...download, stderr: 'curl: (7) Connection refused' }],

@@ -27,6 +27,7 @@ const SETUP_FAILURES = [
   ['altered', /^checksum-mismatch\n/],
   ['download', /^download-failed\n|published checksum could not|no usable SHA-256/],
   ['start', /^(?:ready-timeout|host-exited|host-start-failed)\n/],
+  ['password', /not supported by OpenSSH on Windows/],
   ['login', /Permission denied \(|Too many authentication failures/],
   ['hostKey', /Host key verification failed/],
   [
