@@ -1,5 +1,5 @@
-// Three devices share providers and preferences over a real server, and are killed at random moments
-// while they do. At the end all have the same, nothing is lost, and nothing is back that was deleted.
+// Three devices share providers and preferences over a real server, and are paused or killed at random
+// moments while they do. At the end all have the same, nothing is lost, and nothing is back that was deleted.
 // node scripts/soak.mjs sync [SYNCHRONISATIONS] [SEED]
 import { deepStrictEqual, ok } from 'node:assert/strict';
 import process from 'node:process';
@@ -67,7 +67,11 @@ const perform = async (place: number, times: number) => {
     let device = devices[place] as HostCore;
     await change(device, place);
     const run = device.call('configSync.syncNow').catch(() => {});
-    if (draw(2)) {
+    const fate = draw(4);
+    if (fate === 0) {
+      await wait(draw(150));
+      for (const paused of [true, false]) await device.call('configSync.pause', { paused });
+    } else if (fate > 1) {
       await wait(draw(150));
       await device.kill();
       kills += 1;
