@@ -3,7 +3,7 @@ import type { ConfigSyncApproval } from '#shared/host';
 import type { OpenQuestion } from './rows.ts';
 
 /** Longer ones would not be read. */
-export const MAX_LABEL = 2000;
+export const MAX_LABEL = 20_000;
 
 const SECRETS = 'secrets';
 
