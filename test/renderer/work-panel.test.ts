@@ -48,6 +48,26 @@ it('shows the file that was chosen last, whichever is read first', async () => {
   expect(await textOf('.file-viewer-code .code-sheet-lines')).toBe('this is src/quick.txt');
 });
 
+it('shows a file and its folder as they are when the user comes back', async () => {
+  const { page } = gallery;
+  await gallery.open('file');
+  const comeBackTo = (name: string) =>
+    page.evaluate((given) => {
+      Reflect.get(globalThis, 'wexaDesktop').invoke = async (channel: string) => ({
+        ok: true,
+        data: channel.endsWith('fs/list')
+          ? { entries: [{ name: given, kind: 'file', size: 1 }] }
+          : { kind: 'text', content: `by ${given}`, size: 1 },
+      });
+      Reflect.get(globalThis, 'dispatchEvent')(new Event('focus'));
+    }, name);
+  await comeBackTo('editor');
+  await page.waitForSelector('.file-viewer-code ::-p-text(by editor)');
+  await page.locator('.file-viewer-back').click();
+  await comeBackTo('new.txt');
+  await page.waitForSelector('.project-tree ::-p-text(new.txt)');
+});
+
 it('also lists what others have changed since the last commit', async () => {
   const { page } = gallery;
   await gallery.open('review');

@@ -14,6 +14,7 @@ import { useAppStore } from '#renderer/store';
 import { DiskVideo, isVideoReference, Markdown } from '#renderer/transcript';
 import type { FilePreview } from '#shared/ipc';
 import { FilePathBar } from './file-path-bar.tsx';
+import { useDiskMoment } from './use-disk-moment.ts';
 
 const MAX_LINES = 5000;
 
@@ -28,9 +29,11 @@ const isFilm = ({ path, mimeType }: ShownFile) =>
   isVideoReference(path) ||
   (/(?:^|[\\/])attachments[\\/][\da-f]{64}$/i.test(path) && /^video\/mp4$/i.test(mimeType ?? ''));
 
-/** The preview of a file; nothing while it is being read. */
+/** The preview of a file; nothing while it is read for the first time. */
 function usePreview(file: ShownFile): FilePreview | 'failed' | undefined {
   const [answer, setAnswer] = useState<{ file: ShownFile; preview: FilePreview | 'failed' }>();
+  const moment = useDiskMoment();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: at another moment, the file may be another
   useEffect(() => {
     let isOver = false;
     const { path, mimeType } = file;
@@ -41,7 +44,7 @@ function usePreview(file: ShownFile): FilePreview | 'failed' | undefined {
     return () => {
       isOver = true;
     };
-  }, [file]);
+  }, [file, moment]);
   return answer?.file === file ? answer.preview : undefined;
 }
 

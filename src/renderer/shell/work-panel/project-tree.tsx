@@ -1,8 +1,9 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useEffect, useEffectEvent, useState } from 'react';
 import { api, useTranslator } from '#renderer/foundation';
 import { FileIcon, FolderIcon, OpenFolderIcon, Tree, type TreeItem } from '#renderer/kit';
 import type { DirEntry } from '#shared/ipc';
 import { legibleName } from '#shared/legible';
+import { useDiskMoment } from './use-disk-moment.ts';
 
 interface Listing {
   entries: readonly DirEntry[];
@@ -29,9 +30,14 @@ export function useProjectTree(hasProject: boolean) {
     const listing = await listFolder(path);
     setListings((known) => new Map(known).set(path, listing));
   }, []);
+  const moment = useDiskMoment();
+  const readAll = useEffectEvent(() => {
+    for (const folder of ['', ...expanded]) void load(folder);
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: at another moment, there may be other files
   useEffect(() => {
-    if (hasProject) void load('');
-  }, [hasProject, load]);
+    if (hasProject) readAll();
+  }, [hasProject, moment]);
 
   /** Opens the folders that lead to a file. */
   const reveal = useCallback(
