@@ -43,11 +43,11 @@ function createGuard(isNeeded: () => boolean) {
       },
       onClickCapture(event: SyntheticEvent) {
         const isTooEarly = isEarly || isClosed();
-        const isHidden = isPluginThemeShown() && sight?.isClear() === false;
-        if (!isTooEarly && !isHidden) return;
+        const isSeen = !isPluginThemeShown() || sight?.isClear() !== false;
+        if (!isTooEarly && isSeen) return;
         event.preventDefault();
         event.stopPropagation();
-        if (isTooEarly) return;
+        if (isTooEarly || !sight?.isHidden()) return;
         returnTheme = setPluginThemeAside();
         beginMoment();
       },

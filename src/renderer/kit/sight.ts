@@ -1,5 +1,6 @@
 /** Handles of the page may reach so far over the edges of an element, in pixels. */
 const EDGE = 8;
+const PASSING_MS = 500;
 
 /** So fine that the part of an element in view is known to a hundredth of its size. */
 const HUNDREDTHS = Array.from({ length: 101 }, (_, share) => share / 100);
@@ -24,6 +25,8 @@ function isCutOut(element: Element): boolean {
 export interface Sight {
   /** Nothing lies over the element, and it is neither transparent nor distorted. */
   isClear(): boolean;
+  /** It has not been clear for a while: this is no tooltip that fades away. */
+  isHidden(): boolean;
   end(): void;
 }
 
@@ -32,7 +35,9 @@ export interface Sight {
  * called each time that it has become so.
  */
 export function watchSight(element: Element, onClear: () => void): Sight {
-  let isClear = false;
+  /** Not known before the browser has looked. */
+  let isClear: boolean | undefined;
+  let changedAt = 0;
   // The observer would also find what lies over the part that is scrolled out of view. So it looks
   // at a pane that lies over the rest.
   const pane = document.createElement('i');
@@ -63,8 +68,10 @@ export function watchSight(element: Element, onClear: () => void): Sight {
     const { isVisible, intersectionRatio } = entries.at(-1) as SightEntry;
     // The pane has yet to follow the element.
     if (intersectionRatio < 1 && intersectionRatio > 0) return;
-    if (isVisible && !isClear) onClear();
+    if (isVisible === isClear) return;
     isClear = isVisible;
+    changedAt = performance.now();
+    if (isClear) onClear();
   }, options);
   sight.observe(pane);
 
@@ -75,7 +82,9 @@ export function watchSight(element: Element, onClear: () => void): Sight {
   element.addEventListener('scroll', stay, { passive: true });
 
   return {
-    isClear: () => isClear && !isCutOut(element),
+    isClear: () => isClear === true && !isCutOut(element),
+    isHidden: () =>
+      isCutOut(element) || (isClear === false && performance.now() - changedAt > PASSING_MS),
     end() {
       place.disconnect();
       sight.disconnect();
