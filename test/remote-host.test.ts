@@ -104,11 +104,11 @@ it.each([
   expect(response).toBe(status);
 });
 
-it('says in words that a key is missing, and takes one from whoever sits at that machine', async () => {
+it('says how to enter a missing key, and takes one from whoever sits at that machine', async () => {
   const desktop = await watch();
   await expect(prompt(desktop, 'say hello')).rejects.toMatchObject({
     code: 'REMOTE_KEY_MISSING',
-    message: expect.stringContaining('has no API key'),
+    message: expect.stringContaining('wexa-host.js --key'),
   });
   expect(await host.enterKey('sk-wrong')).toMatch(/not stored/);
   expect(await host.enterKey(service.key)).toMatch(/is stored/);

@@ -16,9 +16,8 @@ import { type Answer, doErrands, type Errand } from './errands.ts';
 /** Quitting must take less than the ten seconds after which the next program starts. */
 const QUIT_MS = 9000;
 
-const KEY_MISSING =
-  'That machine has no API key for the service yet. In a terminal there, run ' +
-  '"node ~/.wexa-desktop/wexa-host/current/wexa-host.js --key" and paste one.';
+/** The desktop has words of its own for a missing key, and shows this below them, to be copied. */
+const ENTER_KEY = 'node ~/.wexa-desktop/wexa-host/current/wexa-host.js --key';
 
 /** A key is enough, whoever has entered it. It can be replaced, but nobody takes it away. */
 const account: WithoutWindow['account'] = ({ host }) => {
@@ -26,7 +25,7 @@ const account: WithoutWindow['account'] = ({ host }) => {
   return {
     async assertChatAccount() {
       hasKey ||= await hasServiceKey(host());
-      if (!hasKey) throw new CodedError('REMOTE_KEY_MISSING', KEY_MISSING);
+      if (!hasKey) throw new CodedError('REMOTE_KEY_MISSING', ENTER_KEY);
       return () => {};
     },
     prepare() {},
