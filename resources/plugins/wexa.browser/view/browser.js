@@ -124,7 +124,11 @@ input.addEventListener('keydown', ({ key }) => {
   input.blur();
 });
 
-const KEYS = { F5: 'reload', 'Alt+ArrowLeft': 'back', 'Alt+ArrowRight': 'forward' };
+const KEYS = { F5: 'reload' };
+// On macOS, these keys move through words.
+if (!navigator.platform.startsWith('Mac')) {
+  Object.assign(KEYS, { 'Alt+ArrowLeft': 'back', 'Alt+ArrowRight': 'forward' });
+}
 addEventListener('keydown', (event) => {
   const letter = (event.ctrlKey || event.metaKey) && event.key.toLowerCase();
   const action = KEYS[event.altKey ? `Alt+${event.key}` : event.key];

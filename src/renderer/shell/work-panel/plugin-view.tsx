@@ -64,10 +64,13 @@ function useViewPlace(isShown: boolean) {
     const sizes = new ResizeObserver(tell);
     sizes.observe(element);
     window.addEventListener('resize', tell);
+    // The panel slides in, which changes no size.
+    window.addEventListener('animationend', tell);
     return () => {
       stopFloating();
       sizes.disconnect();
       window.removeEventListener('resize', tell);
+      window.removeEventListener('animationend', tell);
     };
   }, [isShown]);
   return surface;
