@@ -23,8 +23,10 @@ export function completeModelChoice(
   const providerId = choice.providerId ?? usual.defaultProviderId;
   const provider = providers.find(({ id }) => id === providerId);
   const isUsual = providerId === usual.defaultProviderId;
+  // A model without a provider, as of an imported chat, may be another tool's.
+  const isForeign = !choice.providerId && provider && !findProviderModel(provider, choice.modelId);
   const modelId =
-    choice.modelId ??
+    (isForeign ? undefined : choice.modelId) ??
     (provider
       ? selectPlatformChatModel(provider, undefined, undefined, usual)
       : isUsual && usual.defaultModelId) ??

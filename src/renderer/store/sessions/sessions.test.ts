@@ -1,5 +1,7 @@
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { SessionWindow } from '#shared/chat';
+import type { ProviderRow } from '#shared/models';
+import type { AppSettings } from '#shared/settings';
 import { createPage, message, session, signal } from '#test/page-store';
 import { isSessionRunning } from '../rules/running.ts';
 
@@ -129,6 +131,17 @@ describe('selecting a session', () => {
     await page.state().selectSession('a');
     expect(page.sent('sessionConfigure')).toMatchObject([
       ['a', { mode: 'agent', providerId: 'p', modelId: 'older' }],
+    ]);
+  });
+
+  it('gives a session the usual model when its own is another tool’s', async () => {
+    const page = await openPage();
+    const providers = [{ id: 'p', models: [{ id: 'gpt-6-luna' }] }] as ProviderRow[];
+    page.store.setState({ providers, settings: { defaultProviderId: 'p' } as AppSettings });
+    await page.list(session('a', { providerId: undefined, modelId: 'opus' }));
+    await page.state().selectSession('a');
+    expect(page.sent('sessionConfigure')).toMatchObject([
+      ['a', { providerId: 'p', modelId: 'gpt-6-luna' }],
     ]);
   });
 
