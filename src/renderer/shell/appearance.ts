@@ -18,8 +18,16 @@ export function followAppearance(): () => void {
   // The themes are read after the settings: until then, the one in use is known from last time.
   if (pluginTheme) useAppStore.setState({ pluginThemes: [pluginTheme] });
   onPluginThemeAside(() => {
-    const notice = translator.t('plugins.themeHidesQuestion');
-    useAppStore.getState().showToast(notice, { variant: 'warning' });
+    const { showToast, setSettingsAnchor, setSettingsTab } = useAppStore.getState();
+    // It may hide the settings, too.
+    const action = {
+      label: translator.t('nav.settings'),
+      run() {
+        setSettingsAnchor('settings.theme');
+        setSettingsTab('general');
+      },
+    };
+    showToast(translator.t('plugins.themeHidesQuestion'), { variant: 'warning', action });
   });
   let endTheme = () => {};
   const apply = () => {
