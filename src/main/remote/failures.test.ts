@@ -13,6 +13,9 @@ it.each([
   ['Check the network', 'no', { ...download, stderr: 'curl: (7) Connection refused' }],
   ['no room left', 'no', { ...download, stderr: 'curl: (23) Failure writing output' }],
   ['curl or wget', 'no', { ...download, stderr: 'neither curl nor wget is installed' }],
+  ['Install OpenSSH', 'ssh could not be started: spawn ssh ENOENT', {}],
+  ['wss://', 'plain ws:// is accepted only on loopback', {}],
+  ["can't be reached", 'getaddrinfo ENOTFOUND box.example', {}],
   // Said by a program there, long after the login.
   ['mkdir', 'exit code 1: mkdir: /home/ada/.wexa-desktop: Permission denied', {}],
 ])('tells why a machine could not be set up: %s', (told, message, data) => {

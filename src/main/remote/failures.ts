@@ -12,8 +12,12 @@ const TOLD = [
   'REMOTE_AUTH_FAILED',
 ] as const;
 
-/** These tell what became of ssh, or of the script that sets another machine up. */
-const SETUP_CODES: readonly unknown[] = ['HOST_BOOTSTRAP_FAILED', 'REMOTE_FORWARD_FAILED'];
+/** These tell what became of ssh, of the script that sets another machine up, or of the line there. */
+const SETUP_CODES: readonly unknown[] = [
+  'HOST_BOOTSTRAP_FAILED',
+  'REMOTE_FORWARD_FAILED',
+  'REMOTE_CONNECTION_FAILED',
+];
 
 /**
  * Known by the step at which the script has failed, by what a program has said there, or by the last
@@ -30,9 +34,12 @@ const SETUP_FAILURES = [
   ['password', /not supported by OpenSSH on Windows/],
   ['login', /Permission denied \(|Too many authentication failures/],
   ['hostKey', /Host key verification failed/],
+  ['ssh', /could not be started: spawn .* ENOENT/],
+  ['encryption', /accepted only on loopback/],
+  ['address', /Invalid URL|must be ws:|upgrade refused: 404/],
   [
     'unreachable',
-    /Could not resolve|Connection (?:refused|timed out|closed|reset)|No route|unreachable/,
+    /Could not resolve|Connection (?:refused|timed out|closed|reset)|handshake has timed out|No route|unreachable|ECONN|ENOTFOUND|EAI_AGAIN|ETIMEDOUT|EHOSTUNREACH|EPROTO/,
   ],
 ] as const;
 
