@@ -41,9 +41,9 @@ const ready: unknown[] = [];
 await run(
   () =>
     ({
-      async call(_: string, params: unknown) {
-        ready.push(params);
-        return { imported: true };
+      async call(method: string, params: unknown) {
+        if (method === 'session.import') ready.push(params);
+        return { imported: true, providers: [] };
       },
     }) as never,
   sessions,

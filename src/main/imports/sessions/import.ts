@@ -74,12 +74,15 @@ export function createSessionImport({ logger, home = homedir() }: SessionImportO
     createWexaImporter(tools),
   ];
 
-  async function takeOver(host: () => HostClient, candidate: ImportCandidate): Promise<boolean> {
+  async function takeOver(
+    host: () => HostClient,
+    candidate: ImportCandidate,
+    providers: readonly ProviderRow[],
+  ): Promise<boolean> {
     const { source, title, projectPath, createdAt, updatedAt } = candidate;
     const importer = importers.find((one) => one.source === source);
     if (!importer) throw new Error(`unknown import source: ${source}`);
     const { messages, ...model } = await importer.convert(candidate);
-    const { providers } = await host().call('providers.list', { includeDisabled: false });
     const session = {
       id: idOf(candidate),
       title,
@@ -129,14 +132,14 @@ export function createSessionImport({ logger, home = homedir() }: SessionImportO
     },
 
     /** Fails without host-core. It is asked for anew with each chat. */
-    run(host: () => HostClient, selections: unknown): Promise<ImportCounts> {
-      host();
+    async run(host: () => HostClient, selections: unknown): Promise<ImportCounts> {
+      const { providers } = await host().call('providers.list', { includeDisabled: false });
       return latest.run(selections, {
         atOnce: AT_ONCE,
         nameOf: ({ title }) => title,
         async take(candidate) {
           const { size } = await stat(candidate.filePath);
-          const work = () => takeOver(host, candidate);
+          const work = () => takeOver(host, candidate, providers);
           return size > LONG_BYTES ? inOrder('long', work) : work();
         },
       });
