@@ -7,6 +7,9 @@ import type { RemoteHostSummary } from '#shared/ipc';
 /** The two ways to get another machine into the list. */
 export type AddWay = 'ssh' | 'pair';
 
+/** Failures say what is to be done on the other machine. */
+const FAILURE_MS = 30_000;
+
 const TEXTS = {
   ssh: ['settings.remoteHosts.sshSucceeded', 'settings.remoteHosts.sshFailed'],
   pair: ['settings.remoteHosts.pairSucceeded', 'settings.remoteHosts.pairFailed'],
@@ -32,7 +35,8 @@ export function useAdding(reload: () => Promise<void>) {
       await reload();
       return true;
     } catch (error) {
-      showToast(translator.t(failed, { message: messageOf(error) }), { variant: 'error' });
+      const text = translator.t(failed, { message: messageOf(error) });
+      showToast(text, { variant: 'error', duration: FAILURE_MS });
       return false;
     } finally {
       setAdding(undefined);
