@@ -14,7 +14,9 @@ function useHome() {
     sessions.find(({ id }) => id === activeSessionId),
   );
   const path = (session ? session.projectPath : workspace?.path)?.trim();
-  if (!path) return { kind: session ? 'temporary' : 'empty' } as const;
+  // The folder of a session on another machine is not known here.
+  const isTemporary = session !== undefined && session.machine === undefined;
+  if (!path) return { kind: isTemporary ? 'temporary' : 'empty' } as const;
   const isOpen = sameFolder(workspace?.path, path);
   const name = projectDisplayName(path, isOpen ? workspace?.name : undefined);
   return { kind: 'project', path, name } as const;
