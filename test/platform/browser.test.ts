@@ -1,4 +1,4 @@
-import { readdir, readlink, symlink, writeFile } from 'node:fs/promises';
+import { readdir, readFile, readlink, rm, symlink, writeFile } from 'node:fs/promises';
 import { type AddressInfo, createServer } from 'node:net';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
@@ -62,6 +62,11 @@ async function click(page: Page): Promise<void> {
     const event = { type, button: 'left', clickCount: 1, ...(place as object) };
     await page.debugger.send('Input.dispatchMouseEvent', event);
   }
+}
+
+async function killBrowser(userData: string): Promise<void> {
+  const lock = await readlink(files.path(`${userData}/browser/SingletonLock`));
+  process.kill(Number(lock.split('-').at(-1)), 'SIGKILL');
 }
 
 it('is a secure page of its own folder, and no other file is', async () => {
@@ -444,8 +449,7 @@ it('opens windows again after the browser was killed', async () => {
   const closed = vi.fn();
   window.onClosed(closed);
   const waiting = window.page.evaluate('new Promise(() => {})').catch((error) => error.errorCode);
-  const lock = await readlink(files.path('data/browser/SingletonLock'));
-  process.kill(Number(lock.split('-').at(-1)), 'SIGKILL');
+  await killBrowser('data');
   await eventually(() => expect(closed).toHaveBeenCalledOnce());
   expect(await waiting).toBe('TARGET_GONE');
   expect(shell.windows.all).toEqual([]);
@@ -466,9 +470,23 @@ it('finds what pages have stored after a loss of power', async () => {
     await page.loadFile(files.path('app/two.html'));
     return work(page).finally(() => other.dispose());
   };
-  await start((page) => page.evaluate(`localStorage.setItem('draft', 'typed')`));
+  const folder = files.path('power/browser/Default/Local Storage/leveldb');
+  await start(async (page) => {
+    // Left to itself, the browser would keep the second one back for a minute.
+    for (const width of ['width 300', 'width 400']) {
+      await page.evaluate(`localStorage.setItem('sidebar', '${width}')`);
+      await eventually(async () => {
+        const names = await readdir(folder);
+        const texts = names.map((name) => readFile(join(folder, name), 'latin1'));
+        expect((await Promise.all(texts)).join()).toContain(width);
+      });
+    }
+    await killBrowser('power');
+  });
   // The lock that was left names a number that another program has by now.
   const lock = files.path('power/browser/SingletonLock');
+  await rm(lock);
   await symlink(`${hostname()}-${process.pid}`, lock);
-  expect(await start((page) => page.evaluate(`localStorage.getItem('draft')`))).toBe('typed');
+  const found = await start((page) => page.evaluate(`localStorage.getItem('sidebar')`));
+  expect(found).toBe('width 400');
 });

@@ -46,6 +46,9 @@ export function browserSwitches({ headless, locale, screen }: BrowserLook): stri
     '--hide-crash-restore-bubble',
     // A page that hangs is the application's own affair; nobody else may ask about it.
     '--disable-hang-monitor',
+    // What a page stores is written within a second. The browser would take 5 s, and later a minute,
+    // and has no time for it when a logout ends it.
+    '--enable-aggressive-domstorage-flushing',
     '--noerrdialogs',
     '--no-pings',
     '--metrics-recording-only',
