@@ -8,6 +8,7 @@ import {
   findSession,
   getDraft,
   isEmptyDraft,
+  type SessionRow,
   useAppStore,
 } from '#renderer/store';
 import type { NotificationRecord } from '#shared/host';
@@ -38,17 +39,27 @@ const OTHERS_AT_WORK: ReadonlySet<string> = new Set([
   'remote.session.created',
 ]);
 
+const isWriting = () => !isEmptyDraft(getDraft(draftKey(store().activeSessionId)));
+
 /**
  * Whoever writes is left where they are: the rest of the sentence would go into another session.
  * Those who work elsewhere are not taken to a session that another desktop has made.
  */
 function mayFollowTo(sessionId: string, reason: string): boolean {
   if (!OTHERS_AT_WORK.has(reason)) return true;
-  const { activeSessionId } = store();
-  if (!isEmptyDraft(getDraft(draftKey(activeSessionId)))) return false;
+  if (isWriting()) return false;
   if (reason !== 'remote.session.created') return true;
-  const { machine } = findSession(store(), activeSessionId) ?? {};
+  const { machine } = findSession(store(), store().activeSessionId) ?? {};
   return machine !== undefined && findSession(store(), sessionId)?.machine === machine;
+}
+
+/** Shows a new task in place of a session that was deleted on its own machine. */
+async function leaveGone(shown: SessionRow | undefined): Promise<void> {
+  const { activeSessionId, page, clearProject } = store();
+  const isGone = shown?.machine !== undefined && !findSession(store(), shown.id);
+  // The way there leads to the chat, and nobody is taken out of the settings for it.
+  const isLookedAt = page === 'chat' && shown?.id === activeSessionId;
+  if (isGone && isLookedAt && !isWriting()) await clearProject();
 }
 
 async function followSessions(change: Partial<SessionPushes['sessionsChanged']>): Promise<void> {
@@ -58,7 +69,9 @@ async function followSessions(change: Partial<SessionPushes['sessionsChanged']>)
     return store().refreshSessionsSoon(change.sessionId);
   }
   const isImport = reason.startsWith('plugin.session.import');
+  const shown = findSession(store(), store().activeSessionId);
   await store().refreshSessions({ revealImportedProjects: isImport });
+  await leaveGone(shown);
   if (reason === 'remote.resync') await store().rereadRemoteSessions();
   if (selectSessionId && !mayFollowTo(selectSessionId, reason)) {
     if (projectPath) store().restoreProjects([projectPath]);
