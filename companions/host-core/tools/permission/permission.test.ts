@@ -119,7 +119,7 @@ describe('a permission request', () => {
       risk: 'medium',
       reason: 'Changes a.txt.',
       sessionScope:
-        'Allowing it for this chat covers Write for every file of the project, except in .git and .wexa.',
+        'Allowing it for this chat covers Write for every file of the project, except in .git, .wexa and .agents.',
       sentences: {
         reason: { key: 'permission.why.change', values: { file: 'a.txt' } },
         sessionScope: { key: 'permission.covers.project', values: { tool: 'Write' } },
