@@ -45,6 +45,7 @@ beforeEach(async () => {
     reviews: {
       keep: () => true,
       find: () => undefined,
+      hasLater: () => false,
       settle: () => undefined,
       forget: () => undefined,
     },

@@ -34,6 +34,7 @@ export function openReviews(file: string): ReviewKeeper & { close(): void } {
   return {
     keep: (snapshot) => lasting(() => keeper.keep(snapshot)),
     find: (sessionId, snapshotId) => lasting(() => keeper.find(sessionId, snapshotId)),
+    hasLater: (snapshotId, after) => lasting(() => keeper.hasLater(snapshotId, after)),
     settle: (snapshotId) => lasting(() => keeper.settle(snapshotId)),
     forget: (sessionId) => lasting(() => keeper.forget(sessionId)),
     close: () => database?.close(),

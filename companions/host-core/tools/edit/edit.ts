@@ -4,7 +4,7 @@ import { parseEditBlocks } from '#shared/host';
 import type { ChangeFile } from '../files/changes.ts';
 import type { KnownFiles } from '../files/known-files.ts';
 import { locate } from '../files/places.ts';
-import { readIfThere, type TextFile } from '../files/text-file.ts';
+import { readToChange, type TextFile } from '../files/text-file.ts';
 import { createTool, pathArgument, type Tool } from '../tool.ts';
 import { applyEdits, type EditOutcome } from './apply.ts';
 
@@ -58,7 +58,7 @@ export const createEdit = (known: KnownFiles, changeFile: ChangeFile): Tool =>
         );
       };
       // An edit that can't be made fails before the user is asked.
-      if (place.freeToRead) edited(await readIfThere(place));
+      if (place.freeToRead) edited(await readToChange(place));
 
       return {
         access: { kind: 'write', place },

@@ -8,7 +8,7 @@ import type { FileTurns } from './file-turns.ts';
 import { fingerprint, type KnownFiles } from './known-files.ts';
 import type { Place } from './places.ts';
 import type { ReplaceFile } from './replace.ts';
-import { encodeText, readIfThere, type TextFile } from './text-file.ts';
+import { encodeText, readToChange, type TextFile } from './text-file.ts';
 
 export interface Change {
   operation: 'write' | 'edit';
@@ -44,14 +44,14 @@ export function createChangeFile(collaborators: {
 
   return (caller, place, { operation, text }, signal) =>
     turns.take(place.path, async () => {
-      const earlier = await readIfThere(place);
+      const earlier = await readToChange(place);
       const newText = text(earlier);
       const bytes = encodeText(newText, earlier?.encoding);
       const details = { path: place.label, root: place.root, bytes: bytes.length };
       signal.throwIfAborted();
       if (earlier?.bytes.equals(bytes)) return { changed: false, details };
 
-      const madeFolder = await replaceFile(place.path, bytes);
+      const madeFolder = await replaceFile(place.path, earlier?.bytes ?? null, bytes);
       known.note(caller.sessionId, place.path, bytes, true);
       if (place.root !== 'workspace') return { changed: true, details };
 

@@ -148,6 +148,15 @@ describe('Write and Edit', () => {
     expect(readdirSync(bench.project)).toEqual(['run.sh']);
   });
 
+  it('leave a write-protected file alone', async () => {
+    const bench = toolBench({ 'a.txt': 'a\n' });
+    const file = join(bench.project, 'a.txt');
+    chmodSync(file, 0o444);
+    const { content } = await bench.call('Edit', { path: 'a.txt', ops: edit('a', 'b') });
+    expect(content).toMatch(/^a\.txt is write-protected/);
+    expect(readFileSync(file, 'utf8')).toBe('a\n');
+  });
+
   it('write through a link to the file that it names', async () => {
     const bench = toolBench({ 'real/a.txt': 'a\n' });
     symlinkSync('real/a.txt', join(bench.project, 'link.txt'));

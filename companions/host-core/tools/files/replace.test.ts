@@ -35,7 +35,11 @@ it.each([
   const file = join(folder, 'a.txt');
   writeFileSync(file, 'old and longer');
   Object.assign(refusals, { code, left });
-  await createReplaceFile(createDrafts(notes))(file, Buffer.from('new'));
+  await createReplaceFile(createDrafts(notes))(
+    file,
+    Buffer.from('old and longer'),
+    Buffer.from('new'),
+  );
   refusals.left = 0;
   expect(readFileSync(file, 'utf8')).toBe('new');
   expect(readdirSync(folder)).toEqual(['a.txt', 'notes']);
@@ -45,9 +49,28 @@ it.each([
 it('names the file when it cannot be written, and not its own draft', async () => {
   const file = join(folder, 'a.txt');
   Object.assign(refusals, { code: 'EIO', left: 1 });
-  const writing = createReplaceFile(createDrafts(notes))(file, Buffer.from('new'));
+  const writing = createReplaceFile(createDrafts(notes))(file, null, Buffer.from('new'));
   await expect(writing).rejects.toMatchObject({ path: file });
   expect(readdirSync(folder)).toEqual(['notes']);
+});
+
+it.each([
+  ['changed', Buffer.from('read')],
+  ['made', null],
+])('leaves a file alone that somebody has %s meanwhile', async (_, before) => {
+  const file = join(folder, 'a.txt');
+  if (before) writeFileSync(file, before);
+  const drafts = createDrafts(notes);
+  const begin = (path: string) => {
+    writeFileSync(file, 'theirs');
+    return drafts.begin(path);
+  };
+  const replaceFile = createReplaceFile({ ...drafts, begin });
+  await expect(replaceFile(file, before, Buffer.from('new'))).rejects.toThrow(
+    'at this very moment',
+  );
+  expect(readFileSync(file, 'utf8')).toBe('theirs');
+  expect(readdirSync(folder)).toEqual(['a.txt', 'notes']);
 });
 
 it('removes what a crash has left half written, and nothing else', async () => {

@@ -1,4 +1,5 @@
 import { Buffer, isUtf8 } from 'node:buffer';
+import { stat } from 'node:fs/promises';
 import { detect } from 'chardet';
 import iconv from 'iconv-lite';
 import { CodedError } from '#shared/errors';
@@ -10,6 +11,9 @@ const MAX_FILE_BYTES = 16 * 1024 * 1024;
 
 /** How far into a file binary content is looked for. */
 const SNIFFED_BYTES = 8000;
+
+/** The bits of a file's mode of which a write-protected one has none. */
+const ANYBODY_WRITES = 0o222;
 
 /** Telling one encoding from another takes long, and gets no better with more. */
 const DETECTED_BYTES = 64 * 1024;
@@ -92,14 +96,20 @@ export function textOf({ label }: Place, bytes: Buffer): TextFile {
   );
 }
 
-/** The text of a file, or nothing where no file is. */
-export async function readIfThere(place: Place): Promise<TextFile | undefined> {
+/** The text of a file that is to be changed, or nothing where no file is. */
+export async function readToChange(place: Place): Promise<TextFile | undefined> {
   try {
-    return textOf(place, await readWholeFile(place));
+    const file = textOf(place, await readWholeFile(place));
+    // Files are replaced, which the system allows for these, too.
+    if (((await stat(place.path)).mode & ANYBODY_WRITES) > 0) return file;
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
     throw error;
   }
+  throw new CodedError(
+    'TOOL_FAILED',
+    `${place.label} is write-protected, so it stays as it is. If the user wants it changed, take the protection off with a command first.`,
+  );
 }
 
 /** The bytes of a text in a file's own encoding. */

@@ -5,7 +5,7 @@ import { createTool, pathArgument, type Tool } from '../tool.ts';
 import type { ChangeFile } from './changes.ts';
 import type { KnownFiles } from './known-files.ts';
 import { locate, type Place } from './places.ts';
-import { readIfThere, type TextFile } from './text-file.ts';
+import { readToChange, type TextFile } from './text-file.ts';
 
 /** Refuses to write over content that the agent has not seen. */
 function checkKnown(known: KnownFiles, sessionId: string, place: Place, earlier: TextFile) {
@@ -51,7 +51,7 @@ export const createWrite = (known: KnownFiles, changeFile: ChangeFile): Tool =>
         return withLineEndsOf(earlier, content);
       };
       // A write that can't be done fails before the user is asked.
-      if (place.freeToRead) text(await readIfThere(place));
+      if (place.freeToRead) text(await readToChange(place));
 
       return {
         access: { kind: 'write', place },

@@ -58,6 +58,16 @@ it('takes back several changes of a file from the last to the first', async () =
   expect(test.text()).toBe('one\n');
 });
 
+it('does not call a change taken back that another one would bring again', async () => {
+  const test = change({ 'a.txt': 'one\n' });
+  const there = await test.make('Edit', edit('one', 'two'));
+  const back = await test.make('Edit', edit('two', 'one'));
+  expect(await test.rollback(there)).toBe('conflict');
+  expect(await test.rollback(back)).toBe('rolledBack');
+  expect(await test.rollback(there)).toBe('rolledBack');
+  expect(test.text()).toBe('one\n');
+});
+
 it('removes a new file with the folders that were made for it', async () => {
   const test = change({ 'kept/b.txt': '' });
   const path = 'kept/x/y/a.txt';

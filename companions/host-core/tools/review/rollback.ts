@@ -2,27 +2,13 @@ import { rm, rmdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { CodedError } from '#shared/errors';
 import type { HostMethods } from '#shared/host';
-import { MAX_HOST_STDIN_LINE_BYTES } from '#shared/rpc';
-import { readRegularFile } from '../../files/regular-file.ts';
 import type { FileTurns } from '../files/file-turns.ts';
 import { fingerprint } from '../files/known-files.ts';
 import { isWithin, realPlace } from '../files/places.ts';
-import type { ReplaceFile } from '../files/replace.ts';
+import { contentOf, isSameContent, type ReplaceFile } from '../files/replace.ts';
 import type { ReviewKeeper, Snapshot } from './keeper.ts';
 
 type RollbackStatus = ReturnType<HostMethods['review.rollback']>['status'];
-
-/** Null where nothing is; nothing for what no change of the agent can have left there. */
-async function contentOf(path: string): Promise<Buffer | null | undefined> {
-  try {
-    const { bytes, isWhole } = await readRegularFile(path, MAX_HOST_STDIN_LINE_BYTES);
-    return isWhole ? bytes : undefined;
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
-    if (error instanceof CodedError) return undefined;
-    throw error;
-  }
-}
 
 /** Removes the folders that a change made for its file, as far as nothing else came into them. */
 async function removeEmptyFolders(from: string, upTo: string) {
@@ -36,18 +22,27 @@ async function removeEmptyFolders(from: string, upTo: string) {
 }
 
 async function putBack(
-  { path, before, after, madeFolder }: Snapshot,
+  snapshot: Snapshot,
+  reviews: ReviewKeeper,
   replaceFile: ReplaceFile,
 ): Promise<RollbackStatus> {
+  const { id, path, before, after, madeFolder } = snapshot;
   // A link that came onto the way since would lead the old content elsewhere.
   if ((await realPlace(path)) !== path) return 'conflict';
   const content = await contentOf(path);
   if (content === undefined) return 'conflict';
-  const isBefore = content === null ? before === null : before?.equals(content);
-  if (isBefore) return 'rolledBack';
+  if (isSameContent(before, content)) {
+    // Where a later change has led back here, taking that one back would bring this one again.
+    return before && reviews.hasLater(id, fingerprint(before)) ? 'conflict' : 'rolledBack';
+  }
   if (content === null || fingerprint(content) !== after) return 'conflict';
   if (before) {
-    await replaceFile(path, before);
+    try {
+      await replaceFile(path, content, before);
+    } catch (error) {
+      if (error instanceof CodedError) return 'conflict';
+      throw error;
+    }
   } else {
     await rm(path);
     if (madeFolder) await removeEmptyFolders(dirname(path), madeFolder);
@@ -72,7 +67,7 @@ export function createRollback(collaborators: {
       const snapshot = reviews.find(sessionId, snapshotId);
       if (!snapshot) return { status: 'unavailable' };
       if (snapshot.rolledBack) return { status: 'alreadyRolledBack' };
-      const status = await putBack(snapshot, replaceFile);
+      const status = await putBack(snapshot, reviews, replaceFile);
       if (status === 'rolledBack') {
         reviews.settle(snapshotId);
         markRolledBack(sessionId, snapshot.messageId);
