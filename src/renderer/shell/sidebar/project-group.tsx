@@ -104,7 +104,6 @@ export function ProjectSection(props: ProjectGroupProps) {
       style={isNear ? undefined : placeOf(group, isWhole)}
       aria-labelledby={isNear ? id : undefined}
       data-sidebar-project-group={group.key}
-      data-current-workspace={group.isActive || undefined}
     >
       {isNear && <ProjectContent {...props} id={id} />}
     </section>

@@ -2,6 +2,11 @@ import { useLayoutEffect, useRef } from 'react';
 import { useAppStore } from '#renderer/store';
 import type { SessionTree } from './session-tree.ts';
 
+function projectOf({ groups }: SessionTree, sessionId: string | undefined) {
+  const group = groups.find(({ sessions }) => sessions.some(({ id }) => id === sessionId));
+  return group && document.querySelector(`[data-sidebar-project-group=${CSS.escape(group.key)}]`);
+}
+
 /**
  * Scrolls to the current session after a switch by keyboard or search, and when its row moves up
  * because something happens in it. A row that the user has scrolled away stays away.
@@ -9,7 +14,6 @@ import type { SessionTree } from './session-tree.ts';
 export function useCurrentInView(tree: SessionTree): void {
   const current = useAppStore((state) => state.activeSessionId);
   const last = useRef({ current, isInView: false });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new tree may have moved the row
   useLayoutEffect(() => {
     const isOther = last.current.current !== current;
     const isFollowed = isOther || last.current.isInView;
@@ -17,8 +21,7 @@ export function useCurrentInView(tree: SessionTree): void {
     const row = document.querySelector('.sidebar-body .thread-item.active');
     if (!row) {
       // Far from the window, rows are not drawn: they are once their project is there.
-      const project = isOther && current && document.querySelector('[data-current-workspace]');
-      if (project) project.scrollIntoView({ block: 'nearest' });
+      if (isOther) projectOf(tree, current)?.scrollIntoView();
       return undefined;
     }
     if (isFollowed) row.scrollIntoView({ block: 'nearest' });
