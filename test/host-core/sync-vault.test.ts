@@ -156,6 +156,8 @@ it('lets nothing leave that belongs to the device, and nothing that can be read'
     },
   });
   await one.call('session.create', { title: 'A private talk', projectPath: project });
+  // Elsewhere, no provider has this name: nobody could talk to a model any more.
+  await one.call('settings.set', { defaultProviderId: 'account-here', defaultModelId: 'm' });
   await joinVault(one, { ...connection, includeSecrets: false, includeMemory: false });
   const sealed: string[] = [];
   const open: string[] = [];
@@ -173,7 +175,7 @@ it('lets nothing leave that belongs to the device, and nothing that can be read'
   expect(open.join()).toContain('Tidy up');
   expect(open.join()).toContain('harbour');
   expect(open.join()).not.toContain(one.dataDir);
-  expect(open.join()).not.toMatch(/private talk|very-secret|Remember me/);
+  expect(open.join()).not.toMatch(/private talk|very-secret|Remember me|account-here/);
 });
 
 it('asks for the folder of a project, and brings what belongs to it there', async () => {
