@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import process from 'node:process';
 import { pathToFileURL } from 'node:url';
+import { OLDEST_BROWSER } from '../src/platform/chromium/find-browser.mjs';
 import { fingerprint, isBuilt, save } from './built.mjs';
 import { ensurePackages } from './prepare.mjs';
 import { projectRoot } from './runtime.mjs';
@@ -51,6 +52,8 @@ const BRIDGES = {
   'bridge/plugin-page': 'src/bridge/plugin-page.ts',
   'bridge/panel': 'src/platform/chromium/system/panels/pages/panel.ts',
 };
+
+const PAGE_TARGET = `chrome${OLDEST_BROWSER}`;
 
 /** Packages that load files of their own: they stay in node_modules. */
 export const EXTERNAL = [
@@ -145,7 +148,7 @@ async function build({ programs, compiled, development = false, options }) {
         ...common,
         entryPoints: { 'bridge/panel': 'src/renderer/panels.css' },
         loader: { '.woff2': 'dataurl' },
-        target: 'chrome120',
+        target: PAGE_TARGET,
         sourcemap: false,
         minify: true,
       }),
@@ -229,7 +232,7 @@ export const pageBundles = (options) => {
   const page = {
     bundle: true,
     format: 'esm',
-    target: 'chrome120',
+    target: PAGE_TARGET,
     jsx: 'automatic',
     assetNames: '[name]',
     ...options,
@@ -265,7 +268,7 @@ function piecesOf({ outputs }, entry) {
 }
 
 async function buildPage(bundle, common, development) {
-  const page = { ...common, outdir: 'dist/renderer', target: 'chrome120', minify: !development };
+  const page = { ...common, outdir: 'dist/renderer', target: PAGE_TARGET, minify: !development };
   const { script, styles, later } = pageBundles({
     ...page,
     entryPoints: { main: PAGE },

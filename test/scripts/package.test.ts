@@ -37,5 +37,18 @@ test.runIf(process.platform === 'linux' && process.arch === 'x64')(
       (error) => error,
     );
     expect(help).toContain('wexa-plugin check');
+
+    // Nobody reads the terminal of an application that was started from a menu.
+    await writeFile(join(home, 'zenity'), '#!/bin/sh\necho "$@" >"$HOME/said"\n', { mode: 0o755 });
+    const other = await mkdtemp(join(home, 'other-'));
+    const env = {
+      HOME: other,
+      PATH: `${home}:/usr/bin:/bin`,
+      TERM: 'dumb',
+      TESSARY_BROWSER: '/bin/false',
+      WEXA_DESKTOP_KEY_STORE: 'none',
+    };
+    await expect(run(join(folder, 'tessary'), { env })).rejects.toMatchObject({ code: 1 });
+    expect(await readFile(join(other, 'said'), 'utf8')).toContain('the browser did not start');
   },
 );

@@ -29,7 +29,7 @@ export interface DesktopApplication {
   /** Does what a request of the page does. */
   invokeInternal: InvokeInternal;
   /**
-   * Settles when the window stands; `onBooted` is told a moment later how the start went. A second
+   * Settles when the window stands, and fails when none can; `onBooted` is told a moment later how the start went. A second
    * instance starts nothing.
    */
   start(onBooted?: (report: BootReport) => void): Promise<void>;

@@ -25,7 +25,7 @@ const [{ createShell, hasBrowser, systemLocale, tellWithoutBrowser }, { openAppl
 if (!hasBrowser()) {
   const { text } = textsIn(resolveLocale(systemLocale()));
   console.error(text('startup.noBrowser'));
-  await tellWithoutBrowser(text('startup.noBrowser'), text('common.close')).catch(() => {});
+  await tellWithoutBrowser(text('startup.noBrowser'), [text('common.close')]).catch(() => {});
   process.exit(1);
 }
 await openApplication({ createShell, isPackaged: true });

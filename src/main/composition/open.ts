@@ -3,7 +3,7 @@ import process from 'node:process';
 import { fileURLToPath } from 'node:url';
 import type { Shell } from '#platform';
 import { APP_NAME } from '#shared/app';
-import { messageOf } from '#shared/errors';
+import { CodedError, messageOf } from '#shared/errors';
 import { createApplication, type DesktopApplication } from './application.ts';
 import { automationOf } from './automation.ts';
 import { showFailedStart } from './failed-start.ts';
@@ -34,13 +34,21 @@ export async function openApplication({ createShell, isPackaged }: OpeningOption
 
   const automation = automationOf(process.env);
 
+  async function sayWhy(error: unknown): Promise<void> {
+    // An automation has nobody who would read the message.
+    if (automation) return;
+    const isOldBrowser = error instanceof CodedError && error.errorCode === 'BROWSER_TOO_OLD';
+    await showFailedStart(shell, (text) =>
+      isOldBrowser ? text('startup.oldBrowser') : messageOf(error),
+    ).catch(() => {});
+  }
+
   async function build(): Promise<DesktopApplication> {
     try {
       return createApplication({ shell, programs, env: process.env });
     } catch (error) {
       console.error(`${APP_NAME} can't start: ${messageOf(error)}`);
-      // An automation has nobody who would read the message.
-      if (!automation) await showFailedStart(shell, () => messageOf(error)).catch(() => {});
+      await sayWhy(error);
       return process.exit(1);
     }
   }
@@ -49,9 +57,17 @@ export async function openApplication({ createShell, isPackaged }: OpeningOption
   // From a terminal that is left, or a system that shuts down.
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, application.quitNow);
 
-  await application.start((report) => {
-    automation?.(application, report)
-      .catch((error) => console.error(error))
-      .finally(() => shell.application.quit());
-  });
+  try {
+    await application.start((report) => {
+      automation?.(application, report)
+        .catch((error) => console.error(error))
+        .finally(() => shell.application.quit());
+    });
+  } catch (error) {
+    const data = messageOf(error);
+    application.logger.app('lifecycle', 'error', 'main window failed to open', { data });
+    await sayWhy(error);
+    process.exitCode = 1;
+    application.quitNow();
+  }
 }

@@ -1,4 +1,3 @@
-import process from 'node:process';
 import type { Backends, MainEvents, MainProcessState } from '#main/core';
 import type { Logger } from '#main/log';
 import type { FollowSettings } from '#main/settings';
@@ -79,12 +78,12 @@ export async function startUp(options: StartUpOptions): Promise<void> {
   application.setAboutPanel({ name: APP_NAME, version: APP_VERSION });
   desktopShell.installFirstApplicationMenu();
 
-  let opening: Promise<boolean> | undefined;
+  let opening: Promise<void> | undefined;
   const openWindow = () => {
     opening ??= openFirstWindow(options);
     return opening;
   };
-  const impatience = setTimeout(openWindow, PATIENCE_MS);
+  const impatience = setTimeout(() => openWindow().catch(() => {}), PATIENCE_MS);
   const bootError = await startBackends(options);
   clearTimeout(impatience);
   // A quit during the start needs no window.
@@ -94,7 +93,8 @@ export async function startUp(options: StartUpOptions): Promise<void> {
   options.afterBoot();
 
   await applyStoredSettings(options);
-  if (!(await openWindow())) return;
+  await openWindow();
+  if (state.quitting) return;
   const windowShownMs = Math.round(performance.now());
 
   setTimeout(() => {
@@ -106,23 +106,17 @@ export async function startUp(options: StartUpOptions): Promise<void> {
   }, PAGE_SETTLE_MS);
 }
 
-/** Fails in a message to the user, and ends the application: there would be nothing to come back to. */
-async function openFirstWindow(options: StartUpOptions): Promise<boolean> {
-  const { application, state, logger, desktopShell } = options;
-  if (state.quitting) return false;
+async function openFirstWindow(options: StartUpOptions): Promise<void> {
+  const { application, state, desktopShell } = options;
+  if (state.quitting) return;
   try {
     await desktopShell.ensureWindow();
   } catch (error) {
-    if (state.quitting) return false;
-    process.exitCode = 1;
-    logger.app('lifecycle', 'error', 'main window failed to open', { data: messageOf(error) });
-    state.quitConfirmed = true;
-    application.quit();
-    return false;
+    if (state.quitting) return;
+    throw error;
   }
   // Not before: the launcher's window may come and go while the application starts.
   quitWithLastWindow(application, state);
-  return true;
 }
 
 /** Without readable settings the global shortcuts still get their default keys. */

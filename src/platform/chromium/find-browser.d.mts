@@ -1,3 +1,6 @@
+/** The first version of the browser that knows all that pages are written with. */
+export const OLDEST_BROWSER: number;
+
 /** Whether the browser is packed so that it reaches only a few of the user's folders. */
 export function isConfined(path: string): boolean;
 

@@ -5,6 +5,9 @@ import { homedir } from 'node:os';
 import { basename, delimiter, join } from 'node:path';
 import process from 'node:process';
 
+/** The first version of the browser that knows all that pages are written with. */
+export const OLDEST_BROWSER = 126;
+
 const BROWSERS = {
   linux: [
     'chromium',

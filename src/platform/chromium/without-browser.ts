@@ -13,10 +13,10 @@ const SPEAKERS: [program: string, ...args: string[]][] = [
 
 export const hasBrowser = (): boolean => findBrowser() !== undefined;
 
-/** Shows a sentence that no browser is there to draw. Windows always has one. */
-export async function tellWithoutBrowser(message: string, button: string): Promise<void> {
+/** Shows a message that no browser is there to draw. Windows always has one. */
+export async function tellWithoutBrowser(message: string, buttons: string[]): Promise<void> {
   if (process.platform === 'darwin') {
-    await macDialogs.ask?.({ type: 'error', message, buttons: [button] });
+    await macDialogs.ask?.({ type: 'error', message, buttons });
     return;
   }
   const speaker = SPEAKERS.find(([program]) => hasProgram(program));

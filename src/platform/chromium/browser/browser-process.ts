@@ -6,6 +6,7 @@ import { dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { CodedError } from '#shared/errors';
 import type { ProxyRules } from '../../contract/sessions.ts';
+import { OLDEST_BROWSER } from '../find-browser.mjs';
 import { Connection } from './connection.ts';
 import { prepareProfile } from './profile.ts';
 import { rootSwitches } from './switches.ts';
@@ -84,12 +85,15 @@ export class BrowserProcess {
     });
     const browser = new BrowserProcess(child, path, folder);
     browser.#profiles.add(firstProfile.profile);
-    try {
-      await browser.connection.browser.send('Browser.getVersion');
-      return browser;
-    } catch {
+    const version = await browser.connection.browser.send('Browser.getVersion').catch(() => {
       throw new CodedError('BROWSER_FAILED', `the browser did not start: ${complaints.trim()}`);
+    });
+    const [, major] = /\/(\d+)/.exec(version.product) ?? [];
+    if (Number(major) < OLDEST_BROWSER) {
+      await browser.close();
+      throw new CodedError('BROWSER_TOO_OLD', `${version.product} is too old`);
     }
+    return browser;
   }
 
   /**

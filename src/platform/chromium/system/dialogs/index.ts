@@ -7,6 +7,7 @@ import type {
   ShellWindow,
 } from '#platform';
 import { Emitter } from '../../../support/emitter.ts';
+import { tellWithoutBrowser } from '../../without-browser.ts';
 import type { ShowPanel } from '../panels/index.ts';
 import { folderServices } from './folders.ts';
 import { linuxDialogs } from './linux.ts';
@@ -73,13 +74,15 @@ export function createDialogs(ports: {
   const ask = async (options: MessageBoxOptions, owner?: ShellWindow): Promise<number> => {
     const { type, title, message, detail = '', buttons, defaultId = 0 } = options;
     const cancelId = options.cancelId ?? 0;
-    const chosen = await ports.showPanel({
-      title: title || ports.applicationName(),
-      size: QUESTION_SIZE,
-      owner,
-      calls: calls.event,
-      content: { kind: 'question', type, message, detail, buttons, defaultId, cancelId },
-    });
+    const chosen = await ports
+      .showPanel({
+        title: title || ports.applicationName(),
+        size: QUESTION_SIZE,
+        owner,
+        calls: calls.event,
+        content: { kind: 'question', type, message, detail, buttons, defaultId, cancelId },
+      })
+      .catch(() => tellWithoutBrowser(`${message}\n\n${detail}`, buttons));
     return typeof chosen === 'number' && buttons[chosen] !== undefined ? chosen : cancelId;
   };
 

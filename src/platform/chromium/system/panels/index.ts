@@ -109,13 +109,15 @@ export function createPanels(ports: {
     try {
       return await new Promise((resolve, reject) => {
         shown.set(window.page, { options, window, choose: resolve });
-        window.onClosed(() => resolve(undefined));
+        const loaded = window.page.load(EMPTY_PAGE);
+        loaded.catch(reject);
+        // Nobody has closed a window that never came.
+        window.onClosed(() => loaded.then(() => resolve(undefined), reject));
         stopListening = options.calls?.(() => {
           window.show();
           window.focus();
         });
         if (isMenu) window.onBlur(() => resolve(undefined));
-        window.page.load(EMPTY_PAGE).catch(reject);
       });
     } finally {
       stopListening?.();
