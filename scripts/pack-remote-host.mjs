@@ -42,10 +42,18 @@ const ENTRY = `#!/usr/bin/env node
 import('./dist/main/remote-host.mjs');
 `;
 
-/** Installs the program. A running earlier version keeps its files until the next installation. */
+/**
+ * Installs the program. A running earlier version keeps its files until the next installation. Older
+ * ones than Node.js 22.15 do not know the option, which the agent is started with, and crash with the
+ * package of the database.
+ */
 const INSTALL = `#!/bin/sh
 set -eu
 umask 077
+if ! node --use-system-ca -e 0 2>/dev/null; then
+  echo 'this Node.js is too old' >&2
+  exit 1
+fi
 source=$(cd "$(dirname "$0")" && pwd)
 home="$HOME/.wexa-desktop/wexa-host"
 mkdir -p "$home/versions"

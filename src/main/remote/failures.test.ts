@@ -16,6 +16,7 @@ it.each([
   ['Install OpenSSH', 'ssh could not be started: spawn ssh ENOENT', {}],
   ['wss://', 'plain ws:// is accepted only on loopback', {}],
   ["can't be reached", 'getaddrinfo ENOTFOUND box.example', {}],
+  ['22.15', 'no', { step: 'install-failed', stderr: 'this Node.js is too old' }],
   // Said by a program there, long after the login.
   ['mkdir', 'exit code 1: mkdir: /home/ada/.wexa-desktop: Permission denied', {}],
 ])('tells why a machine could not be set up: %s', (told, message, data) => {

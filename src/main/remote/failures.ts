@@ -26,7 +26,7 @@ const SETUP_CODES: readonly unknown[] = [
 const SETUP_FAILURES = [
   ['space', /No space left on device|Disk quota exceeded|Failure writing output|Failed writing/],
   ['fetcher', /neither curl nor wget/],
-  ['node', /^(?:missing-node|node-too-old)\n/],
+  ['node', /^(?:missing-node|node-too-old)\n|Node\.js is too old/],
   ['system', /no wexa-host bundle is published|platform could not be identified/],
   ['altered', /^checksum-mismatch\n/],
   ['download', /^download-failed\n|published checksum could not|no usable SHA-256/],
