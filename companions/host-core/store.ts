@@ -134,7 +134,7 @@ export function createStore(
   const settings = createSettingsStore(core);
   const vault = createVault(join(dataDir, 'host-core.key'), keyStore);
   const secrets = createSecrets(core, vault);
-  const providers = createProviderStore(core, secrets);
+  const providers = createProviderStore(core, { secrets, settings });
   const projects = createProjects(core);
   const groups = createProjectGroups(core);
 

@@ -58,7 +58,7 @@ it('changes only the settings that are given, and keeps those it does not know',
   });
 });
 
-it('keeps a provider through changes of single members, and in the order of the user', async () => {
+it('keeps a provider with its image models until it is deleted, in the order of the user', async () => {
   const create = async (name: string) => {
     const input = { name, vendorKey: 'v', baseUrl: 'https://x.invalid', authKind: 'api_key' };
     const { provider } = await host.call('providers.create', {
@@ -82,6 +82,15 @@ it('keeps a provider through changes of single members, and in the order of the 
   expect((await host.call('providers.list', { includeDisabled: false })).providers).toEqual([
     second,
   ]);
+
+  const images = [first, second].map(({ id: providerId }) => ({ providerId, modelId: 'image' }));
+  const [imageGeneration] = images;
+  await host.call('settings.set', { imageGeneration, imageGenerationModels: images });
+  await host.call('providers.delete', { id: first.id });
+  expect(await host.call('settings.get')).toMatchObject({
+    imageGeneration: null,
+    imageGenerationModels: images.slice(1),
+  });
 });
 
 it('takes a plan from planning through its approval to its end', async () => {

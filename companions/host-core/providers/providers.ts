@@ -8,6 +8,7 @@ import type { Core } from '../core.ts';
 import { readStoredJson } from '../database/stored-json.ts';
 import { accept, type StoreHandlers } from '../server/handlers.ts';
 import { filledText, id, optionalText } from '../server/params.ts';
+import type { SettingsStore } from '../settings/settings.ts';
 import type { Secrets } from './secrets.ts';
 
 /** The stored providers, in the user's order. */
@@ -49,7 +50,10 @@ const changeable = providerFields.partial().extend({
 /** The name of a provider's key among the secrets. */
 export const secretRef = (id: string) => `provider:${id}`;
 
-export function createProviderStore({ database, now }: Core, secrets: Secrets): ProviderStore {
+export function createProviderStore(
+  { database, now }: Core,
+  { secrets, settings }: { secrets: Secrets; settings: SettingsStore },
+): ProviderStore {
   const select =
     'SELECT id, enabled, fields, known_models AS knownModels, updated_at AS updatedAt FROM providers';
   const all = database.prepare<[], StoredProvider>(`${select} ORDER BY position, id`);
@@ -163,6 +167,7 @@ export function createProviderStore({ database, now }: Core, secrets: Secrets): 
       ),
       'providers.delete': accept(named, ({ id }) => {
         secrets.write(secretRef(id), '');
+        settings.forgetProvider(id);
         return { ok: remove.run(id).changes > 0 };
       }),
       'providers.reorder': accept(z.object({ ids: z.array(id) }), ({ ids }) => {

@@ -6,6 +6,8 @@ import { accept, type StoreHandlers } from '../server/handlers.ts';
 
 export interface SettingsStore {
   read(): AppSettings;
+  /** Image models go with the provider that offers them. */
+  forgetProvider(id: string): void;
   handlers: StoreHandlers<'settings.get' | 'settings.set'>;
 }
 
@@ -33,17 +35,26 @@ export function createSettingsStore({ database }: Core): SettingsStore {
       ),
     );
 
+  const write = (changes: Record<string, unknown>): AppSettings => {
+    for (const [name, value] of Object.entries(changes)) {
+      if (value === null && REMOVABLE.has(name)) remove.run(name);
+      else if (value !== undefined) set.run(name, JSON.stringify(value));
+    }
+    return read();
+  };
+
   return {
     read,
+    forgetProvider(id) {
+      const { imageGeneration, imageGenerationModels } = read();
+      write({
+        imageGeneration: imageGeneration?.providerId === id ? null : undefined,
+        imageGenerationModels: imageGenerationModels?.filter(({ providerId }) => providerId !== id),
+      });
+    },
     handlers: {
       'settings.get': read,
-      'settings.set': accept(z.record(z.string(), z.unknown()), (changes) => {
-        for (const [name, value] of Object.entries(changes)) {
-          if (value === null && REMOVABLE.has(name)) remove.run(name);
-          else if (value !== undefined) set.run(name, JSON.stringify(value));
-        }
-        return read();
-      }),
+      'settings.set': accept(z.record(z.string(), z.unknown()), write),
     },
   };
 }
