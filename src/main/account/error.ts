@@ -7,8 +7,9 @@ export class AccountError extends Error {
     message: string,
     /** True when the service itself has refused; it hasn't done what was asked then. */
     readonly rejected = false,
+    cause?: unknown,
   ) {
-    super(message);
+    super(message, { cause });
     this.name = 'AccountError';
   }
 }

@@ -113,6 +113,17 @@ it('shows what it knows of the account when the service hangs', async () => {
   });
 });
 
+it('says so when it is the proxy that refuses', async () => {
+  const { service } = setUp(async () => {
+    const cause = new TypeError('fetch failed', { cause: new Error('Proxy response (407) !== 200') });
+    throw new AccountError('network_error', 'no', false, cause);
+  });
+  expect(await service.snapshot()).toMatchObject({
+    loadError: 'account.unavailable',
+    loadErrorReason: 'errors.PROXY_UNAUTHORIZED',
+  });
+});
+
 it('forgets what it knew as soon as somebody signs out', async () => {
   const { ask, signOut } = setUp();
   await ask();

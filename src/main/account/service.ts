@@ -1,5 +1,6 @@
 import { inTime } from '#main/core';
 import { type AccountSnapshot, type AccountSubscription, accountAccess } from '#shared/account';
+import { isRefusedByProxy } from '#shared/network';
 import type { RunAction } from './action-queue.ts';
 import { invalidInput } from './checks.ts';
 import type { AccountBilling } from './contract.ts';
@@ -103,7 +104,11 @@ export function createAccountService(options: AccountServiceOptions): AccountSer
     } catch (error) {
       http.assertEpoch(epoch);
       if (!(error instanceof AccountError)) throw error;
-      return { ...base(), loadError: LOAD_ERROR };
+      return {
+        ...base(),
+        loadError: LOAD_ERROR,
+        ...(isRefusedByProxy(error) && { loadErrorReason: 'errors.PROXY_UNAUTHORIZED' }),
+      };
     }
   }
 

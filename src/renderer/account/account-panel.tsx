@@ -73,7 +73,7 @@ export default function AccountPanelDialog({ onClose }: { onClose(): void }) {
             {t('account.supportQQ', { qq: SUPPORT_CONTACT })}
           </p>
         )}
-        <AccountError error={error} />
+        <AccountError error={error} snapshot={snapshot} />
         {snapshot ? (
           <CrashBoundary>
             <AccountPanel snapshot={snapshot} account={account} />

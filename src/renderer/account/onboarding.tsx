@@ -85,7 +85,7 @@ export default function OnboardingDialog({ onClose }: { onClose(): void }) {
       onClose={putOff}
     >
       <div ref={content} className="onboarding-content">
-        <AccountError error={error} />
+        <AccountError error={error} snapshot={snapshot} />
         {snapshot && (
           <PaymentRecovery snapshot={snapshot} busy={busy || checking} run={account.run} />
         )}

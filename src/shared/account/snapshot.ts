@@ -1,3 +1,4 @@
+import type { TextKey } from '#shared/texts';
 import type { AccountPayment, AccountPlan, AccountSubscription, PaymentMethod } from './billing.ts';
 
 /** The service's offers and demands around accounts. */
@@ -49,6 +50,8 @@ export interface AccountSnapshot {
   sessionPersistent: boolean;
   /** The key of a text; only when something above could not be loaded. */
   loadError?: string;
+  /** The key of a text that says why, where that is known. */
+  loadErrorReason?: TextKey;
 }
 
 export interface AccountLoginForm {

@@ -265,6 +265,8 @@ export class AccountHttp implements AccountSessionClient {
       throw new AccountError(
         'network_error',
         'Account request failed; check the connection. Mutating requests are not automatically retried.',
+        false,
+        error,
       );
     }
 
