@@ -1,6 +1,6 @@
 import { createRoot } from 'react-dom/client';
 import { followSettingsLanguage, translator } from '#renderer/foundation';
-import { installScrollMarker } from '#renderer/kit';
+import { installScrollMarker, installUndoGuard } from '#renderer/kit';
 import { followAppearance, MainWindow, PluginLauncher, startMainWindow } from '#renderer/shell';
 import { useAppStore } from '#renderer/store';
 import { messageOf } from '#shared/errors';
@@ -26,6 +26,7 @@ if (!isLauncher) startMainWindow();
 // The language is known before anything is drawn.
 await followSettingsLanguage(useAppStore);
 installScrollMarker(document);
+installUndoGuard();
 
 const root = document.getElementById('root');
 if (!root) throw new Error('root element missing');

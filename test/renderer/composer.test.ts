@@ -111,6 +111,18 @@ describe('the field', () => {
     expect(await written()).toBe(whole);
   });
 
+  it('stays as it is when somebody undoes in a search field', async () => {
+    await type('a prompt');
+    await gallery.page.evaluate("document.body.append(document.createElement('input'))");
+    await gallery.page.focus('body > input');
+    await type('x');
+    await press('Control+z', 'Control+z', 'Control+z');
+    await type('y');
+    const search = 'document.querySelector("body > input").value';
+    expect(await gallery.page.evaluate(search)).toBe('y');
+    expect(await written()).toBe('a prompt');
+  });
+
   it('takes a file for one character, wherever it stands', async () => {
     await type('a');
     await press('Shift+Enter');

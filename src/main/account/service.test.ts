@@ -115,7 +115,9 @@ it('shows what it knows of the account when the service hangs', async () => {
 
 it('says so when it is the proxy that refuses', async () => {
   const { service } = setUp(async () => {
-    const cause = new TypeError('fetch failed', { cause: new Error('Proxy response (407) !== 200') });
+    const cause = new TypeError('fetch failed', {
+      cause: new Error('Proxy response (407) !== 200'),
+    });
     throw new AccountError('network_error', 'no', false, cause);
   });
   expect(await service.snapshot()).toMatchObject({

@@ -178,3 +178,4 @@ export { TitleBarNav, type TitleBarNavProps } from './title-bar-nav.tsx';
 export { type Toast, ToastItem, ToastList } from './toast.tsx';
 export { Tooltip, TooltipBubble, useTooltip } from './tooltip.tsx';
 export { Tree, type TreeItem, type TreeProps } from './tree.tsx';
+export { installUndoGuard } from './undo-guard.ts';
