@@ -148,7 +148,9 @@ it('lets nothing leave that belongs to the device, and nothing that can be read'
   const entries = [{ id: 'e', title: '', content: 'Remember me' }];
   await one.call('project.memory.set', { path: project, entries });
   await one.call('providers.create', { ...PROVIDER, models: [{ id: 'm' }] });
-  await one.call('scheduled.create', { title: 'Tidy', prompt: 'Tidy up', workspacePath: project });
+  const model = { providerId: 'account-here', modelId: 'm' };
+  const task = { title: 'Tidy', prompt: 'Tidy up', workspacePath: project, ...model };
+  await one.call('scheduled.create', task);
   await one.call('skills.create', {
     skill: {
       ...{ id: 'tidy', name: 'Tidy', description: 'Tidies', body: 'Tidy up.' },

@@ -46,6 +46,7 @@ const SETTINGS: Record<keyof AppSettings, 'goes' | 'asks' | 'own' | 'instruction
   promptEnhancementModelId: 'own',
   imageGeneration: 'own',
   imageGenerationModels: 'own',
+  speech: 'own',
   defaultMode: 'goes',
   defaultThinkingLevel: 'goes',
   defaultPermissionMode: 'asks',
@@ -54,7 +55,6 @@ const SETTINGS: Record<keyof AppSettings, 'goes' | 'asks' | 'own' | 'instruction
   promptEnhancementUserTemplate: 'instructions',
   pluginMarketSource: 'goes',
   pluginMarketCustomUrl: 'goes',
-  speech: 'goes',
   voice: 'own',
 };
 

@@ -1,3 +1,4 @@
+import type { ScheduledTask } from '#shared/host';
 import { type Json, record } from '#shared/values';
 import type { ScheduledTasks } from '../../scheduled/tasks.ts';
 import type { Members } from '../record.ts';
@@ -6,6 +7,17 @@ import type { StoredThings } from './things.ts';
 
 const PREFIX = 'task:';
 
+/** The account's provider is another one on each device, and a model goes with its provider. */
+const OWN: ReadonlySet<string> = new Set<keyof ScheduledTask>([
+  'id',
+  'enabled',
+  'nextRunAt',
+  'workspacePath',
+  'providerId',
+  'modelId',
+  'thinkingLevel',
+]);
+
 /** Tasks that run by themselves. Here or there they run only when somebody switches them on. */
 export function automationThings(
   { handlers }: Pick<ScheduledTasks, 'handlers'>,
@@ -13,13 +25,14 @@ export function automationThings(
 ): StoredThings {
   const idOf = (key: string) => key.slice(PREFIX.length);
 
+  const list = () => handlers['scheduled.list']({}).tasks;
+
   function read(): Map<string, Members> {
-    const { tasks } = handlers['scheduled.list']({});
     return new Map(
-      tasks.map((task): [string, Members] => {
-        const { id, enabled: _, nextRunAt: __, workspacePath, ...fields } = task;
-        const project = workspacePath && ids.idOf(workspacePath);
-        return [PREFIX + id, { ...(fields as Members), ...(project && { project }) }];
+      list().map((task): [string, Members] => {
+        const shared = Object.entries(task).filter(([name]) => !OWN.has(name));
+        const project = task.workspacePath && ids.idOf(task.workspacePath);
+        return [PREFIX + task.id, { ...Object.fromEntries(shared), ...(project && { project }) }];
       }),
     );
   }
@@ -41,13 +54,14 @@ export function automationThings(
         return;
       }
       const { project, ...fields } = wanted;
+      const known = list().find((task) => task.id === id);
+      const { providerId = null, modelId = null, thinkingLevel = null } = known ?? {};
       const task = {
         ...(record(fields) as Record<string, Json>),
-        id,
+        ...{ id, providerId, modelId, thinkingLevel },
         workspacePath: project ? (ids.find(String(project))?.paths[0] ?? null) : null,
       };
-      const isKnown = read().has(key);
-      if (isKnown) handlers['scheduled.update'](task);
+      if (known) handlers['scheduled.update'](task);
       else if (
         handlers['scheduled.import']({ tasks: [{ ...task, enabled: false }] }).imported < 1
       ) {
