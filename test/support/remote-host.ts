@@ -1,7 +1,7 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { basename, delimiter, dirname, join } from 'node:path';
 import process from 'node:process';
 import { text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -27,7 +27,14 @@ async function until<Found>(what: string, find: () => Found | undefined | false)
 
 /** The packed program, installed for a user whose home folder is `home`. */
 export function installRemoteHost(home: string, environment: Record<string, string>) {
-  const env = { ...process.env, HOME: home, WEXA_DESKTOP_DATA_DIR: '', ...environment };
+  const env = {
+    ...process.env,
+    // The installation looks whether the Node.js there is new enough.
+    PATH: [dirname(process.execPath), process.env.PATH].join(delimiter),
+    HOME: home,
+    WEXA_DESKTOP_DATA_DIR: '',
+    ...environment,
+  };
   mkdirSync(home, { recursive: true });
   const site = join(home, 'site');
   const archive = execFileSync(process.execPath, ['scripts/pack-remote-host.mjs', site], {
