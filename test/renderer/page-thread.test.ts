@@ -256,7 +256,11 @@ it('names the files that a finished turn has changed', async () => {
       },
     },
   });
-  const edits = [change('a.ts'), change('src/b.ts'), change('a.ts'), change('c.ts', 'rolledBack')];
+  const edits = [
+    ...[change('a.ts'), change('src/b.ts'), change('a.ts'), change('c.ts', 'rolledBack')],
+    { role: 'tool', toolName: 'Task', toolCallId: 'task', toolStatus: 'success' } as const,
+    { ...change('d.ts'), parentToolCallId: 'task' },
+  ];
   await show('s', [{ role: 'user', content: 'Do it.' }, ...edits, { content: 'Done.' }]);
   await browser.page.waitForSelector('.turn-changes');
   const files = await browser.page.$$eval('.turn-changes li', (rows) =>
@@ -264,7 +268,7 @@ it('names the files that a finished turn has changed', async () => {
       ['.file-path', '.diff-counts'].map((part) => row.querySelector(part)?.textContent).join(' '),
     ),
   );
-  expect(files).toEqual(['a.ts +4−2', 'src/b.ts +2−1']);
+  expect(files).toEqual(['a.ts +4−2', 'src/b.ts +2−1', 'd.ts +2−1']);
 });
 
 it('brings older messages without a jump', async () => {

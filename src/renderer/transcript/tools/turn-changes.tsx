@@ -13,10 +13,16 @@ const MOST_NAMED = 4;
 
 type ChangedFile = Pick<WorkspaceChangeReview, 'path' | 'status' | 'additions' | 'deletions'>;
 
+/** The messages of a step, with those of the subagent that it has given a task to. */
+const messagesOf = (item: ActivityItem) => [
+  item.message,
+  ...((item.kind === 'tool' && item.delegate?.items.map(({ message }) => message)) || []),
+];
+
 /** The files that the steps have changed, each with all of its changes. */
 function changedFiles(items: readonly ActivityItem[]): ChangedFile[] {
   const files = new Map<string, ChangedFile>();
-  for (const { message } of items) {
+  for (const message of items.flatMap(messagesOf)) {
     const change = workspaceChangeOf(message);
     if (!change || change.state === 'rolledBack') continue;
     const { path, status } = change;
