@@ -58,13 +58,17 @@ it('takes back several changes of a file from the last to the first', async () =
   expect(test.text()).toBe('one\n');
 });
 
-it('does not call a change taken back that another one would bring again', async () => {
+it('begins with the last change also where that has led back to an earlier state', async () => {
   const test = change({ 'a.txt': 'one\n' });
-  const there = await test.make('Edit', edit('one', 'two'));
-  const back = await test.make('Edit', edit('two', 'one'));
-  expect(await test.rollback(there)).toBe('conflict');
-  expect(await test.rollback(back)).toBe('rolledBack');
-  expect(await test.rollback(there)).toBe('rolledBack');
+  const changes = [
+    await test.make('Edit', edit('one', 'two')),
+    await test.make('Edit', edit('two', 'one')),
+    await test.make('Edit', edit('one', 'two')),
+  ];
+  expect(await test.rollback(changes[0] ?? '')).toBe('conflict');
+  expect(test.text()).toBe('two\n');
+  expect(await test.rollback(changes[2] ?? '')).toBe('rolledBack');
+  expect(await test.rollback(changes[0] ?? '')).toBe('conflict');
   expect(test.text()).toBe('one\n');
 });
 

@@ -31,11 +31,11 @@ async function putBack(
   if ((await realPlace(path)) !== path) return 'conflict';
   const content = await contentOf(path);
   if (content === undefined) return 'conflict';
-  if (isSameContent(before, content)) {
-    // Where a later change has led back here, taking that one back would bring this one again.
-    return before && reviews.hasLater(id, fingerprint(before)) ? 'conflict' : 'rolledBack';
-  }
-  if (content === null || fingerprint(content) !== after) return 'conflict';
+  const now = content && fingerprint(content);
+  // What a later change has led back to is that one's to take back, or its own past would be lost.
+  if (now && reviews.hasLater(id, now)) return 'conflict';
+  if (isSameContent(before, content)) return 'rolledBack';
+  if (content === null || now !== after) return 'conflict';
   if (before) {
     try {
       await replaceFile(path, content, before);
