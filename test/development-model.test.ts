@@ -49,7 +49,7 @@ beforeEach(async () => {
       settle: () => undefined,
       forget: () => undefined,
     },
-    markRolledBack: () => undefined,
+    fileChanges: { showsChange: () => false, markRolledBack: () => undefined },
     draftFolder: join(folder, 'drafts'),
   });
   Object.assign(sidecar.host, handlers);

@@ -33,7 +33,7 @@ export function openReviews(file: string): ReviewKeeper & { close(): void } {
   lasting(() => database ?? open());
   return {
     keep: (snapshot) => lasting(() => keeper.keep(snapshot)),
-    find: (sessionId, snapshotId) => lasting(() => keeper.find(sessionId, snapshotId)),
+    find: (snapshotId) => lasting(() => keeper.find(snapshotId)),
     hasLater: (snapshotId, after) => lasting(() => keeper.hasLater(snapshotId, after)),
     settle: (snapshotId) => lasting(() => keeper.settle(snapshotId)),
     forget: (sessionId) => lasting(() => keeper.forget(sessionId)),

@@ -7,7 +7,6 @@ import type {
   McpMethods,
   PluginMethods,
 } from '#shared/host';
-import { record } from '#shared/values';
 import { createAppHandlers } from './app/app.ts';
 import { createCollaboration } from './collaboration/collaboration.ts';
 import { createCollaborationMessages } from './collaboration/messages.ts';
@@ -38,6 +37,7 @@ import type { AnyHandlers, StoreHandlers, TaskHandlers } from './server/handlers
 import { createCompactions } from './sessions/compactions.ts';
 import { createContextHandlers } from './sessions/context.ts';
 import { createSessionFactory } from './sessions/create.ts';
+import { createFileChanges } from './sessions/file-changes.ts';
 import { createSessionHandlers } from './sessions/handlers.ts';
 import { createPromptQueue } from './sessions/queue.ts';
 import { createRevisions } from './sessions/revisions.ts';
@@ -181,19 +181,7 @@ export function createStore(
         permissionMode: proposals.runningPermission(session.number) ?? session.permissionMode,
       };
     },
-    markRolledBack(sessionId, messageId) {
-      const session = sessions.get(sessionId);
-      const message = transcript.message(session.number, messageId);
-      const result = record(message?.toolResult);
-      const details = record(result?.details);
-      const review = record(details?.review);
-      if (!message || !review) return;
-      const changed = { ...details, review: { ...review, state: 'rolledBack' } };
-      transcript.update(session.number, {
-        ...message,
-        toolResult: { ...result, details: changed },
-      });
-    },
+    fileChanges: createFileChanges(sessions, transcript),
   });
   const plugins = createPluginTasks(core, {
     settings,

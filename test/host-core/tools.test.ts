@@ -33,7 +33,7 @@ async function startTools(permissionMode: PermissionMode) {
   };
 }
 
-it('asks before it changes a file, and takes the change back after a restart', async () => {
+it('asks before it changes a file, and takes the change back after a restart, also from a fork', async () => {
   const { host, start, sessionId, text } = await startTools('ask');
   const edit = host.call('tools.execute', {
     sessionId,
@@ -72,13 +72,17 @@ it('asks before it changes a file, and takes the change back after a restart', a
   await host.end();
 
   const next = await start();
-  const change = { sessionId, snapshotId: result.details?.review?.snapshotId ?? '' };
-  expect(await next.call('review.rollback', change)).toEqual({ status: 'rolledBack' });
+  const fork = await next.call('session.fork', { sessionId, throughMessageId: 'c1' });
+  const snapshotId = result.details?.review?.snapshotId ?? '';
+  const rollback = async (id: string) => {
+    const { status } = await next.call('review.rollback', { sessionId: id, snapshotId });
+    const { session } = await next.call('session.get', { id });
+    const details = record(record(session?.messages[0]?.toolResult)?.details);
+    return [status, record(details?.review)?.state];
+  };
+  expect(await rollback(fork.session.id)).toEqual(['rolledBack', 'rolledBack']);
   expect(text()).toBe('one\ntwo\n');
-  expect(await next.call('review.rollback', change)).toEqual({ status: 'alreadyRolledBack' });
-  const { session } = await next.call('session.get', { id: sessionId });
-  const details = record(record(session?.messages[0]?.toolResult)?.details);
-  expect(details?.review).toMatchObject({ state: 'rolledBack' });
+  expect(await rollback(sessionId)).toEqual(['alreadyRolledBack', 'rolledBack']);
 });
 
 it("asks again in another mode or project, and in any mode for data that is not the chat's", async () => {

@@ -48,7 +48,10 @@ export class ToolBench {
     configuredShell: () => undefined,
     reviews: createReviewKeeper(this.#reviews),
     draftFolder: join(this.folder, 'drafts'),
-    markRolledBack: (_, messageId) => this.rolledBack.push(messageId),
+    fileChanges: {
+      showsChange: () => false,
+      markRolledBack: (_, messageId) => this.rolledBack.push(messageId),
+    },
     notify: (name, params) => {
       this.told.push({ name, params } as Told);
       if (name !== 'permissions.request' || !this.answer) return;

@@ -58,7 +58,7 @@ export interface ToolHandlers {
 
 /** The agent's tools and the permission gate before them. */
 export function createToolHandlers(ports: ToolPorts): ToolHandlers {
-  const { findSession, configuredShell, notify, reviews, draftFolder, markRolledBack } = ports;
+  const { findSession, configuredShell, notify, reviews, draftFolder, fileChanges } = ports;
   const turns = new FileTurns();
   const known = new KnownFiles();
   const replaceFile = createReplaceFile(createDrafts(draftFolder));
@@ -85,7 +85,7 @@ export function createToolHandlers(ports: ToolPorts): ToolHandlers {
   };
   const byName = new Map(Object.entries(tools));
   const calls = new ToolCalls({ findSession, gate, desktop, tools: byName });
-  const rollback = createRollback({ reviews, turns, replaceFile, markRolledBack });
+  const rollback = createRollback({ reviews, turns, replaceFile, fileChanges });
 
   const sessionFilter = z.object({ sessionId: z.string().optional() });
 

@@ -1,6 +1,7 @@
 import type { PermissionMode, SessionMode } from '#shared/chat';
 import type { HostNotifications } from '#shared/host';
 import type { CommandShellId } from '#shared/shells';
+import type { FileChanges } from '../sessions/file-changes.ts';
 import type { ReviewKeeper } from './review/keeper.ts';
 
 /** The facts about a session that its tools need. */
@@ -36,6 +37,5 @@ export interface ToolPorts {
   reviews: ReviewKeeper;
   /** For notes of the files that are being written. */
   draftFolder: string;
-  /** Makes the stored tool row show its change as rolled back. */
-  markRolledBack(sessionId: string, messageId: string): void;
+  fileChanges: FileChanges;
 }

@@ -20,7 +20,7 @@ export interface Snapshot {
 export interface ReviewKeeper {
   /** Keeps a snapshot; false when it is too large to be kept. */
   keep(snapshot: Omit<Snapshot, 'rolledBack'>): boolean;
-  find(sessionId: string, snapshotId: string): Snapshot | undefined;
+  find(snapshotId: string): Snapshot | undefined;
   /** Whether a later change of the file stands that has left it with this content. */
   hasLater(snapshotId: string, after: string): boolean;
   /** Remembers that the change is taken back, and lets its content go. */
@@ -75,9 +75,7 @@ export function createReviewKeeper(database: Database, limits = LIMITS): ReviewK
     `INSERT INTO snapshots (id, session_id, message_id, path, before, after, made_folder, size)
      VALUES (@id, @sessionId, @messageId, @path, @before, @after, @madeFolder, @size)`,
   );
-  const select = database.prepare<[string, string], Row>(
-    'SELECT * FROM snapshots WHERE session_id = ? AND id = ?',
-  );
+  const select = database.prepare<[string], Row>('SELECT * FROM snapshots WHERE id = ?');
   const later = database.prepare(
     `SELECT 1 FROM snapshots AS later JOIN snapshots AS this USING (path)
      WHERE this.id = ? AND later.number > this.number AND later.after = ? AND later.rolled_back = 0`,
@@ -106,8 +104,8 @@ export function createReviewKeeper(database: Database, limits = LIMITS): ReviewK
       keep(snapshot, size);
       return true;
     },
-    find(sessionId, snapshotId) {
-      const row = select.get(sessionId, snapshotId);
+    find(snapshotId) {
+      const row = select.get(snapshotId);
       return (
         row && {
           id: row.id,

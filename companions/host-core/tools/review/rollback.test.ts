@@ -43,8 +43,8 @@ it('puts a file back byte for byte, once', async () => {
   const snapshot = await test.make('Edit', edit('zwei', 'drei'));
   expect(await test.rollback(snapshot)).toBe('rolledBack');
   expect(readFileSync(test.file)).toEqual(before);
-  expect(await test.rollback(snapshot)).toBe('alreadyRolledBack');
   expect(test.bench.rolledBack).toEqual(['call-1']);
+  expect(await test.rollback(snapshot)).toBe('alreadyRolledBack');
 });
 
 it('takes back several changes of a file from the last to the first', async () => {
@@ -136,7 +136,7 @@ it('keeps snapshots over a restart, up to a limit', () => {
 
   const reopened = openDatabase(file, REVIEW_MIGRATIONS);
   const found = ['large', 'a', 'b', 'c'].map((id) =>
-    createReviewKeeper(reopened, limits).find('s1', id)?.before?.toString('latin1', 0, 1),
+    createReviewKeeper(reopened, limits).find(id)?.before?.toString('latin1', 0, 1),
   );
   reopened.close();
   expect(found).toEqual([undefined, undefined, 'b', 'c']);

@@ -2,6 +2,7 @@ import { rm, rmdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { CodedError } from '#shared/errors';
 import type { HostMethods } from '#shared/host';
+import type { FileChanges } from '../../sessions/file-changes.ts';
 import type { FileTurns } from '../files/file-turns.ts';
 import { fingerprint } from '../files/known-files.ts';
 import { isWithin, realPlace } from '../files/places.ts';
@@ -55,23 +56,32 @@ export function createRollback(collaborators: {
   reviews: ReviewKeeper;
   turns: FileTurns;
   replaceFile: ReplaceFile;
-  markRolledBack(sessionId: string, messageId: string): void;
+  fileChanges: FileChanges;
 }) {
-  const { reviews, turns, replaceFile, markRolledBack } = collaborators;
+  const { reviews, turns, replaceFile, fileChanges } = collaborators;
+
+  /** The snapshot of a change that the session made, or took over as a fork. */
+  function find(sessionId: string, snapshotId: string): Snapshot | undefined {
+    const snapshot = reviews.find(snapshotId);
+    const isKnown =
+      snapshot?.sessionId === sessionId ||
+      (snapshot && fileChanges.showsChange(sessionId, snapshot.messageId, snapshotId));
+    return isKnown ? snapshot : undefined;
+  }
 
   return async (sessionId: string, snapshotId: string): Promise<{ status: RollbackStatus }> => {
-    const path = reviews.find(sessionId, snapshotId)?.path;
+    const path = find(sessionId, snapshotId)?.path;
     if (path === undefined) return { status: 'unavailable' };
     return turns.take(path, async () => {
       // Another rollback may have had its turn meanwhile.
-      const snapshot = reviews.find(sessionId, snapshotId);
+      const snapshot = find(sessionId, snapshotId);
       if (!snapshot) return { status: 'unavailable' };
-      if (snapshot.rolledBack) return { status: 'alreadyRolledBack' };
-      const status = await putBack(snapshot, reviews, replaceFile);
-      if (status === 'rolledBack') {
-        reviews.settle(snapshotId);
-        markRolledBack(sessionId, snapshot.messageId);
-      }
+      const status = snapshot.rolledBack
+        ? 'alreadyRolledBack'
+        : await putBack(snapshot, reviews, replaceFile);
+      if (status === 'rolledBack') reviews.settle(snapshotId);
+      // The change may have been taken back in another session, which has a row of its own.
+      if (status !== 'conflict') fileChanges.markRolledBack(sessionId, snapshot.messageId);
       return { status };
     });
   };
