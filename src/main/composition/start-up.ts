@@ -1,3 +1,6 @@
+import { readFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { compareVersions } from 'compare-versions';
 import type { Backends, MainEvents, MainProcessState } from '#main/core';
 import type { Logger } from '#main/log';
 import type { FollowSettings } from '#main/settings';
@@ -135,18 +138,42 @@ async function applyStoredSettings(options: StartUpOptions): Promise<void> {
   desktopShell.applyToggleWindowShortcut(undefined);
 }
 
-/** Brings the window back when the user starts the application again or clicks its dock icon. */
+/** The version that a command line starts, if it is newer. Only installed ones have a version. */
+async function newerVersion([, program = '']: string[]): Promise<string | undefined> {
+  const manifest = join(dirname(program), '..', '..', 'package.json');
+  const { version } = JSON.parse(await readFile(manifest, 'utf8'));
+  return version && compareVersions(version, APP_VERSION) > 0 ? version : undefined;
+}
+
+/**
+ * Brings the window back when the user starts the application again or clicks its dock icon. One that
+ * was updated while it ran may give way to the new version.
+ */
 export function registerApplicationActivation(
-  application: Pick<Application, 'onActivate' | 'onSecondStart' | 'onBecomeActive' | 'relaunch'>,
-  desktopShell: Pick<DesktopShell, 'restoreMainWindow' | 'hasVisibleWindow'>,
-  state: Pick<MainProcessState, 'quitting' | 'applicationBooted'>,
+  application: Pick<
+    Application,
+    'onActivate' | 'onSecondStart' | 'onBecomeActive' | 'relaunch' | 'quit'
+  >,
+  desktopShell: Pick<DesktopShell, 'restoreMainWindow' | 'hasVisibleWindow' | 'confirmQuitDialog'>,
+  state: Pick<
+    MainProcessState,
+    'quitting' | 'applicationBooted' | 'quitQuestionOpen' | 'quitConfirmed'
+  >,
 ): void {
   const restore = () => void desktopShell.restoreMainWindow();
   application.onActivate(restore);
-  application.onSecondStart(({ argv }) => {
+  application.onSecondStart(async ({ argv }) => {
     // The second process has ended already, and this one is about to.
-    if (state.quitting) application.relaunch(argv);
-    else restore();
+    if (state.quitting) return application.relaunch(argv);
+    restore();
+    const version = await newerVersion(argv).catch(() => undefined);
+    if (!version || state.quitQuestionOpen) return;
+    state.quitQuestionOpen = true;
+    state.quitConfirmed = await desktopShell.confirmQuitDialog(version).catch(() => false);
+    state.quitQuestionOpen = false;
+    if (!state.quitConfirmed) return;
+    application.relaunch(argv);
+    application.quit();
   });
   application.onBecomeActive(() => {
     if (!state.quitting && state.applicationBooted && !desktopShell.hasVisibleWindow()) restore();

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { MainEvents, MainProcessState } from '#main/core';
 import type { Logger } from '#main/log';
 import type { Application, Dialogs, ShellWindow, Windows } from '#platform';
+import { APP_NAME } from '#shared/app';
 import { messageOf } from '#shared/errors';
 import type { CloseBehavior } from '#shared/ipc';
 import { resolveLocale } from '#shared/locales';
@@ -120,16 +121,20 @@ export function createCloseBehaviorRuntime(options: CloseBehaviorOptions) {
       return isDecided;
     },
 
-    /** Asks before all that runs is stopped. */
-    async confirmQuitDialog(): Promise<boolean> {
+    /** Asks before all that runs is stopped, perhaps for a newer version that takes over. */
+    async confirmQuitDialog(newVersion?: string): Promise<boolean> {
       const { text } = texts();
+      const title = newVersion ? `${APP_NAME} ${newVersion}` : text('tray.confirmQuitTitle');
       const button = await dialogs.messageBox(
         {
           type: 'warning',
-          title: text('tray.confirmQuitTitle'),
-          message: text('tray.confirmQuitTitle'),
+          title,
+          message: title,
           detail: text(hasUnstored ? 'tray.confirmQuitUnstored' : 'tray.confirmQuitBody'),
-          buttons: [text('common.cancel'), text('tray.confirmQuit')],
+          buttons: [
+            text('common.cancel'),
+            text(newVersion ? 'updates.restart' : 'tray.confirmQuit'),
+          ],
           defaultId: 0,
           cancelId: 0,
         },

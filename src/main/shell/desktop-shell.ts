@@ -83,7 +83,7 @@ export interface DesktopShell {
   /** Does nothing where the system has no place for one. */
   createTray(): void;
   /** Asks the user whether the application may end, if they want to be asked. */
-  confirmQuitDialog(): Promise<boolean>;
+  confirmQuitDialog(newVersion?: string): Promise<boolean>;
   togglePluginLauncher(): Promise<void>;
   /** A new host-core knows of no shortcut: call this after every handshake. */
   tellHostLauncherBinding(): void;
