@@ -32,6 +32,12 @@ const click = (label: string) =>
     20_000,
   );
 
+async function losePage(): Promise<void> {
+  await page.evaluate('isLost = false');
+  page.reload();
+  await vi.waitFor(async () => expect(await page.evaluate('typeof isLost')).toBe('undefined'));
+}
+
 it('tells its window where the service is', async () => {
   expect(await page.evaluate('globalThis.TESSARY_SERVICE_URL')).toBe(whole.service.url);
 });
@@ -43,9 +49,7 @@ it('has what was written a second before the page was lost, and the caret where 
   await write('half a thought');
   await page.evaluate(`document.getSelection().modify('move', 'backward', 'word')`);
   await new Promise((over) => setTimeout(over, 1000));
-  await page.evaluate('isLost = false');
-  page.reload();
-  await vi.waitFor(async () => expect(await page.evaluate('typeof isLost')).toBe('undefined'));
+  await losePage();
   await see('.composer-input', 'half a thought');
   await write('clear ');
   await see('.composer-input', 'half a clear thought');
@@ -122,4 +126,11 @@ it('shows code in its colours once the grammar has come', async () => {
   await prompt('say Here:\n```js\nconst quay = 1;\n```');
   const keyword = `document.querySelector('.code-block .code-keyword')?.innerText`;
   await vi.waitFor(async () => expect(await page.evaluate(keyword)).toBe('const'), 20_000);
+});
+
+it('has a prompt that was being sent when the page was lost', async () => {
+  await prompt('say lighthouse');
+  await losePage();
+  // It may have arrived all the same.
+  await see('.composer-input, .thread', 'say lighthouse');
 });

@@ -57,6 +57,8 @@ function keepWriting(database: IDBDatabase): void {
       if (isEmptyDraft(draft)) drafts.delete(key);
       else drafts.put(draft, key);
     }
+    // A page that goes away takes with it what is not committed.
+    transaction.commit();
   };
   useDrafts.subscribe((now, before) => {
     if (sendingIn(now) !== sendingIn(before)) write();
