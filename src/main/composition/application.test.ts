@@ -6,7 +6,7 @@ import { createMemoryShell } from '#platform/memory';
 import { IPC } from '#shared/ipc';
 import { createApplication } from './application.ts';
 import { layFoundation } from './foundation.ts';
-import type { BootReport } from './start-up.ts';
+import { type BootReport, registerApplicationActivation } from './start-up.ts';
 
 const PAGE = {
   'renderer/index.html': '<!doctype html><title>Tessary</title>',
@@ -77,6 +77,26 @@ it('opens no window for someone who quits while it starts', async () => {
   await started;
   expect(application.state.mainWindow).toBeNull();
   await vi.waitFor(() => expect(shell.application.exitCode).toBe(0));
+});
+
+it('gives way to a newer version that is started, when the user agrees', async () => {
+  const { application } = createMemoryShell();
+  const relaunch = vi.spyOn(application, 'relaunch');
+  const confirmQuitDialog = vi.fn(async (_version?: string) => true);
+  registerApplicationActivation(
+    application,
+    { restoreMainWindow() {}, hasVisibleWindow: () => true, confirmQuitDialog },
+    { quitting: false, applicationBooted: true, quitQuestionOpen: false, quitConfirmed: false },
+  );
+  for (const version of ['0.1.0', '99.0.0']) {
+    const other = join(folder, version);
+    mkdirSync(other);
+    writeFileSync(join(other, 'package.json'), JSON.stringify({ version }));
+    application.secondStart.emit({ argv: ['runtime', join(other, 'dist/main/main.mjs')] });
+  }
+  await vi.waitFor(() => expect(application.exitCode).toBe(0));
+  expect(confirmQuitDialog.mock.calls).toEqual([['99.0.0']]);
+  expect(relaunch).toHaveBeenCalledOnce();
 });
 
 it.each([
