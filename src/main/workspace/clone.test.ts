@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { cloneProgress, createClone } from './clone.ts';
+import { cloneComplaint, cloneProgress, createClone } from './clone.ts';
 
 let folder: string;
 beforeEach(() => {
@@ -94,4 +94,24 @@ it.each([
   ['Receiving objects: 100% (1/1), done.\nResolving deltas:   0% (0/9)\r', 0.8],
 ])('reads from %j how much is done', (output, share) => {
   expect(cloneProgress(output)).toBe(share);
+});
+
+const ADVICE = `fatal: Could not read from remote repository.
+
+Please make sure you have the correct access rights
+and the repository exists.
+`;
+
+it.each([
+  [
+    `git@host: Permission denied (publickey).\r\n${ADVICE}`,
+    'git@host: Permission denied (publickey).',
+  ],
+  [ADVICE, 'fatal: Could not read from remote repository.'],
+  [
+    'Receiving objects:  50% (5/10)\rerror: RPC failed; transfer closed\nfatal: early EOF\nfatal: invalid index-pack output\n',
+    'error: RPC failed; transfer closed',
+  ],
+])('takes from %j what has failed', (output, complaint) => {
+  expect(cloneComplaint(`Cloning into 'notes'...\n${output}`)).toBe(complaint);
 });

@@ -41,15 +41,22 @@ export function cloneProgress(output: string): number | undefined {
 
 const invalidUrl = () => new CodedError('INVALID_ARGUMENT', 'Enter a git repository URL');
 
+/**
+ * The line that says what has failed. Git goes on with what followed from it, and with advice. Why
+ * there was no connection, ssh says in the line before.
+ */
+export function cloneComplaint(output: string): string | undefined {
+  const lines = output.split(/[\r\n]+/).filter((line) => line.trim());
+  const failed = lines.findIndex((line) => /^(?:fatal|error): /.test(line));
+  const isOfSsh = failed > 1 && lines[failed]?.startsWith('fatal: Could not read from remote');
+  return lines[isOfSsh ? failed - 1 : failed] ?? lines.at(-1);
+}
+
 function failureOf({ failure, isCut, stderr }: ProgramResult, signal?: AbortSignal): CodedError {
   if (failure === 'ENOENT') return new CodedError('NOT_FOUND', 'Git is not installed');
   if (signal?.aborted) return new CodedError('TOOL_ABORTED', 'git clone was cancelled');
   if (isCut) return new CodedError('TIMEOUT', 'git clone timed out');
-  const said = stderr
-    .trim()
-    .split(/[\r\n]+/)
-    .at(-1);
-  const message = said || failure || 'git clone failed';
+  const message = cloneComplaint(stderr) || failure || 'git clone failed';
   return new CodedError('TOOL_FAILED', message.slice(0, LONGEST_MESSAGE));
 }
 

@@ -2,6 +2,7 @@ import { type KeyboardEvent, useId, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { Button, ChevronLeftIcon, Input, MenuItem, MenuSeparator } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
+import { isRelaxedNetworkPolicy } from '#shared/network';
 import { parseCloneUrl } from '#shared/projects';
 
 export interface CloneFormProps {
@@ -15,9 +16,7 @@ export function CloneForm({ isBusy, onClone, onBack }: CloneFormProps) {
   const { t } = useTranslator();
   const hintId = useId();
   const [text, setText] = useState('');
-  const allowInsecureHttp = useAppStore(
-    ({ settings }) => settings?.networkPolicy?.mode !== 'strict',
-  );
+  const allowInsecureHttp = useAppStore(({ settings }) => isRelaxedNetworkPolicy(settings));
   const target = parseCloneUrl(text, { allowInsecureHttp });
   const clone = () => target && !isBusy && onClone(target.url);
   const handleKey = (event: KeyboardEvent) => {
