@@ -13,7 +13,9 @@ beforeEach(() => {
   onTestFinished(() => rmSync(folder, { recursive: true }));
 });
 
-/** A server with the repository "notes", and with "endless", which never answers. */
+const WANTS_SIGN_IN = { 'www-authenticate': 'Basic realm="x"' };
+
+/** Has the repositories "notes", "private", and "endless", which never answers. */
 async function serveRepositories() {
   const git = (...args: string[]) => execFileSync('git', args, { cwd: folder, stdio: 'ignore' });
   git('init', 'work');
@@ -27,6 +29,7 @@ async function serveRepositories() {
     const path = join(folder, new URL(request.url ?? '', 'http://x').pathname);
     asked();
     if (path.includes('endless')) return;
+    if (path.includes('private')) return response.writeHead(401, WANTS_SIGN_IN).end();
     if (existsSync(path)) response.end(readFileSync(path));
     else response.writeHead(404).end();
   });
@@ -60,6 +63,10 @@ it('clones into a new folder, and never over one that is there', async () => {
   await expect(clone({ ...request, url: `${address}/missing` })).rejects.toMatchObject({
     errorCode: 'TOOL_FAILED',
     message: expect.stringContaining('not found'),
+  });
+  await expect(clone({ ...request, url: `${address}/private` })).rejects.toMatchObject({
+    errorCode: 'GIT_SIGN_IN',
+    data: { place: new URL(address).host },
   });
 });
 

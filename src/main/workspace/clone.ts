@@ -52,12 +52,20 @@ export function cloneComplaint(output: string): string | undefined {
   return lines[isOfSsh ? failed - 1 : failed] ?? lines.at(-1);
 }
 
-function failureOf({ failure, isCut, stderr }: ProgramResult, signal?: AbortSignal): CodedError {
+const NO_SIGN_IN = /^fatal: (?:could not read (?:Username|Password)|Authentication failed) for /;
+
+function failureOf(
+  { failure, isCut, stderr }: ProgramResult,
+  { host, signal }: { host: string | undefined; signal: AbortSignal | undefined },
+): CodedError {
   if (failure === 'ENOENT') return new CodedError('NOT_FOUND', 'Git is not installed');
   if (signal?.aborted) return new CodedError('TOOL_ABORTED', 'git clone was cancelled');
   if (isCut) return new CodedError('TIMEOUT', 'git clone timed out');
-  const message = cloneComplaint(stderr) || failure || 'git clone failed';
-  return new CodedError('TOOL_FAILED', message.slice(0, LONGEST_MESSAGE));
+  const complaint = cloneComplaint(stderr) || failure || 'git clone failed';
+  const message = complaint.slice(0, LONGEST_MESSAGE);
+  return NO_SIGN_IN.test(complaint)
+    ? new CodedError('GIT_SIGN_IN', message, { place: host })
+    : new CodedError('TOOL_FAILED', message);
 }
 
 /** Clones repositories that the user names. Answers the new folder. */
@@ -92,6 +100,6 @@ export function createClone({ network }: CloneOptions) {
     if (result.code === 0 && !result.isCut) return destination;
     // On Windows, programs that git has started may need a moment to let go of their files.
     await rm(destination, { recursive: true, force: true, maxRetries: 10 }).catch(() => {});
-    throw failureOf(result, signal);
+    throw failureOf(result, { host: parsed?.host, signal });
   };
 }

@@ -15,6 +15,7 @@ const TOLD = [
   'NAME_TAKEN',
   'NO_SKILL_THERE',
   'SERVER_CHANGED',
+  'GIT_SIGN_IN',
   'PLUGIN_NETWORK',
 ] as const;
 

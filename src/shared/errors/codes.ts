@@ -21,6 +21,8 @@ const CODES = [
   'NAME_TAKEN',
   'NO_SKILL_THERE',
   'SERVER_CHANGED',
+  // A clone
+  'GIT_SIGN_IN',
   'TIMEOUT',
   'NETWORK_ERROR',
   'NETWORK_POLICY_BLOCKED',
