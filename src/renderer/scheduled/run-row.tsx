@@ -3,6 +3,7 @@ import { useTranslator } from '#renderer/foundation';
 import { Button, StatusMark } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import type { ScheduledRun } from '#shared/host';
+import { failureText } from '#shared/notices';
 import { useRunState } from './run-state.ts';
 
 /** Shows the conversation of a run, where its questions can be answered. */
@@ -41,8 +42,7 @@ export function RunRow({ run, title }: { run: ScheduledRun; title: string | unde
       <p className="list-page-details">{new Date(startedAt).toLocaleString(language)}</p>
       {errorCode && (
         <p className="list-page-details">
-          {find(`notifications.failedBody.${errorCode}`) ??
-            `${t('scheduled.runError')} (${errorCode})`}
+          {failureText({ find }, errorCode) ?? `${t('scheduled.runError')} (${errorCode})`}
         </p>
       )}
     </li>

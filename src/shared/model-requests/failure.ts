@@ -1,6 +1,7 @@
 import { CodedError, ErrorCodes, isCertificateVerificationError, messageOf } from '#shared/errors';
 import { isRefusedByProxy, networkRefusalBehind, PROXY_REFUSED } from '#shared/network';
 import type { LaunchProvider } from '#shared/sidecar';
+import type { ToldCode } from '#shared/texts';
 import { record, trimmed } from '#shared/values';
 
 /** The facts of a failed model request, beside its code and message. */
@@ -15,7 +16,7 @@ export interface FailureDetails {
 
 export class ModelFailure extends CodedError {
   constructor(
-    override readonly errorCode: string,
+    override readonly errorCode: ToldCode,
     message: string,
     override readonly data: FailureDetails,
   ) {
@@ -60,7 +61,7 @@ export function withoutSecrets(text: string, { apiKey, headers }: Secrets): stri
   return clean;
 }
 
-function codeOfStatus(status: number | undefined, text: string): [string, boolean] {
+function codeOfStatus(status: number | undefined, text: string): [ToldCode, boolean] {
   if (OVERFLOW.test(text) && (status === undefined || (status >= 400 && status < 500))) {
     return [ErrorCodes.CONTEXT_TOO_LARGE, false];
   }
@@ -106,7 +107,7 @@ export function modelFailure(
   now = Date.now(),
 ): ModelFailure {
   if (error instanceof ModelFailure) return error;
-  const fail = (code: string, message: string, details: FailureDetails) =>
+  const fail = (code: ToldCode, message: string, details: FailureDetails) =>
     new ModelFailure(
       code,
       withoutSecrets(message, provider).slice(0, MAX_MESSAGE_CHARS) || code,
@@ -116,7 +117,7 @@ export function modelFailure(
   const refusal = networkRefusalBehind(error);
   if (refusal) {
     const retriable = refusal.reason === 'resolve-failed';
-    return fail(refusal.errorCode ?? ErrorCodes.NETWORK_ERROR, refusal.message, { retriable });
+    return fail(refusal.errorCode, refusal.message, { retriable });
   }
   if (isRefusedByProxy(error)) {
     return fail(ErrorCodes.PROXY_UNAUTHORIZED, PROXY_REFUSED, { retriable: false });

@@ -21,6 +21,7 @@ export interface NetworkRefusal {
 /** A request that the network policy keeps from being sent. */
 export class PublicNetworkPolicyError extends CodedError {
   override readonly name = PUBLIC_NETWORK_POLICY_ERROR;
+  declare readonly errorCode: 'NETWORK_RESOLVE_FAILED' | 'NETWORK_POLICY_BLOCKED';
   readonly reason: NetworkRefusal['reason'];
   readonly host?: string;
   readonly address?: string;

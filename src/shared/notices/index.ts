@@ -21,6 +21,10 @@ type Words = Pick<Texts, 'text' | 'find'>;
 export const shownTitle = ({ text }: Pick<Texts, 'text'>, title = ''): string =>
   isDefaultSessionTitle(title) ? text('chat.untitledTask') : legibleName(title.trim());
 
+/** Why a task has failed, by its code; nothing for a code that users can't know. */
+export const failureText = ({ find }: Pick<Texts, 'find'>, code: string): string | undefined =>
+  find(`notifications.failedBody.${code}`) ?? find(`errors.${code}`);
+
 /** Tells that a task has ended, by its entry in the inbox. */
 export function endNotice(
   { text, find }: Words,
@@ -28,7 +32,7 @@ export function endNotice(
 ): Notice {
   const { titleKey, bodyKey } = notificationKind(entry);
   const { errorCode: code } = entry;
-  const reason = code && (find(`${bodyKey}.${code}`) ?? find(`${bodyKey}WithCode`, { code }));
+  const reason = code && (failureText({ find }, code) ?? find(`${bodyKey}WithCode`, { code }));
   return {
     title: text(titleKey, { sessionTitle: shownTitle({ text }, entry.sessionTitle) }),
     body: reason || text(bodyKey),

@@ -7,7 +7,7 @@ interface NotificationKind {
   /** How the session's last task ended: decides the marks, the bell's list and the tray. */
   outcome: SessionOutcome;
   titleKey: TextKey;
-  /** "<key>.<error code>" and "<key>WithCode" are shown instead for an entry with an error code. */
+  /** For an entry with an error code, the text of that is shown instead, or "<key>WithCode". */
   bodyKey: TextKey;
 }
 

@@ -4,6 +4,7 @@ export {
   type TextPiece,
   type Texts,
   type TextValues,
+  type ToldCode,
   type TranslatedLocale,
   type Translation,
   translationsFor,

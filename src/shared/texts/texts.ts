@@ -11,6 +11,11 @@ type CountedKey = StoredKey extends infer Key
 /** The name of a text, such as "chat.stop". A counted text is asked for without "_one", "_other". */
 export type TextKey = StoredKey | CountedKey;
 
+/** The codes of those failures that have a text, by which the user learns of them. */
+export type ToldCode = {
+  [Key in StoredKey]: Key extends `errors.${infer Code}` ? Code : never;
+}[StoredKey];
+
 /** Values for the places "{{name}}" of a text. `count` also chooses between singular and plural. */
 export type TextValues = Readonly<Record<string, string | number>>;
 

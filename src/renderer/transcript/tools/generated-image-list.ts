@@ -1,4 +1,5 @@
 import type { TranscriptMessage } from '#shared/chat';
+import type { TextKey } from '#shared/texts';
 import type { ToolName } from '#shared/tools';
 import { record, trimmed } from '#shared/values';
 import { listOf, textOf, toolResultRecord } from './tool-result.ts';
@@ -57,6 +58,21 @@ export function failedImagesOf(message: MediaCall): FailedImage[] {
     return [{ index, ...(errorCode && { errorCode }) }];
   });
 }
+
+/** What the user reads of a picture that could not be made, by the beginning of its code. */
+const FAILURE_TEXTS: Record<string, TextKey> = {
+  IMAGE_ORDER_UNREPORTED: 'errors.IMAGE_ORDER_UNREPORTED',
+  IMAGE_CANCELLED: 'errors.TURN_ABORTED',
+  IMAGE_TIMEOUT: 'errors.TIMEOUT',
+  IMAGE_AUTH_FAILED: 'errors.PROVIDER_UNAUTHORIZED',
+  IMAGE_REQUEST_FAILED: 'errors.NETWORK_ERROR',
+  IMAGE_UNSAFE_URL: 'errors.NETWORK_POLICY_BLOCKED',
+  IMAGE_INPUT: 'errors.imageInput',
+  IMAGE: 'errors.PROVIDER_ERROR',
+};
+
+export const imageFailureText = (errorCode = ''): TextKey | undefined =>
+  Object.entries(FAILURE_TEXTS).find(([start]) => errorCode.startsWith(start))?.[1];
 
 const SETUP_CODES: unknown[] = [
   'IMAGE_NOT_CONFIGURED',

@@ -17,11 +17,13 @@ import { useAppStore } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
 import { DiskVideo, useLocalImageDataUrl } from '../markdown/index.ts';
 import {
+  type FailedImage,
   failedImagesOf,
   filmOf,
   type GeneratedImage,
   generatedImageFileName,
   generatedImagesOf,
+  imageFailureText,
   isMediaCall,
   needsImageSetup,
 } from './generated-image-list.ts';
@@ -155,6 +157,18 @@ function Gallery({ images }: { images: readonly GeneratedImage[] }) {
   );
 }
 
+function FailedImageLine({ index, errorCode }: FailedImage) {
+  const { t } = useTranslator();
+  const reason = imageFailureText(errorCode);
+  return (
+    <p className="generated-image-failure" role="status">
+      <StatusMark status="failed" label={t('chat.toolFailed')} />
+      {t('settings.imageGenerationFailed', { index: index + 1 })} {reason && t(reason)}{' '}
+      <code>{errorCode}</code>
+    </p>
+  );
+}
+
 /** The pictures or the film that a call has made, and what became of those that it has not; or nothing. */
 export function GeneratedImages({ message }: { message: TranscriptMessage }) {
   const { t } = useTranslator();
@@ -169,11 +183,8 @@ export function GeneratedImages({ message }: { message: TranscriptMessage }) {
       {needsSetup && <SetupHint />}
       <Gallery images={images} />
       {film && <DiskVideo path={film} />}
-      {failed.map(({ index, errorCode }) => (
-        <p key={index} className="generated-image-failure" role="status">
-          <StatusMark status="failed" label={t('chat.toolFailed')} />
-          {t('settings.imageGenerationFailed', { index: index + 1 })} {errorCode}
-        </p>
+      {failed.map((image) => (
+        <FailedImageLine key={image.index} {...image} />
       ))}
     </section>
   );
