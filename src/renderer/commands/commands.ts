@@ -10,6 +10,7 @@ import { toggleSidebar, useWindowState } from './window-state.ts';
 
 /** Failures that are said in the user's language. Some name a place or an item. */
 const TOLD = [
+  'HOST_UNAVAILABLE',
   'OPEN_FAILED',
   'KEY_STORE_CLOSED',
   'NAME_TAKEN',

@@ -1,13 +1,7 @@
-import { translator } from '#renderer/foundation';
+import { errorText } from '#renderer/commands';
 import { useKeptValue } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
-import { messageOf } from '#shared/errors';
 import type { AppSettings } from '#shared/settings';
-import { record } from '#shared/values';
-
-/** Why something was not kept, in the user's language where there is a text for it. */
-const describeFailure = (error: unknown) =>
-  translator.find(`errors.${record(error)?.code}`) ?? messageOf(error);
 
 /**
  * One setting, for the row that changes it: `change` saves it alone, after the changes before it.
@@ -16,7 +10,7 @@ const describeFailure = (error: unknown) =>
  */
 export function useSetting<Name extends keyof AppSettings>(
   name: Name,
-  describe: (error: unknown) => string = describeFailure,
+  describe: (error: unknown) => string = errorText,
 ) {
   const stored = useAppStore((state) => state.settings?.[name]);
   const { saveSettings } = useAppStore.getState();

@@ -1,9 +1,8 @@
 import '../projects/projects-pane.css';
 import { useCallback, useEffect, useState } from 'react';
-import { useTask } from '#renderer/commands';
+import { errorText, useTask } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import { Button, SettingsCard, Textarea } from '#renderer/kit';
-import { messageOf } from '#shared/errors';
 import type { InstructionFile } from '#shared/ipc';
 import { ChangedElsewhere, isConflict } from '../projects/changed-elsewhere.tsx';
 
@@ -30,7 +29,7 @@ export function InstructionsPane() {
       setFile(global);
       setWritten(draft ?? { text: global.content, base: global.content });
     } catch (error) {
-      setProblem(messageOf(error));
+      setProblem(errorText(error));
     }
   }, []);
   useEffect(() => void load(), [load]);

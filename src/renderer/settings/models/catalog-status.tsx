@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
+import { showError } from '#renderer/commands';
 import { api, translator, useTranslator } from '#renderer/foundation';
 import { Button, RefreshIcon } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
-import { messageOf } from '#shared/errors';
 import type { ModelCatalogStatus } from '#shared/ipc';
 
 const SOURCES = {
@@ -37,7 +37,7 @@ export function CatalogStatus() {
         showToast(text, { variant: 'error' });
       }
     } catch (error) {
-      showToast(messageOf(error), { variant: 'error' });
+      showError(error);
     } finally {
       setRefreshing(false);
     }

@@ -1,5 +1,6 @@
 import './service-list.css';
 import { type MouseEvent, useEffect, useRef, useState } from 'react';
+import { errorText } from '#renderer/commands';
 import { api, translator, useTranslator } from '#renderer/foundation';
 import {
   Badge,
@@ -17,7 +18,6 @@ import {
   useSortable,
 } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
-import { messageOf } from '#shared/errors';
 import type { ProviderRow } from '#shared/models';
 import type { TextKey } from '#shared/texts';
 import { ServiceMonogram } from './service-monogram.tsx';
@@ -65,7 +65,7 @@ function useProviderOrder(providers: readonly ProviderRow[]) {
       await api.reorderProviders({ id, targetId, placement });
       await refreshProviders().catch(() => {});
     } catch (error) {
-      const text = translator.t('settings.providerOrderFailed', { error: messageOf(error) });
+      const text = translator.t('settings.providerOrderFailed', { error: errorText(error) });
       showToast(text, { variant: 'error' });
     }
     if (!isGone.current) setShown(undefined);

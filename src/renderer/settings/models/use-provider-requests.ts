@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react';
+import { errorText } from '#renderer/commands';
 import { api, translator } from '#renderer/foundation';
 import { useAppStore } from '#renderer/store';
-import { messageOf } from '#shared/errors';
 import type { ProviderRow } from '#shared/models';
 import type { TextKey } from '#shared/texts';
 import { classifyModelFetchError } from './rules/fetch-failures.ts';
@@ -19,7 +19,7 @@ export function useProviderRequests() {
     if (isUnderWay.current) return;
     isUnderWay.current = true;
     mark(id);
-    await work().catch((error) => say(messageOf(error), 'error'));
+    await work().catch((error) => say(errorText(error), 'error'));
     isUnderWay.current = false;
     mark(undefined);
   };

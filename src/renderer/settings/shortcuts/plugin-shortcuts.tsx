@@ -1,9 +1,8 @@
 import { type KeyboardEvent, useMemo, useState } from 'react';
-import { type PluginShortcut, pluginShortcutsIn } from '#renderer/commands';
+import { errorText, type PluginShortcut, pluginShortcutsIn } from '#renderer/commands';
 import { api, useTranslator, windowBridge } from '#renderer/foundation';
 import { KeyRecorder, SettingsRow, TooltipButton, UndoIcon } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
-import { messageOf } from '#shared/errors';
 import {
   type KeybindingOverrides,
   keybindingFromKeyboardEvent,
@@ -48,7 +47,7 @@ export function PluginShortcuts({ overrides }: { overrides: KeybindingOverrides 
       await useAppStore.getState().refreshPlugins();
       setRecording(undefined);
     } catch (error) {
-      setProblem({ name, text: messageOf(error) || t('settings.shortcutSaveFailed') });
+      setProblem({ name, text: errorText(error) || t('settings.shortcutSaveFailed') });
     } finally {
       setSaving(undefined);
     }

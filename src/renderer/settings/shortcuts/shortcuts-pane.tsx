@@ -1,7 +1,7 @@
 import './shortcuts-pane.css';
 import { Ban } from 'lucide-react';
 import { type KeyboardEvent, useState } from 'react';
-import { showError } from '#renderer/commands';
+import { errorText, showError } from '#renderer/commands';
 import { useTranslator, windowBridge } from '#renderer/foundation';
 import {
   Button,
@@ -14,7 +14,6 @@ import {
   UndoIcon,
 } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
-import { messageOf } from '#shared/errors';
 import {
   KEYBOARD_SHORTCUTS,
   type KeybindingOverrides,
@@ -64,7 +63,7 @@ export function ShortcutsPane() {
     } catch (error) {
       // A failure of all has no row to show it.
       if (id === ALL) showError(error);
-      setProblem({ id, text: messageOf(error) || t('settings.shortcutSaveFailed') });
+      setProblem({ id, text: errorText(error) || t('settings.shortcutSaveFailed') });
     } finally {
       setSaving(undefined);
     }
