@@ -117,6 +117,10 @@ it('calls the user by itself while there is no page', async () => {
   await vi.waitFor(() => expect(sendToRenderer).toHaveBeenCalledOnce());
   expect(showPage).toHaveBeenCalledOnce();
   expect(state.mainWindow).toBeNull();
+
+  const goesOn = { type: 'tool_update', toolCallId: 'c' } as const;
+  events.agent.emit({ envelope: { sessionId: 's', ts: 0, event: goesOn }, origin: 'desktop' });
+  expect(shown[1]?.isClosed).toBe(true);
 });
 
 describe('the notification of a task', () => {

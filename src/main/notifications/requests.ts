@@ -21,6 +21,26 @@ export interface NotificationIpcOptions {
 const MAX_TITLE_LENGTH = 100;
 const MAX_BODY_LENGTH = 240;
 
+/** Takes questions off the screen once the agent goes on, whoever has answered them. */
+function withdrawAnswered(
+  events: Pick<NotificationIpcOptions['events'], 'agent'>,
+  questions: ShownNotifications,
+): void {
+  /** The questions by the tool calls that wait for them. */
+  const waiting = new Map<string, string>();
+  events.agent.event(({ envelope: { event } }) => {
+    if (event.type === 'tool_permission_request' || event.type === 'asktool_request') {
+      waiting.set(event.request.toolCallId, event.request.requestId);
+    } else if (event.type === 'tool_update' || event.type === 'tool_end') {
+      const question = waiting.get(event.toolCallId);
+      if (question) questions.settle(question);
+      waiting.delete(event.toolCallId);
+    } else if (event.type === 'planning_state' && event.state !== 'awaiting_approval') {
+      if (event.proposalId) questions.settle(event.proposalId);
+    }
+  });
+}
+
 /** Registers the requests about the inbox, and keeps the system's notifications in step with it. */
 export function registerNotificationIpc(options: NotificationIpcOptions): void {
   const { registrar, backends, state, notifications, events, sendToRenderer } = options;
@@ -51,6 +71,7 @@ export function registerNotificationIpc(options: NotificationIpcOptions): void {
     return true;
   }
   speakForAbsentPage({ events, backends, state, show: showNative });
+  withdrawAnswered(events, questions);
 
   /** Everything that was in the inbox when the user asked; not what came while host-core worked. */
   async function settleAll(method: 'notification.markAllRead' | 'notification.clear') {
