@@ -5,7 +5,7 @@ const NOTE = /^\(.*\)$/;
 const NUMBERED = /^\s*\d+(?:→|\t)/;
 const NOTHING = /^(?:no \w+ (?:fits|match|found)|nothing|the folder is empty|no output)/i;
 const REFUSAL =
-  /\b(?:error|failed|there is no|no such|not exist|not found|does not allow|denied|did not answer|answered none|is a folder|unavailable|exited|cannot|can't|must|stopped|read it)\b/i;
+  /\b(?:error|failed|there is no|no such|not exist|not found|does not allow|denied|did not answer|answered none|is a folder|unavailable|exited|cannot|can't|must|stopped|read it|nothing was changed)\b/i;
 
 /** Whether a tool, other than a command, tells that it could not do its work. */
 export function hasFailed(result: string): boolean {

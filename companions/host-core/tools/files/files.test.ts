@@ -153,7 +153,7 @@ describe('Write and Edit', () => {
     const file = join(bench.project, 'a.txt');
     chmodSync(file, 0o444);
     const { content } = await bench.call('Edit', { path: 'a.txt', ops: edit('a', 'b') });
-    expect(content).toMatch(/^a\.txt is write-protected/);
+    expect(content).toMatch(/write-protected/);
     expect(readFileSync(file, 'utf8')).toBe('a\n');
   });
 

@@ -108,7 +108,7 @@ export async function readToChange(place: Place): Promise<TextFile | undefined> 
   }
   throw new CodedError(
     'TOOL_FAILED',
-    `${place.label} is write-protected, so it stays as it is. If the user wants it changed, take the protection off with a command first.`,
+    `${place.label} can't be changed: it is write-protected. If the user wants it changed all the same, take the protection off with a command first.`,
   );
 }
 
