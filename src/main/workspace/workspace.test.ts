@@ -100,6 +100,15 @@ it.each([
   expect(desktop.current).toBe(folder);
 });
 
+it('tells the branch of a further work tree', async () => {
+  const store = join(folder, 'main/.git/worktrees/further');
+  mkdirSync(store, { recursive: true });
+  writeFileSync(join(store, 'HEAD'), 'ref: refs/heads/further\n');
+  writeFileSync(join(folder, '.git'), 'gitdir: main/.git/worktrees/further\n');
+  const { workspace } = await setUp().invoke('projectSet', folder);
+  expect(workspace?.branch).toBe('further');
+});
+
 it('stays in its project when host-core refuses another', async () => {
   const { invoke, desktop, host } = setUp();
   desktop.current = '/before';
