@@ -63,7 +63,7 @@ it('tells of the same tools in the same words, also after a server has come back
   expect(JSON.stringify(await runtime.toolsForProject(null))).toBe(JSON.stringify(before));
 });
 
-it('tries a server that failed again after a while, or when the user tests it', async () => {
+it('leaves a server alone that failed, until the user tests it', async () => {
   const server = await startWeb();
   const { url } = server;
   const notes = at('notes', server);
@@ -81,12 +81,8 @@ it('tries a server that failed again after a while, or when the user tests it', 
   const back = await startMcpWebServer([], undefined, Number(new URL(url).port));
   webServers.push(back);
   expect(await namesFor(null)).not.toContain('mcp_notes_echo');
-  expect(back.requests).toEqual([]);
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
-  expect(await namesFor(null)).not.toContain('mcp_notes_echo');
-  await vi.waitFor(async () => expect(await namesFor(null)).toContain('mcp_notes_echo'));
-  expect(handshakes(back)).toBe(1);
   expect(await runtime.test(notes)).toMatchObject({ state: 'ready', toolCount: 6 });
+  expect(await namesFor(null)).toContain('mcp_notes_echo');
 });
 
 it('keeps the servers of each project, whatever others have', async () => {

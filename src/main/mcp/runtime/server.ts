@@ -10,8 +10,6 @@ import { mcpError } from '../client/transport.ts';
 const MAX_MESSAGE = 500;
 /** For each step of a handshake: `npx` may have to fetch the server first. */
 const START_LIMIT_MS = 60_000;
-/** Shortest time between attempts to reach a server that has failed. */
-const RETRY_MS = 60_000;
 
 export interface UserMcpServerOptions {
   record: McpServerRecord;
@@ -27,8 +25,8 @@ export interface UserMcpServerOptions {
 const isUnauthorized = (error: unknown) => record(record(error)?.data)?.status === 401;
 
 /**
- * One server as the user has set it up. It connects when it is needed. No prompt waits for one that
- * has failed: it is tried again beside the prompts, or when the user tests it.
+ * One server as the user has set it up. It connects when it is needed. One that could not be
+ * connected is left alone until the user tests it.
  */
 export class UserMcpServer {
   readonly #options: UserMcpServerOptions;
@@ -69,10 +67,7 @@ export class UserMcpServer {
     if (this.#isDisposed) return [];
     if (this.#connecting) return this.#join(this.#connecting, waitMs);
     if (!this.#options.checksItself) {
-      if (this.#status.state === 'failed') {
-        this.#tryAgain(token);
-        return [];
-      }
+      if (this.#status.state === 'failed') return [];
       const tools = this.#client?.currentTools();
       if (tools) return tools;
     }
@@ -84,16 +79,6 @@ export class UserMcpServer {
     });
     this.#connecting = connecting;
     return this.#join(connecting, waitMs);
-  }
-
-  /** The server stays "failed" until it answers, so that nobody waits. */
-  #tryAgain(token: string | undefined): void {
-    const { authRequired, updatedAt } = this.#status;
-    if (authRequired || Date.now() - updatedAt < RETRY_MS) return;
-    this.#status = { ...this.#status, updatedAt: Date.now() };
-    void this.#client?.close();
-    this.#client = this.#options.createClient(token);
-    void this.#shakeHands(this.#client);
   }
 
   async #join(connecting: Promise<readonly McpToolInfo[]>, waitMs: number) {
