@@ -15,7 +15,7 @@ import { record } from '#shared/values';
 
 export interface BrowserCompositionOptions {
   shell: Pick<Shell, 'windows' | 'sessions' | 'system'>;
-  events: Pick<MainEvents, 'mainWindow' | 'browser'>;
+  events: Pick<MainEvents, 'mainWindow' | 'browser' | 'sessions'>;
   state: Pick<AppearanceState, 'keybindings' | 'updaterLocale'>;
   dock: DockedPlace;
   contributions: Contributions;
@@ -73,6 +73,10 @@ export function composeBrowser(options: BrowserCompositionOptions): BrowserHost 
       void openLink(url, sessionId)
         .catch(tellNotOpened)
         .catch(() => {}),
+  });
+  // The page closes those of the sessions that it deletes, and knows nothing of others.
+  options.events.sessions.event(({ reason, sessionId }) => {
+    if (reason === 'delete' && sessionId) host.close(sessionId);
   });
   return { ...host, openExternal: (tab) => host.openExternal(tab).catch(tellNotOpened) };
 }
