@@ -7,6 +7,7 @@ export default defineConfig({
   test: {
     // Tests bring a page's storage themselves, where they need one.
     execArgv: ['--no-experimental-webstorage'],
+    globalSetup: 'test/support/run-folder.ts',
     projects: [
       {
         test: {
