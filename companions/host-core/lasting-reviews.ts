@@ -34,7 +34,7 @@ export function openReviews(file: string): ReviewKeeper & { close(): void } {
   return {
     keep: (snapshot) => lasting(() => keeper.keep(snapshot)),
     find: (snapshotId) => lasting(() => keeper.find(snapshotId)),
-    hasLater: (snapshotId, after) => lasting(() => keeper.hasLater(snapshotId, after)),
+    hasLater: (snapshotId) => lasting(() => keeper.hasLater(snapshotId)),
     settle: (snapshotId) => lasting(() => keeper.settle(snapshotId)),
     forget: (sessionId) => lasting(() => keeper.forget(sessionId)),
     close: () => database?.close(),

@@ -21,8 +21,8 @@ export interface ReviewKeeper {
   /** Keeps a snapshot; false when it is too large to be kept. */
   keep(snapshot: Omit<Snapshot, 'rolledBack'>): boolean;
   find(snapshotId: string): Snapshot | undefined;
-  /** Whether a later change of the file stands that has left it with this content. */
-  hasLater(snapshotId: string, after: string): boolean;
+  /** Whether a later change of the file stands that has left it with the same content. */
+  hasLater(snapshotId: string): boolean;
   /** Remembers that the change is taken back, and lets its content go. */
   settle(snapshotId: string): void;
   /** Drops all that belongs to a session. */
@@ -77,8 +77,8 @@ export function createReviewKeeper(database: Database, limits = LIMITS): ReviewK
   );
   const select = database.prepare<[string], Row>('SELECT * FROM snapshots WHERE id = ?');
   const later = database.prepare(
-    `SELECT 1 FROM snapshots AS later JOIN snapshots AS this USING (path)
-     WHERE this.id = ? AND later.number > this.number AND later.after = ? AND later.rolled_back = 0`,
+    `SELECT 1 FROM snapshots AS later JOIN snapshots AS this USING (path, after)
+     WHERE this.id = ? AND later.number > this.number AND later.rolled_back = 0`,
   );
   const settle = database.prepare(
     'UPDATE snapshots SET rolled_back = 1, before = NULL, size = ? WHERE id = ?',
@@ -119,7 +119,7 @@ export function createReviewKeeper(database: Database, limits = LIMITS): ReviewK
         }
       );
     },
-    hasLater: (snapshotId, after) => later.get(snapshotId, after) !== undefined,
+    hasLater: (snapshotId) => later.get(snapshotId) !== undefined,
     settle: (snapshotId) => void settle.run(ROW_BYTES, snapshotId),
     forget: (sessionId) => void forget.run(sessionId),
   };

@@ -99,6 +99,15 @@ it.each([
   expect(existsSync(test.file) && test.text()).not.toBe('one\n');
 });
 
+it('keeps the way back from a change while another branch is checked out', async () => {
+  const test = change({ 'a.txt': 'one\n' });
+  const snapshot = await test.make('Edit', edit('one', 'two'));
+  writeFileSync(test.file, 'one\n');
+  expect(await test.rollback(snapshot)).toBe('conflict');
+  writeFileSync(test.file, 'two\n');
+  expect(await test.rollback(snapshot)).toBe('rolledBack');
+});
+
 it('does not wait for a pipe in place of the file', async () => {
   const test = change({ 'a.txt': 'one\n' });
   const snapshot = await test.make('Edit', edit('one', 'two'));

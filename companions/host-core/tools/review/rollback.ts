@@ -6,7 +6,7 @@ import type { FileChanges } from '../../sessions/file-changes.ts';
 import type { FileTurns } from '../files/file-turns.ts';
 import { fingerprint } from '../files/known-files.ts';
 import { isWithin, realPlace } from '../files/places.ts';
-import { contentOf, isSameContent, type ReplaceFile } from '../files/replace.ts';
+import { contentOf, type ReplaceFile } from '../files/replace.ts';
 import type { ReviewKeeper, Snapshot } from './keeper.ts';
 
 type RollbackStatus = ReturnType<HostMethods['review.rollback']>['status'];
@@ -31,12 +31,10 @@ async function putBack(
   // A link that came onto the way since would lead the old content elsewhere.
   if ((await realPlace(path)) !== path) return 'conflict';
   const content = await contentOf(path);
-  if (content === undefined) return 'conflict';
-  const now = content && fingerprint(content);
+  // It may well be as it was before the change, but in another branch, and come back with its own.
+  if (!content || fingerprint(content) !== after) return 'conflict';
   // What a later change has led back to is that one's to take back, or its own past would be lost.
-  if (now && reviews.hasLater(id, now)) return 'conflict';
-  if (isSameContent(before, content)) return 'rolledBack';
-  if (content === null || now !== after) return 'conflict';
+  if (reviews.hasLater(id)) return 'conflict';
   if (before) {
     try {
       await replaceFile(path, content, before);
