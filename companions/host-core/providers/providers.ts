@@ -167,8 +167,9 @@ export function createProviderStore(
       ),
       'providers.delete': accept(named, ({ id }) => {
         secrets.write(secretRef(id), '');
-        settings.forgetProvider(id);
-        return { ok: remove.run(id).changes > 0 };
+        const ok = remove.run(id).changes > 0;
+        settings.keepImageModelsOf(all.all().map((row) => row.id));
+        return { ok };
       }),
       'providers.reorder': accept(z.object({ ids: z.array(id) }), ({ ids }) => {
         const others = all.all().flatMap(({ id }) => (ids.includes(id) ? [] : id));

@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import type { ImageGenerationBinding } from '#shared/models';
 import { type AppSettings, soundSettings } from '#shared/settings';
 import type { Core } from '../core.ts';
 import { readStoredJson } from '../database/stored-json.ts';
@@ -6,8 +7,8 @@ import { accept, type StoreHandlers } from '../server/handlers.ts';
 
 export interface SettingsStore {
   read(): AppSettings;
-  /** Image models go with the provider that offers them. */
-  forgetProvider(id: string): void;
+  /** Drops the image models of all other providers. */
+  keepImageModelsOf(providerIds: readonly string[]): void;
   handlers: StoreHandlers<'settings.get' | 'settings.set'>;
 }
 
@@ -45,11 +46,12 @@ export function createSettingsStore({ database }: Core): SettingsStore {
 
   return {
     read,
-    forgetProvider(id) {
+    keepImageModelsOf(providerIds) {
       const { imageGeneration, imageGenerationModels } = read();
+      const isKept = ({ providerId }: ImageGenerationBinding) => providerIds.includes(providerId);
       write({
-        imageGeneration: imageGeneration?.providerId === id ? null : undefined,
-        imageGenerationModels: imageGenerationModels?.filter(({ providerId }) => providerId !== id),
+        imageGeneration: imageGeneration && !isKept(imageGeneration) ? null : undefined,
+        imageGenerationModels: imageGenerationModels?.filter(isKept),
       });
     },
     handlers: {
