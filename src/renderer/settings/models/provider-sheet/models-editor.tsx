@@ -35,6 +35,7 @@ export interface ProviderModelsEditorProps {
 /** At the left what the service has, at the right what the provider offers, and how. */
 export function ProviderModelsEditor(props: ProviderModelsEditorProps) {
   const { discovery, chosen, onChange, busy } = props;
+  const { t } = useTranslator();
   const { published, lookUp } = usePublishedModels(props);
   const rows = modelRows(discovery.models, chosen, published);
   const [query, setQuery] = useState('');
@@ -81,7 +82,7 @@ export function ProviderModelsEditor(props: ProviderModelsEditorProps) {
         onRemove={onChange}
         busy={busy}
       />
-      <section className="provider-models-pane" aria-label={useChosenTitle()}>
+      <section className="provider-models-pane" aria-label={t('settings.modelConfigurations')}>
         <ChosenModels
           {...props}
           rows={rows}
@@ -127,8 +128,6 @@ function usePublishedModels({ chosen, discovery, providerId }: ProviderModelsEdi
   useEffect(() => lookUpOthers(), [chosen, discovery]);
   return { published, lookUp };
 }
-
-const useChosenTitle = () => useTranslator().t('settings.modelConfigurations');
 
 interface CustomModelProps {
   chosen: readonly ModelBinding[];
