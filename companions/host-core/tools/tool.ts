@@ -44,7 +44,9 @@ export interface PreparedCall {
 
 /** The effect of a call, as far as a permission depends on it. */
 export type Access =
-  | { kind: 'read' | 'write'; place: Place }
+  | { kind: 'read'; place: Place }
+  /** `effect` tells what becomes of the whole file, as far as that is known. */
+  | { kind: 'write'; place: Place; effect?: 'makes' | 'replaces' | undefined }
   /** Anything at all: a command, or a tool that runs elsewhere. */
   | { kind: 'run'; command?: string };
 

@@ -50,11 +50,16 @@ export const createWrite = (known: KnownFiles, changeFile: ChangeFile): Tool =>
         if (earlier) checkKnown(known, caller.sessionId, place, earlier);
         return withLineEndsOf(earlier, content);
       };
+      let effect: 'makes' | 'replaces' | undefined;
       // A write that can't be done fails before the user is asked.
-      if (place.freeToRead) text(await readToChange(place));
+      if (place.freeToRead) {
+        const earlier = await readToChange(place);
+        text(earlier);
+        effect = earlier ? 'replaces' : 'makes';
+      }
 
       return {
-        access: { kind: 'write', place },
+        access: { kind: 'write', place, effect },
         async run(signal) {
           const change = { operation: 'write', text } as const;
           const { changed, details } = await changeFile(caller, place, change, signal);

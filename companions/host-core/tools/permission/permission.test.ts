@@ -117,11 +117,11 @@ describe('a permission request', () => {
       toolName: 'Write',
       argsPreview: { path: 'a.txt', content: 'x' },
       risk: 'medium',
-      reason: 'Changes a.txt.',
+      reason: 'Makes the new file a.txt.',
       sessionScope:
         'Allowing it for this chat covers Write for every file of the project, except in .git, .wexa and .agents.',
       sentences: {
-        reason: { key: 'permission.why.change', values: { file: 'a.txt' } },
+        reason: { key: 'permission.why.make', values: { file: 'a.txt' } },
         sessionScope: { key: 'permission.covers.project', values: { tool: 'Write' } },
       },
     });
@@ -132,8 +132,10 @@ describe('a permission request', () => {
     expect(await first).toMatchObject({ ok: true });
     expect(test.pending()).toEqual({ requests: [] });
 
-    void write('b.txt');
-    await eventually(() => expect(test.bench.requests).toHaveLength(2));
+    void write('a.txt');
+    await eventually(() =>
+      expect(test.bench.requests[1]?.reason).toBe('Replaces everything in a.txt.'),
+    );
   });
 
   it('can allow a tool for the rest of the chat, also for calls that wait already', async () => {
@@ -208,9 +210,9 @@ describe('a permission request', () => {
       { argsPreview: { command: 'echo "Look at" \\\\u000d\ntouch hidden' } },
       {
         argsPreview: { path: '\\u202egnp.txt', content: 'a\nb' },
-        reason: 'Changes \\u202egnp.txt.',
+        reason: 'Makes the new file \\u202egnp.txt.',
       },
-      { reason: 'Changes \u2068סוד.txt\u2069.' },
+      { reason: 'Makes the new file \u2068סוד.txt\u2069.' },
     ]);
   });
 

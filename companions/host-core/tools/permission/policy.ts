@@ -40,6 +40,9 @@ const STEERING: Record<string, PermissionSentence['key']> = {
 /** How the sentences about a file begin. */
 const DOES = { read: 'permission.why.read', write: 'permission.why.change' } as const;
 
+/** The sentences about a file that is written as a whole. */
+const WHOLE = { makes: 'permission.why.make', replaces: 'permission.why.replace' } as const;
+
 const steeringIn = ({ path }: Place) =>
   path.split(sep).flatMap((name) => STEERING[name.toLowerCase()] ?? [])[0];
 
@@ -123,9 +126,11 @@ export function questionFor(
     };
   }
   if (mode !== 'ask') return undefined;
+  const why =
+    access.kind === 'write' && access.effect ? WHOLE[access.effect] : 'permission.why.change';
   return {
     risk: 'medium',
-    reason: { key: 'permission.why.change', values: { file } },
+    reason: { key: why, values: { file } },
     grant: ofTool,
     scope: { key: 'permission.covers.project', values: { tool } },
   };
