@@ -185,15 +185,17 @@ export function createPageDriver(page: Page): PageDriver {
     return frames;
   }
 
-  let userChooses: NodeJS.Timeout | undefined;
+  /** Lets the user choose files again, some time after the last click of the agent. */
+  let openFiles: NodeJS.Timeout | undefined;
 
   /** The dialog for files would come up over whatever the user does, and take their keys. */
   async function keepFilesClosed(): Promise<void> {
-    clearTimeout(userChooses);
-    const intercept = (enabled: boolean) =>
-      protocol.send('Page.setInterceptFileChooserDialog', { enabled });
-    await intercept(true);
-    userChooses = setTimeout(() => intercept(false).catch(() => {}), AFTER_CLICK_MS).unref();
+    clearTimeout(openFiles);
+    const method = 'Page.setInterceptFileChooserDialog';
+    await send(method, { enabled: true });
+    openFiles = setTimeout(() => {
+      protocol.send(method, { enabled: false }).catch(() => {});
+    }, AFTER_CLICK_MS).unref();
   }
 
   async function wholePage() {
@@ -210,6 +212,8 @@ export function createPageDriver(page: Page): PageDriver {
   return {
     attach,
     detach() {
+      // Sending something would attach it again.
+      clearTimeout(openFiles);
       nodes = new Map();
       protocol.detach();
     },
