@@ -111,7 +111,7 @@ it('begins anew once the service takes no code any more', async () => {
 });
 
 it.each([
-  ['ADA', true],
+  ['ÁDA', true],
   ['Ada@Example.org', true],
   ['eve', false],
   ['eve@example.org', false],

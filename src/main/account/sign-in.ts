@@ -84,7 +84,8 @@ export function createAccountAuth({ http, welcome }: AccountAuthOptions): Accoun
     flow = undefined;
     try {
       // Purchases of one person must not go to the account of another, whoever mixed them up.
-      if (!isCalled(http.currentUser, username)) throw invalidResponse('account.otherUser');
+      const user = http.currentUser;
+      if (user && !isCalled(user, username)) throw invalidResponse('account.otherUser');
       await welcome();
     } catch (error) {
       if (http.epoch === epoch) http.clear();
@@ -227,12 +228,13 @@ function challenge(form: JsonRecord, { challengeRequired }: AccountFeatures): st
   throw new AccountError('challenge_required', 'account.challengeRequired');
 }
 
-/** Whether somebody signs in by this name or address, as far as the service tells both. */
-function isCalled(user: AccountUser | null, name: string): boolean {
-  const plain = (text = '') => text.normalize('NFKC').trim().toLowerCase();
-  const address = plain(user?.email);
-  const isHidden = !address && name.includes('@');
-  return isHidden || [plain(user?.username), address].includes(plain(name));
+/**
+ * Whether somebody signs in by this name or address, as far as the service tells both. It may be as
+ * lenient about letter case and accents.
+ */
+function isCalled({ username, email }: AccountUser, name: string): boolean {
+  const isSame = (own: string) => !own.localeCompare(name, 'en', { sensitivity: 'base' });
+  return isSame(username) || isSame(email) || (!email && name.includes('@'));
 }
 
 /** Nothing when the sign-in needs no code. */
