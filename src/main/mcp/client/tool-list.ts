@@ -1,4 +1,4 @@
-import { cutText, type JsonRecord, record, recordsOf } from '#shared/values';
+import { type JsonRecord, record, recordsOf } from '#shared/values';
 import { mcpError } from './transport.ts';
 
 /** A tool as its server describes it. */
@@ -11,9 +11,10 @@ export interface McpToolInfo {
 
 const MAX_PAGES = 100;
 const MAX_TOOLS = 2048;
-/** What a server says of its tools goes along with each prompt, and costs the user each time. */
-const MAX_DESCRIPTION = 4096;
-/** Of all tools together, as JSON. Hardly any model could read more. */
+/**
+ * Characters of all tools together, as JSON. They go along with each prompt, and hardly any model
+ * could read more.
+ */
 const MAX_LENGTH = 512 * 1024;
 
 type Ask = (params: JsonRecord, limitMs: number) => Promise<unknown>;
@@ -30,9 +31,7 @@ function toolsOn(page: JsonRecord | undefined): McpToolInfo[] {
     if (plain === '') return [];
     return {
       name: plain,
-      ...(typeof description === 'string' && {
-        description: cutText(description, MAX_DESCRIPTION),
-      }),
+      ...(typeof description === 'string' && { description }),
       ...(inputSchema !== undefined && { inputSchema }),
     };
   });
