@@ -29,8 +29,8 @@ export interface DesktopApplication {
   /** Does what a request of the page does. */
   invokeInternal: InvokeInternal;
   /**
-   * Settles when the window stands, and fails when none can; `onBooted` is told a moment later how the start went. A second
-   * instance starts nothing.
+   * Settles when the window stands, and fails when none can; `onBooted` is told a moment later how
+   * the start went. A second instance starts nothing.
    */
   start(onBooted?: (report: BootReport) => void): Promise<void>;
   /** Ends all in order, without asking. */

@@ -24,7 +24,7 @@ export interface ProgramOptions {
   env: NodeJS.ProcessEnv;
   maxBytes: number;
   timeoutMs: number;
-  /** Of memory, for what reads files that anybody may have made. Only Linux can hold it to that. */
+  /** Most memory of a program that reads files that anybody may have made. Only on Linux. */
   maxMegabytes?: number | undefined;
   signal?: AbortSignal | undefined;
   /** Gets the output as it comes, in place of the answer. */
