@@ -23,7 +23,6 @@ const { outputFiles } = await build({
   bundle: true,
   write: false,
   format: 'iife',
-  target: 'chrome120',
   jsx: 'automatic',
   loader: { '.svg': 'text', '.woff2': 'dataurl' },
   define: { 'process.env.NODE_ENV': '"production"' },

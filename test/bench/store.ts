@@ -12,7 +12,6 @@ const { outputFiles } = await build({
   bundle: true,
   write: false,
   format: 'iife',
-  target: 'chrome120',
   define: { 'process.env.NODE_ENV': '"production"' },
 });
 const browser = await launch({

@@ -212,18 +212,12 @@ it('runs a plugin under development once its author has mended it', async () => 
   ).rejects.toThrow();
   expect(await find('acme.oar')).toMatchObject({ enabled: true, status: 'error' });
   await writeFile(main, 'module.exports = {};');
-  await vi.waitFor(
-    async () => expect(await find('acme.oar')).toMatchObject({ status: 'ok' }),
-    5000,
-  );
+  await vi.waitFor(async () => expect(await find('acme.oar')).toMatchObject({ status: 'ok' }));
 
   const wider = { ...facts, schemaVersion: 1, permissions: ['notify'] };
   await writeFile(join(folder, 'manifest.json'), JSON.stringify(wider));
   // It runs on as it was, and the page shows what there is to do.
-  await vi.waitFor(
-    async () => expect(await find('acme.oar')).toMatchObject({ status: 'error' }),
-    5000,
-  );
+  await vi.waitFor(async () => expect(await find('acme.oar')).toMatchObject({ status: 'error' }));
   const { review } = await ask('pluginReload', 'acme.oar');
   expect(review).toMatchObject({ kind: 'reload', addedPermissions: ['notify'] });
   await ask('pluginReloadConfirm', { id: 'acme.oar', grantedPermissions: ['notify'] });

@@ -80,7 +80,6 @@ beforeAll(async () => {
     write: false,
     bundle: true,
     format: 'iife',
-    target: 'chrome120',
     jsx: 'automatic',
     loader: { '.svg': 'text', '.woff2': 'empty' },
     define: { 'process.env.NODE_ENV': '"development"' },

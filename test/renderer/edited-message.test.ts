@@ -43,7 +43,6 @@ it('keeps what a message was rewritten to when it cannot be sent', async () => {
     write: false,
     bundle: true,
     format: 'iife',
-    target: 'chrome120',
     jsx: 'automatic',
     loader: { '.svg': 'text', '.woff2': 'empty' },
     define: { 'process.env.NODE_ENV': '"development"' },

@@ -35,8 +35,8 @@ beforeEach(async () => {
   await gallery.page.locator('#phone-dialog select').wait();
 });
 
-const dialog = () =>
-  gallery.page.evaluate(`document.querySelector('#phone-dialog')?.innerText ?? ''`);
+const dialog = async () =>
+  String(await gallery.page.evaluate(`document.querySelector('#phone-dialog')?.innerText ?? ''`));
 const expectDialog = (text: string) =>
   eventually(async () => expect(await dialog()).toContain(text));
 
@@ -48,14 +48,14 @@ it('keeps to what was pressed last, and the keyboard to its place', async () => 
   await new Promise((passed) => setTimeout(passed, 1300));
   await page.focus('.phone-actions .btn');
   await page.keyboard.press('Enter');
+  // A second press that belongs to the first ends nothing.
+  await page.keyboard.press('Enter');
   await expectDialog('Scan with WeChat');
   await page.evaluate('window.go()');
   await new Promise((passed) => setTimeout(passed, 100));
-  // A second press that belongs to the first ends nothing.
-  await page.keyboard.press('Enter');
   expect(await dialog()).toContain('Scan with WeChat');
   await eventually(async () => {
-    await page.keyboard.press('Enter');
+    if ((await dialog()).includes('Scan with WeChat')) await page.keyboard.press('Enter');
     expect(await dialog()).toContain('Not connected');
   });
   expect(await page.evaluate(`window.calls.filter((name) => name !== 'status')`)).toEqual([

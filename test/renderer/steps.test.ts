@@ -71,7 +71,6 @@ describe('a step', () => {
       write: false,
       bundle: true,
       format: 'iife',
-      target: 'chrome120',
       jsx: 'automatic',
       loader: { '.svg': 'text', '.woff2': 'empty' },
       define: { 'process.env.NODE_ENV': '"development"' },

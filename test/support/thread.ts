@@ -31,7 +31,6 @@ export async function openThread({ isMeasured = false } = {}): Promise<ThreadBro
     outdir: folder.path,
     bundle: true,
     format: 'iife',
-    target: 'chrome120',
     jsx: 'automatic',
     minify: isMeasured,
     loader: { '.svg': 'text', '.woff2': 'file' },
