@@ -39,6 +39,9 @@ const endsEarly: ModelAnswer = (response) => {
 const redirects: ModelAnswer = (response) => {
   response.writeHead(307, { location: '/elsewhere' }).end();
 };
+const answersWithPage: ModelAnswer = (response) => {
+  response.writeHead(200, { 'content-type': 'text/html; charset=utf-8' }).end('<p>Sign in</p>');
+};
 const silent: ModelAnswer = (response) => send(response, piece('Half'));
 
 it.each([
@@ -49,6 +52,7 @@ it.each([
   ['a stream that ends in the middle', endsEarly, 'STREAM_FAILED'],
   ['a stream that falls silent', silent, 'TIMEOUT'],
   ['a redirect, which it does not follow', redirects, 'NETWORK_ERROR'],
+  ['the page of a network that wants a sign-in', answersWithPage, 'NETWORK_ERROR'],
 ])('tries again after %s', async (_, failure, code) => {
   sidecar.model.script(failure, says('A whole sentence.'));
   await sidecar.prompt('Speak');

@@ -47,6 +47,18 @@ const TAIL_MS = 3_000;
  */
 const PATIENCE_WITH_SIGNS = 5;
 
+/** Networks that want the user to sign in first answer with their page in place of the service. */
+const refusingPages =
+  (request: typeof fetch): typeof fetch =>
+  async (input, init) => {
+    const response = await request(input, init);
+    if (!response.ok || !response.headers.get('content-type')?.startsWith('text/html')) {
+      return response;
+    }
+    await response.body?.cancel();
+    throw new Error('A web page came in place of an answer');
+  };
+
 export function createModelClient(options: {
   fetch: typeof fetch;
   /** How long a reply may stay silent. */
@@ -77,7 +89,7 @@ export function createModelClient(options: {
     const silence = setTimeout(() => idle.abort('nothing'), idleMs);
     const signs = setTimeout(() => idle.abort('no word'), idleMs * PATIENCE_WITH_SIGNS);
     const end = AbortSignal.any([signal, idle.signal]);
-    const limit = limitEvents(options.fetch, () => silence.refresh());
+    const limit = limitEvents(refusingPages(options.fetch), () => silence.refresh());
     const { id: providerId, modelId } = provider;
     const reader = new Reader(onDelta, { format, providerId, modelId });
     let started = false;
