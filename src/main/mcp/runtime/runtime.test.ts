@@ -104,15 +104,17 @@ it('keeps the servers of each project, whatever others have', async () => {
 
 it('keeps the servers of the last five projects running', async () => {
   const [own, shared] = await Promise.all([startWeb(), startWeb()]);
-  for (const project of ['/1', '/2', '/3', '/4', '/5', '/1', '/6', '/7', '/8', '/9', '/1']) {
+  const begin = async (project: string) => {
     runtime.setRecords([at('notes', project === '/1' ? own : shared)], project);
     await namesFor(project);
+  };
+  await begin('/1');
+  for (const project of ['/2', '/3', '/4', '/5', '/6']) {
+    await begin(project);
+    await echo('/1');
   }
   expect([own, shared].map(handshakes)).toEqual([1, 1]);
-  for (const project of ['/2', '/3', '/4', '/5', '/6', '/1']) {
-    runtime.setRecords([at('notes', project === '/1' ? own : shared)], project);
-    await namesFor(project);
-  }
+  for (const project of ['/2', '/3', '/4', '/5', '/6', '/1']) await begin(project);
   expect([own, shared].map(handshakes)).toEqual([2, 1]);
 });
 

@@ -144,6 +144,12 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
     return listed.filter((server) => isActiveInProject(server, projectPath));
   }
 
+  /** Makes a project the one that was worked in last. */
+  function touch(project = '', listed = lists.get(project) ?? []): void {
+    lists.delete(project);
+    lists.set(project, listed);
+  }
+
   function closeUnlisted(): void {
     const kept = new Set([...lists.values()].flat().map(keyOf));
     for (const [key, server] of servers) {
@@ -166,8 +172,7 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
 
   return {
     setRecords(listed, projectPath) {
-      lists.delete(projectPath ?? '');
-      lists.set(projectPath ?? '', structuredClone(listed));
+      touch(projectPath ?? undefined, structuredClone(listed));
       const [oldest] = lists.keys();
       if (lists.size > MAX_PROJECTS && oldest !== undefined) lists.delete(oldest);
       // The first prompt need not wait for it.
@@ -202,6 +207,7 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
         sessionId,
         async (signal) => {
           const { server, tool } = find(fullName, projectPath);
+          touch(projectPath ?? undefined);
           const connection = connectionOf(server);
           const tools = await unlessAborted(() => connection.connect(), signal);
           if (!activeIn(projectPath).some((other) => keyOf(other) === keyOf(server))) {
