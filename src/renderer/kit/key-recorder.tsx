@@ -40,8 +40,11 @@ export interface KeyRecorderProps extends Omit<KeybindingDisplayProps, 'unboundL
 
 /** Shows a shortcut, and takes another one from the keyboard. */
 export function KeyRecorder(props: KeyRecorderProps) {
-  const { label, isRecording, disabled, onRecord, onPress } = props;
+  const { label, binding, platform, isRecording, disabled, onRecord, onPress } = props;
   const { t } = useTranslator();
+  const recording = t('settings.shortcutRecording');
+  const unbound = t('settings.shortcutUnbound');
+  const keys = keybindingDisplayParts(binding, platform).join('+') || unbound;
   const record = (event: KeyboardEvent) => {
     if (!isRecording) return;
     event.preventDefault();
@@ -55,17 +58,14 @@ export function KeyRecorder(props: KeyRecorderProps) {
       type="button"
       className={joinClassNames('shortcut-recorder', isRecording && 'recording')}
       aria-label={label}
+      aria-description={isRecording ? recording : keys}
       aria-pressed={isRecording}
       disabled={disabled}
       onClick={() => onRecord(!isRecording)}
       onBlur={() => isRecording && onRecord(false)}
       onKeyDown={record}
     >
-      {isRecording ? (
-        t('settings.shortcutRecording')
-      ) : (
-        <KeybindingDisplay {...props} unboundLabel={t('settings.shortcutUnbound')} />
-      )}
+      {isRecording ? recording : <KeybindingDisplay {...props} unboundLabel={unbound} />}
     </button>
   );
 }

@@ -33,7 +33,7 @@ const SHAPES: Record<Status, ReactNode> = {
 
 export interface StatusMarkProps {
   status: Status;
-  /** The meaning of the mark, in words. */
+  /** The meaning of the mark, in words; empty where the text beside it says the same. */
   label: string;
   /** Whether the words stand beside the mark; else only screen readers get them. */
   showsLabel?: boolean;
@@ -42,7 +42,8 @@ export interface StatusMarkProps {
 
 /** The state of a session, an agent or a step. It looks the same wherever it shows. */
 export function StatusMark({ status, label, showsLabel, className }: StatusMarkProps) {
-  const name = showsLabel ? { 'aria-hidden': true } : { role: 'img', 'aria-label': label };
+  const name =
+    showsLabel || !label ? { 'aria-hidden': true } : { role: 'img', 'aria-label': label };
   const mark = (
     <span {...name} className={joinClassNames('status-mark', status, !showsLabel && className)}>
       <svg viewBox="0 0 16 16" aria-hidden="true">

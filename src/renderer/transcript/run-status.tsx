@@ -2,6 +2,7 @@ import './run-status.css';
 import { type ReactNode, useId, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { HoverCard, StatusMark, useHoverCard } from '#renderer/kit';
+import type { LatestTurnResult } from '#renderer/store';
 import type { ProposalKind, RunActivity } from '#shared/chat';
 import { formatDurationSeconds } from './projection/durations.ts';
 import { runPhaseText } from './projection/run-phases.ts';
@@ -115,5 +116,17 @@ export function PlanningIndicator({ kind }: { kind: ProposalKind }) {
     <StatusLine data-testid="planning-indicator" data-kind={kind}>
       {t(`${kind}.planning`)}
     </StatusLine>
+  );
+}
+
+/** Tells screen readers that a turn has ended while its session was on screen. */
+export function EndStatus({ result }: { result: LatestTurnResult | undefined }) {
+  const { t } = useTranslator();
+  const [before] = useState(result);
+  const text = result?.status === 'failed' ? 'nav.sessionFailed' : 'nav.sessionCompleted';
+  return (
+    <p className="sr-only" role="status" data-testid="end-status">
+      {result && result.turnId !== before?.turnId && t(text)}
+    </p>
   );
 }

@@ -23,7 +23,12 @@ import { conversationMenuItems, formatConversationText } from './conversation-me
 import { MessageRow } from './message/message-row.tsx';
 import { TranscriptMinimap } from './minimap/minimap.tsx';
 import type { TranscriptEntry } from './projection/entries.ts';
-import { PlanningIndicator, RunActivityIndicator, WorkingIndicator } from './run-status.tsx';
+import {
+  EndStatus,
+  PlanningIndicator,
+  RunActivityIndicator,
+  WorkingIndicator,
+} from './run-status.tsx';
 import { DisclosureAnchorContext } from './scrolling/disclosure-anchor.ts';
 import { FollowContext } from './scrolling/follow-context.ts';
 import { SettleVeil } from './scrolling/settle-veil.tsx';
@@ -307,6 +312,7 @@ export const TranscriptThread = memo(function TranscriptThread(props: Transcript
         </SearchTargetContext>
       </div>
       <SettleVeil phase={veilPhase} />
+      {paneVisible && <EndStatus result={turnResult} />}
       {navigationLoading && (
         <p className="thread-loading" role="status">
           {t('chat.loadingSession')}

@@ -226,6 +226,11 @@ export function LevelPane<Item extends { id: string }>(props: LevelPaneProps<Ite
     const text = translator.t('settings.selectProjectFirst');
     useAppStore.getState().showToast(text, { variant: 'error' });
   };
+  const addTooltip = t(
+    filter === 'project'
+      ? 'settings.capabilityCreateInProject'
+      : 'settings.capabilityCreateInGlobal',
+  );
   return (
     <>
       <div className="capability-toolbar">
@@ -254,11 +259,9 @@ export function LevelPane<Item extends { id: string }>(props: LevelPaneProps<Ite
         <Button onClick={props.onMarket}>{t(texts.market)}</Button>
         <TooltipButton
           className="btn btn-primary"
-          tooltip={t(
-            filter === 'project'
-              ? 'settings.capabilityCreateInProject'
-              : 'settings.capabilityCreateInGlobal',
-          )}
+          tooltip={addTooltip}
+          ariaLabel={t(texts.add)}
+          aria-description={addTooltip}
           onClick={add}
         >
           {t(texts.add)}

@@ -45,6 +45,8 @@ function ImportButtons({ place }: { place: Place }) {
       key={kind}
       className="btn btn-ghost text-xs"
       tooltip={tooltip}
+      ariaLabel={t(kind === 'file' ? 'settings.importSkillFile' : 'settings.importSkillDir')}
+      aria-description={tooltip}
       disabled={isBusy}
       onClick={() => void take(kind)}
     >
