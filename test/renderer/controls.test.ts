@@ -19,6 +19,17 @@ it('a group of choices is one stop of the Tab key, and the arrows choose in it',
   expect(await page.$('[aria-label="Theme"] :focus')).toBeNull();
 });
 
+it('shows where the arrows lead in a question that they do not answer', async () => {
+  await gallery.open('question');
+  const { page } = gallery;
+  await page.waitForSelector('.asktool-option');
+  await page.focus('.asktool-option[tabindex="0"]');
+  await page.keyboard.press('ArrowDown');
+  const outline = await page.evaluate(`(({ ariaChecked }, { outlineStyle }) =>
+    [ariaChecked, outlineStyle])(document.activeElement, getComputedStyle(document.activeElement))`);
+  expect(outline).toEqual(['false', 'solid']);
+});
+
 it('a field is named by its label, and not by the help beside it', async () => {
   await gallery.open('controls');
   await gallery.page.locator('::-p-aria([name="Project name"][role="textbox"])').fill('tidepool');

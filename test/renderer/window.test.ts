@@ -75,3 +75,27 @@ it('moves and closes the tabs of the work panel by keyboard', async () => {
   await expect.poll(tabs).toEqual([]);
   expect(await page.evaluate('document.activeElement.ariaLabel')).toBe('New');
 });
+
+it('hands the keyboard on when the page or pane that has it goes', async () => {
+  await gallery.open('plan');
+  const { page } = gallery;
+  const focused = () =>
+    page.evaluate(`(({ ariaLabel, className }) => ariaLabel ?? className)(document.activeElement)`);
+  const focus = async (selector: string) => (await page.waitForSelector(selector))?.focus();
+  const composer = await page.$eval('.composer-input', ({ ariaLabel }) => ariaLabel);
+  await focus('.work-panel [role="tab"]');
+  await page.keyboard.press('Delete');
+  await expect.poll(focused).toBe('New');
+  await focus('.work-panel-launcher button');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.$('.work-panel :focus')).not.toBeNull();
+
+  await focus('[aria-label^="Settings"]');
+  await page.keyboard.press('Enter');
+  await focus('[data-nav="back-to-app"]');
+  await page.keyboard.press('Enter');
+  await expect.poll(focused).toBe(composer);
+  await focus('[aria-label="Collapse sidebar"]');
+  await page.keyboard.press('Enter');
+  await expect.poll(focused).toBe(composer);
+});

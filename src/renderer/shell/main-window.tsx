@@ -1,7 +1,8 @@
 import './main-window.css';
-import { Suspense, useLayoutEffect, useRef } from 'react';
+import { Suspense, useEffect, useLayoutEffect, useRef } from 'react';
 import { AccountDialog } from '#renderer/account';
 import {
+  focusComposer,
   installShortcuts,
   runMenuCommand,
   shortcutLabel,
@@ -98,6 +99,10 @@ function ChatTopBar() {
 function Pages() {
   const isChat = useAppStore(({ page }) => page === 'chat' || page === 'settings');
   const isReachable = useAppStore(({ page }) => page === 'chat');
+  useEffect(() => {
+    // The page that had the keyboard is gone.
+    if (isReachable && document.activeElement === document.body) focusComposer();
+  }, [isReachable]);
   return (
     <div className="main-pages">
       <OverlayVisibilityProvider visible={isReachable}>

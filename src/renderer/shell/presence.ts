@@ -1,4 +1,5 @@
 import { type AnimationEvent, useCallback, useEffect, useState } from 'react';
+import { focusComposer } from '#renderer/commands';
 
 type Phase = 'entering' | 'exiting' | undefined;
 
@@ -25,6 +26,10 @@ export function usePresence(isWanted: boolean, className: string) {
     const timer = setTimeout(end, LONGEST_MS);
     return () => clearTimeout(timer);
   }, [phase, end]);
+  useEffect(() => {
+    // The keyboard does not go with the pane.
+    if (phase === 'exiting' && document.querySelector(`.${className} :focus`)) focusComposer();
+  }, [phase, className]);
   return {
     isPresent: isWanted || phase === 'exiting',
     isExiting: phase === 'exiting',

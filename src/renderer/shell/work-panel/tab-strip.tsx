@@ -114,7 +114,7 @@ export function TabStrip({ tabs, active, id, paneId, onEmpty }: TabStripProps) {
               data-tab={tab.id}
               aria-selected={isActive}
               aria-controls={isActive ? paneId : undefined}
-              aria-keyshortcuts="Alt+ArrowLeft Alt+ArrowRight"
+              aria-keyshortcuts="Delete Alt+ArrowLeft Alt+ArrowRight"
               tabIndex={isActive ? 0 : -1}
               title={(tab.kind !== 'subagent' && tab.resource) || title}
               onPointerDown={onPointerDown}

@@ -29,6 +29,7 @@ import {
 } from '#renderer/store';
 import { Launcher, TAB_KINDS } from './tab-kinds.tsx';
 import { TabStrip, wantedTabsWidth } from './tab-strip.tsx';
+import { useKeptKeyboard } from './use-kept-keyboard.ts';
 
 const RestoreIcon = scaledIcon(Minimize2);
 
@@ -112,7 +113,9 @@ function roomForTabs(header: HTMLElement): number {
 export function WorkPanel({ isExiting }: { isExiting: boolean }) {
   const { t } = useTranslator();
   const id = useId();
+  const panel = useRef<HTMLElement>(null);
   const newTab = useRef<HTMLButtonElement>(null);
+  useKeptKeyboard(panel);
   const widths = useWidths(isExiting);
   const isMaximized = useWindowState((state) => state.isWorkPanelMaximized);
   const isSidebarCollapsed = useWindowState((state) => state.sidebarCollapsed);
@@ -141,6 +144,7 @@ export function WorkPanel({ isExiting }: { isExiting: boolean }) {
 
   return (
     <aside
+      ref={panel}
       className="work-panel"
       style={{ width: widths.width }}
       aria-label={t('panel.title')}
