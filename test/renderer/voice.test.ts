@@ -84,22 +84,12 @@ it('takes the words of a recording that has ended by itself', async () => {
   await eventually(async () => expect(await draft()).toBe('Look too long'));
 });
 
-it('leaves what was said with the conversation that it was said in', async () => {
-  const open = (id: string) =>
-    gallery.page.locator(`[data-sidebar-session-row="${id}"] .thread-item-main`).click();
-  const own = await gallery.page.$eval(
-    '[data-sidebar-session-row]:has([aria-current="page"])',
-    (row) => row.getAttribute('data-sidebar-session-row') ?? '',
-  );
+it('closes the microphone with the conversation that it was opened for', async () => {
   await press('Start recording');
   await eventually(async () => expect(await panel()).toContain('Listening'));
-  await open('tides');
-  await eventually(async () => expect(await calls()).toEqual(['start', 'stop']));
-  await gallery.page.evaluate(`window.say('at this')`);
-  await eventually(async () => expect(await panel()).toBeUndefined());
-  expect(await draft()).toBe('');
-  await open(own);
-  await eventually(async () => expect(await draft()).toBe('Look at this'));
+  await gallery.page.locator('[data-sidebar-session-row="tides"] .thread-item-main').click();
+  await eventually(async () => expect(await calls()).toEqual(['start', 'cancel']));
+  expect(await panel()).toBeUndefined();
 });
 
 it('shows what was said before it is sent, also when that took a second attempt', async () => {

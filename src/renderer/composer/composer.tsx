@@ -87,7 +87,7 @@ export function Composer() {
         shellRef={shell}
         action={<VoiceButton disabled={controlsBlocked} onToggle={voice.toggle} />}
       />
-      <VoicePanel draftKey={key} />
+      <VoicePanel />
       <ComposerToolbar draftKey={key} busy={isWaiting} onSubmit={submit} />
     </div>
   );

@@ -83,11 +83,9 @@ export async function finishDictation(): Promise<void> {
 export const canRetry = ({ phase, durationSeconds }: VoiceState) =>
   phase === 'error' && durationSeconds > 0;
 
-/** Has what was kept written down after all, for the draft on screen. */
-export async function retryDictation(draftKey: string): Promise<void> {
-  if (!current || !canRetry(useDictation.getState())) return;
-  current = { ...current, draftKey };
-  await transcribe();
+/** Has what was kept written down after all. */
+export async function retryDictation(): Promise<void> {
+  if (canRetry(useDictation.getState())) await transcribe();
 }
 
 /** Closes the microphone, and forgets what was said. Also takes a failure away. */
@@ -100,7 +98,7 @@ export function cancelDictation(): void {
   );
 }
 
-/** Closes the microphone when the draft goes from the screen. It still gets what was said so far. */
+/** Closes the microphone when another page lies over the draft. What was said so far is kept. */
 export function leaveDictation(): void {
   const state = useDictation.getState();
   if (state.phase === 'listening') void finishDictation();

@@ -27,7 +27,7 @@ export function useVoice(draftKey: string, blocked: boolean) {
 
   useEffect(followDictation, []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each draft has recordings of its own
-  useEffect(() => leaveDictation, [draftKey]);
+  useEffect(() => cancelDictation, [draftKey]);
 
   const toggleByKey = useEffectEvent(toggle);
   useEffect(() => {

@@ -62,7 +62,7 @@ function useFailureText(): string {
   return t(isKnown ? (key as TextKey) : 'asr.errors.failed', { status });
 }
 
-function Panel({ phase, draftKey }: { phase: ShownPhase; draftKey: string }) {
+function Panel({ phase }: { phase: ShownPhase }) {
   const { t } = useTranslator();
   const hasWords = useDictation(canRetry);
   // The panel can come up under a pointer that has just pressed the microphone.
@@ -106,7 +106,7 @@ function Panel({ phase, draftKey }: { phase: ShownPhase; draftKey: string }) {
           </Button>
         )}
         {hasWords && (
-          <Button variant="secondary" size="sm" onClick={() => retryDictation(draftKey)}>
+          <Button variant="secondary" size="sm" onClick={retryDictation}>
             {t('errors.action.retry')}
           </Button>
         )}
@@ -116,7 +116,7 @@ function Panel({ phase, draftKey }: { phase: ShownPhase; draftKey: string }) {
 }
 
 /** Shows what the microphone does, between the draft and its settings. */
-export function VoicePanel({ draftKey }: { draftKey: string }) {
+export function VoicePanel() {
   const phase = useDictation((state) => state.phase);
-  return phase === 'idle' || phase === 'done' ? null : <Panel phase={phase} draftKey={draftKey} />;
+  return phase === 'idle' || phase === 'done' ? null : <Panel phase={phase} />;
 }
