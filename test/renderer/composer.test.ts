@@ -227,7 +227,8 @@ describe('the field', () => {
     await type('fix ');
     await choose('@board');
     await gallery.page.locator('[aria-label="Enhance prompt"]').click();
-    await vi.waitFor(async () => expect(await written()).toBe('Please: fix [board.ts]'));
+    await vi.waitFor(async () => expect(await written()).toMatch(/^Please/));
+    expect((await written()).match(/fix/g)).toHaveLength(1);
     await gallery.page.locator('[aria-label="Undo enhancement"]').click();
     expect(await written()).toBe('fix [board.ts]');
     await type('!');

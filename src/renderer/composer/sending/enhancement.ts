@@ -1,15 +1,7 @@
 import { create } from 'zustand';
 import { focusComposer } from '#renderer/commands';
 import { api, translator } from '#renderer/foundation';
-import {
-  draftSessionId,
-  fileOfToken,
-  filesIn,
-  getDraft,
-  isFileToken,
-  useDrafts,
-  withoutFileTokens,
-} from '#renderer/store';
+import { draftSessionId, getDraft, useDrafts } from '#renderer/store';
 import { reinsertFileTokens, stripFileTokens } from '#shared/composer';
 import { ErrorCodes, messageOf } from '#shared/errors';
 import { record } from '#shared/values';
@@ -40,25 +32,6 @@ function failureOf(error: unknown): Enhancement['error'] {
   };
 }
 
-/** A draft for the model: its files are there by name, so that their sentences make sense. */
-function withNames(text: string): string {
-  let named = text;
-  for (const { token = '', name } of filesIn(text)) named = named.replaceAll(token, `@${name}`);
-  return named;
-}
-
-/** The new wording with the draft's files. Those that the model left out go about where they were. */
-function withFiles(source: string, reworded: string): string {
-  let text = withoutFileTokens(reworded);
-  const files = [...source].filter(isFileToken).flatMap((token) => fileOfToken(token) ?? []);
-  const lost = files.filter(({ token = '', name }) => {
-    const before = text;
-    text = text.replace(`@${name}`, () => token);
-    return text === before;
-  });
-  return reinsertFileTokens(source, text, lost);
-}
-
 interface EnhancementModel {
   providerId?: string | undefined;
   modelId?: string | undefined;
@@ -79,15 +52,16 @@ export async function enhanceDraft(key: string, model: EnhancementModel): Promis
     const sessionId = draftSessionId(key);
     const { enhancedDraft } = await api.enhancePrompt({
       ...(sessionId && { sessionId }),
-      draft: withNames(source),
+      draft: stripFileTokens(source, fileReferences),
       ...model,
     });
     if (!isWanted()) return settle({});
-    const result = withFiles(source, enhancedDraft.trim());
-    if (!stripFileTokens(result, fileReferences).trim()) {
+    const reworded = enhancedDraft.trim();
+    if (!stripFileTokens(reworded, fileReferences).trim()) {
       const message = 'The model returned an empty enhanced draft.';
       return settle({ error: { message, code: EMPTY } });
     }
+    const result = reinsertFileTokens(source, reworded, fileReferences);
     rewriteDraft(key, result);
     settle({ result });
   } catch (error) {
