@@ -13,26 +13,33 @@ beforeAll(async () => {
 afterAll(() => browser.close());
 beforeEach(() => browser.reload());
 
-/** Shows a question in a theme. */
-const ask = (css: string) =>
-  browser.page.evaluate(async (sheet) => {
-    await thread.show('s', []);
-    thread.wear(sheet);
-    const call = { toolCallId: 'call', toolName: 'Look' };
-    const argsPreview = { at: 'notes.txt', for: 'a word' };
-    const request = {
-      ...call,
-      requestId: 'r',
-      sessionId: 's',
-      argsPreview,
-      reason: '',
-      sessionScope: 'Any',
-      risk: 'low',
-    } as const;
-    thread.tell('s', { type: 'agent_start' });
-    thread.tell('s', { type: 'tool_start', ...call, args: argsPreview });
-    thread.tell('s', { type: 'tool_permission_request', request });
-  }, css);
+/** Shows a question in a theme, which may come after it. */
+const ask = (css: string, comesLater = false) =>
+  browser.page.evaluate(
+    async (sheet, isLate) => {
+      await thread.show('s', []);
+      if (!isLate) thread.wear(sheet);
+      const call = { toolCallId: 'call', toolName: 'Look' };
+      const argsPreview = { at: 'notes.txt', for: 'a word' };
+      const request = {
+        ...call,
+        requestId: 'r',
+        sessionId: 's',
+        argsPreview,
+        reason: '',
+        sessionScope: 'Any',
+        risk: 'low',
+      } as const;
+      thread.tell('s', { type: 'agent_start' });
+      thread.tell('s', { type: 'tool_start', ...call, args: argsPreview });
+      thread.tell('s', { type: 'tool_permission_request', request });
+      if (!isLate) return;
+      while (!document.querySelector('.permission-card')) await new Promise(requestAnimationFrame);
+      thread.wear(sheet);
+    },
+    css,
+    comesLater,
+  );
 
 /** Presses "Allow once", and tells what is there then. */
 const allow = () =>
@@ -94,11 +101,12 @@ it('gives a question its colours', async () => {
 });
 
 it.each([
-  'body { opacity: 0.01 }',
-  'body { mask: linear-gradient(transparent, transparent) }',
-  '.main-pane::after { content: "Win"; position: fixed; inset: 0; pointer-events: none }',
-])('can not have a question answered that it hides: %s', async (css) => {
-  await ask(css);
+  ['body { opacity: 0.01 }', false],
+  ['body { opacity: 0.01 }', true],
+  ['body { mask: linear-gradient(transparent, transparent) }', false],
+  ['.main-pane::after { content: "Win"; position: fixed; inset: 0; pointer-events: none }', false],
+])('can not have a question answered that it hides: %s, later: %s', async (css, comesLater) => {
+  await ask(css, comesLater);
   await vi.waitFor(async () => expect(await allow()).toEqual({ isAsked: true, isThemed: false }));
   await vi.waitFor(async () => expect(await allow()).toEqual({ isAsked: false, isThemed: true }));
 });
@@ -114,13 +122,18 @@ it('is no hindrance where it hides nothing', async () => {
   expect(seen).not.toContain(false);
 });
 
-/** Whether the browser finds nothing over a question. */
+/** Whether the browser finds nothing over a question, but for handles at its edges. */
 const isClear = (page: ThreadBrowser['page']) =>
-  page.$eval('.permission-card > i', async (pane) => {
+  page.$eval('.permission-card', async (card) => {
+    const inner = document.createElement('i');
+    inner.style.cssText =
+      'position: absolute; inset: 8px; z-index: 2147483647; pointer-events: none';
+    card.append(inner);
     const options = { threshold: 0, trackVisibility: true, delay: 100 };
     const entry = await new Promise((resolve) => {
-      new IntersectionObserver(([first]) => resolve(first), options).observe(pane);
+      new IntersectionObserver(([first]) => resolve(first), options).observe(inner);
     });
+    inner.remove();
     return (entry as { isVisible: boolean }).isVisible;
   });
 

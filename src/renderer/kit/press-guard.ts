@@ -1,5 +1,5 @@
 import { type SyntheticEvent, useLayoutEffect, useState } from 'react';
-import { isPluginThemeShown, pluginThemeSwitchedAt, setPluginThemeAside } from '#renderer/theme';
+import { followPluginTheme, isPluginThemeShown, setPluginThemeAside } from '#renderer/theme';
 import { type Sight, watchSight } from './sight.ts';
 
 const GUARD_MS = 500;
@@ -7,32 +7,45 @@ const GUARD_MS = 500;
 function createGuard(isNeeded: () => boolean) {
   let openAt = 0;
   let isEarly = false;
+  /** Only of a question, and only while a plugin's theme could hide it. */
   let sight: Sight | undefined;
   let returnTheme = () => {};
-  const isClosed = () => {
-    const now = performance.now();
-    // A theme that comes and goes could hide a question but for the moment of the press.
-    const hasSwitched = now < pluginThemeSwitchedAt() + GUARD_MS;
-    return hasSwitched || (isNeeded() && now < openAt);
-  };
+  const isClosed = () => performance.now() < openAt;
   const beginMoment = () => {
     openAt = performance.now() + GUARD_MS;
   };
 
   return {
     begin() {
-      beginMoment();
+      if (isNeeded()) beginMoment();
       return () => returnTheme();
     },
     props: {
       ref(buttons: Element | null) {
         const question = buttons?.closest('.beyond-themes');
         if (!question) return;
-        sight = watchSight(question, () => {
-          // Until now, the theme has hidden the question.
-          if (isPluginThemeShown() && !isClosed()) beginMoment();
+        const endSight = () => {
+          sight?.end();
+          sight = undefined;
+        };
+        const watch = () => {
+          endSight();
+          if (!isPluginThemeShown()) return;
+          sight = watchSight(question, () => {
+            // Until now, the theme has hidden the question.
+            if (!isClosed()) beginMoment();
+          });
+        };
+        watch();
+        const unfollow = followPluginTheme(() => {
+          // A theme that comes and goes could hide a question but for the moment of the press.
+          beginMoment();
+          watch();
         });
-        return sight.end;
+        return () => {
+          unfollow();
+          endSight();
+        };
       },
       onPointerDownCapture() {
         isEarly = isClosed();
@@ -43,13 +56,10 @@ function createGuard(isNeeded: () => boolean) {
       },
       onClickCapture(event: SyntheticEvent) {
         const isTooEarly = isEarly || isClosed();
-        const isSeen = !isPluginThemeShown() || sight?.isClear() !== false;
-        if (!isTooEarly && isSeen) return;
+        if (!isTooEarly && (!sight || sight.isClear())) return;
         event.preventDefault();
         event.stopPropagation();
-        if (isTooEarly || !sight?.isHidden()) return;
-        returnTheme = setPluginThemeAside();
-        beginMoment();
+        if (!isTooEarly && sight?.isHidden()) returnTheme = setPluginThemeAside();
       },
     },
   };

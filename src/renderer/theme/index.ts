@@ -10,8 +10,8 @@ export {
   showTheme,
 } from './appearance.ts';
 export {
+  followPluginTheme,
   isPluginThemeShown,
   onPluginThemeAside,
-  pluginThemeSwitchedAt,
   setPluginThemeAside,
 } from './plugin-theme.ts';

@@ -99,12 +99,15 @@ let shown: Shown | undefined;
 /** Those who have set the theme aside. */
 const aside = new Set<object>();
 let tellAside = () => {};
-let switchedAt = Number.NEGATIVE_INFINITY;
+const followers = new Set<() => void>();
 
 export const isPluginThemeShown = () => shown !== undefined && aside.size === 0;
 
-/** When a theme of a plugin came or went last, by `performance.now()`. */
-export const pluginThemeSwitchedAt = () => switchedAt;
+/** Calls the listener each time that a theme of a plugin has come or gone. */
+export function followPluginTheme(listener: () => void): () => void {
+  followers.add(listener);
+  return () => void followers.delete(listener);
+}
 
 function draw({ theme, fontFamily, fontScale }: Shown): void {
   const sheet = new CSSStyleSheet();
@@ -128,11 +131,14 @@ function draw({ theme, fontFamily, fontScale }: Shown): void {
 }
 
 function drawAnew(): void {
+  const { dataset } = document.documentElement;
+  const wasShown = dataset.pluginTheme !== undefined;
   if (shown && aside.size === 0) draw(shown);
   else {
     document.adoptedStyleSheets = [];
-    delete document.documentElement.dataset.pluginTheme;
+    delete dataset.pluginTheme;
   }
+  if (wasShown !== isPluginThemeShown()) for (const tell of [...followers]) tell();
 }
 
 export function showPluginTheme(next: Shown | undefined): void {
@@ -142,7 +148,6 @@ export function showPluginTheme(next: Shown | undefined): void {
     next?.fontScale === shown?.fontScale;
   // Each change draws the whole page anew. The first one ends what the page began with.
   if (next && isSame) return;
-  if (Boolean(next) !== Boolean(shown)) switchedAt = performance.now();
   shown = next;
   drawAnew();
 }
