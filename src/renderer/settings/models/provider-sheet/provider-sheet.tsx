@@ -21,10 +21,11 @@ import {
   platformMediaKind,
   platformMediaModelBindings,
   TESSARY_BASE_URL,
+  TESSARY_NAME,
   TESSARY_PROVIDER,
   TESSARY_VENDOR_KEY,
 } from '#shared/models';
-import { type CopyDraft, newServiceName, serviceApiStyle } from '../rules/copies.ts';
+import { type CopyDraft, serviceApiStyle } from '../rules/copies.ts';
 import { type SavedProvider, settingsAfterSave } from '../rules/saving.ts';
 import { settledBinding } from '../rules/selection.ts';
 import { useAutoPickedModels, useModelDiscovery } from '../use-model-discovery.ts';
@@ -48,9 +49,7 @@ export interface ProviderSetupSheetProps {
 export function ProviderSetupSheet(props: ProviderSetupSheetProps) {
   const { provider, draft, onClose } = props;
   const { t } = useTranslator();
-  const [name, setName] = useState(
-    draft?.name ?? provider?.name ?? newServiceName(props.providers),
-  );
+  const [name, setName] = useState(draft?.name ?? provider?.name ?? TESSARY_NAME);
   const [apiKey, setApiKey] = useState('');
   const [apiStyle, setApiStyle] = useState(draft?.apiStyle ?? serviceApiStyle(provider?.apiStyle));
   const [headerPairs, setHeaderPairs] = useState(() => recordToPairs(provider?.headers));
