@@ -33,12 +33,11 @@ export function useDraft<Fields>(options: {
   /** What is stored now, of something that others can change as well: a file, for instance. */
   read?(): Promise<Fields | undefined>;
 }) {
-  const [start] = useState(options.start);
-  const [fields, setFields] = useState(start);
+  /** The version that the next save replaces. */
+  const [known, setKnown] = useState(options.start);
+  const [fields, setFields] = useState(known);
   const [isSaving, setSaving] = useState(false);
   const [failure, setFailure] = useState<string>();
-  /** The version that the next save replaces. */
-  const [known, setKnown] = useState(start);
   const [isOutdated, setOutdated] = useState(false);
   return {
     fields,
@@ -49,7 +48,7 @@ export function useDraft<Fields>(options: {
       setOutdated(false);
     },
     problem: options.problemOf(fields),
-    isChanged: fields !== start,
+    isChanged: fields !== known,
     isSaving,
     failure,
     change(part: Partial<Fields>) {
