@@ -9,8 +9,8 @@ export interface SessionActions {
    */
   refreshSessions(options?: { revealImportedProjects?: boolean }): Promise<void>;
   /**
-   * Settles once the page has the list. Until then, a session that is not in it may exist, and a
-   * project may have some.
+   * Settles once the page has the list, or can't get it. Until then, a session that is not in it may
+   * exist, and a project may have some.
    */
   whenSessionsListed(): Promise<void>;
   /**

@@ -59,7 +59,7 @@ export function createSessionSlice({
     return reading;
   });
   const whenSessionsListed = async () => {
-    if (store.get().areSessionsPending) await reading;
+    if (store.get().areSessionsPending) await reading?.catch(() => {});
   };
 
   /** The sessions that are to be read soon. With an undefined id among them, the whole list is. */
