@@ -58,6 +58,19 @@ describe('selecting a session', () => {
     expect(page.state()).toMatchObject({ activeSessionId: 'b', selectingSessionId: undefined });
   });
 
+  it('leaves behind what went wrong in another one', async () => {
+    const page = await openPage({
+      workspaceReviewRollback: () => {
+        throw new Error('gone');
+      },
+    });
+    await page.state().selectSession('a');
+    await page.state().rollbackWorkspaceChange('a1', 'change');
+    expect(page.state().error).toBe('gone');
+    await page.state().selectSession('b');
+    expect(page.state().error).toBeNull();
+  });
+
   it('redraws nothing that has not changed', async () => {
     const page = await openPage();
     await page.state().selectSession('a');

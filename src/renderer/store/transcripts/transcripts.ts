@@ -1,4 +1,5 @@
 import type { SessionWindow, SessionWindowRequest, TranscriptMessage } from '#shared/chat';
+import { ErrorCodes } from '#shared/errors';
 import { readFullSessionHistory } from '#shared/sessions';
 import { withRecordKey } from '../keyed.ts';
 import { isSessionRunning } from '../rules/running.ts';
@@ -102,6 +103,12 @@ interface Known {
   window: SessionHistoryWindow;
 }
 
+/** What went wrong in one chat is told there only; that the programs don't fit, everywhere. */
+const withoutChatError = ({ errorCode }: AppState): StateChange =>
+  errorCode === ErrorCodes.PROTOCOL_MISMATCH
+    ? {}
+    : { error: null, errorCode: null, errorRetriable: null };
+
 export function createTranscripts(options: TranscriptsOptions): Transcripts {
   const { store, sessionMaps, getSession } = options;
   /** The latest last. What is on screen counts as the state has it. */
@@ -173,6 +180,7 @@ export function createTranscripts(options: TranscriptsOptions): Transcripts {
     keep(sessionId, { messages, window });
     if (isSessionRunning(store.get(), sessionId)) live.set(sessionId, true);
     store.set((state) => ({
+      ...(state.activeSessionId !== sessionId && withoutChatError(state)),
       ...alongside?.(state),
       ...retainTranscript(state, sessionId, messages),
       activeSessionId: sessionId,
@@ -249,6 +257,7 @@ export function createTranscripts(options: TranscriptsOptions): Transcripts {
     clearScreen(alongside) {
       keepShown();
       store.set((state) => ({
+        ...(state.activeSessionId && withoutChatError(state)),
         ...alongside?.(state),
         ...emptyRetainedTranscripts(),
         activeSessionId: undefined,
