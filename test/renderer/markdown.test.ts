@@ -123,25 +123,6 @@ it('copies the source of a formula that the selection cuts through, and leaves t
   expect(copied).toEqual({ text: 'It costs \\$5, so $a^2$ and\n\n$$\nb\n$$', isSame: true });
 });
 
-it('copies lists with their numbers and dashes, as text and for programs that know lists', async () => {
-  await read(
-    'Do this:\n\n1. a\n2. **b**\n   - c\n   - [x] d\n3. e\n   ```\n   f\n     g\n   ```\n\nThen go on.',
-  );
-  const copied = await gallery.page.evaluate(`(() => {
-    const [, second] = document.querySelectorAll('.prose-chat ol > li');
-    const last = document.querySelector('.prose-chat > * > p:last-child');
-    document.getSelection().setBaseAndExtent(second, 0, last, 1);
-    const clipboardData = new DataTransfer();
-    document.dispatchEvent(new ClipboardEvent('copy', { clipboardData, cancelable: true }));
-    return ['text/plain', 'text/html'].map((type) => clipboardData.getData(type));
-  })()`);
-  expect(copied).toEqual([
-    '2. b\n   - c\n   - [x] d\n3. e\nf\n  g\n\nThen go on.',
-    '<ol start="2"><li><p><strong>b</strong></p><ul><li><p>c</p></li><li><p>d</p></li></ul></li>' +
-      '<li><p>e</p><div><pre><code>f\n  g\n</code></pre></div></li></ol><p>Then go on.</p>',
-  ]);
-});
-
 it('shows a picture of the disk anew when a turn may have changed it', async () => {
   const { page } = gallery;
   // A main process that knows one picture, and says what the test has it say.

@@ -1,5 +1,5 @@
 import { type MouseEvent, type ReactNode, useState } from 'react';
-import { selectionWithTexSource } from './copy-selection.ts';
+import { selectionWithTexSource } from './copy-tex.ts';
 import { joinClassNames } from './elements.ts';
 import { PointMenu } from './point-menu.tsx';
 import type { Point } from './popup-position.ts';

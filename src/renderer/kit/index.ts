@@ -43,7 +43,7 @@ export {
   useContextMenu,
 } from './context-menu.tsx';
 export { useCopyFeedback } from './copy-feedback.ts';
-export { installTexCopy } from './copy-selection.ts';
+export { installTexCopy } from './copy-tex.ts';
 export { CrashBoundary } from './crash-boundary.tsx';
 export { Dialog, DialogActions, DialogBody, type DialogProps } from './dialog.tsx';
 export { assignRef, joinClassNames } from './elements.ts';

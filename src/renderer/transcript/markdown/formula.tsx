@@ -1,8 +1,11 @@
 import { renderToString } from 'katex';
+import { installTexCopy } from '#renderer/kit';
 
 /** The largest size that a formula may ask for, in widths of a letter: none covers the page. */
 const LARGEST_SIZE = 8;
 const LONGEST_FORMULA = 5000;
+
+installTexCopy();
 
 function draw(tex: string, isBlock: boolean): string | undefined {
   if (tex.length > LONGEST_FORMULA) return undefined;

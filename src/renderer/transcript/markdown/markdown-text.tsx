@@ -1,11 +1,5 @@
-import { Component, memo, useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import {
-  ContextMenu,
-  GrowingList,
-  installTexCopy,
-  joinClassNames,
-  useContextMenu,
-} from '#renderer/kit';
+import { Component, memo, useCallback, useMemo, useRef, useState } from 'react';
+import { ContextMenu, GrowingList, joinClassNames, useContextMenu } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import { MarkdownElement } from './elements.tsx';
 import { LinkTooltip } from './link-tooltip.tsx';
@@ -56,7 +50,6 @@ export const MarkdownText = memo(function MarkdownText(props: MarkdownProps) {
     renderDiagrams = !hidesNothing,
     baseDir,
   } = props;
-  useEffect(installTexCopy, []);
   const element = useRef<HTMLDivElement>(null);
   const text = useRef<ParsedText>(undefined);
   text.current = parseMarkdown(source, text.current, isGrowing);
