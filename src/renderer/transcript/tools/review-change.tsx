@@ -10,7 +10,7 @@ import {
   languageOfFile,
   UndoIcon,
 } from '#renderer/kit';
-import { useAppStore, workspaceChangeOf } from '#renderer/store';
+import { findSession, isKeptHere, useAppStore, workspaceChangeOf } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
 import type { WorkspaceChangeReview } from '#shared/host';
 import type { FileDiff } from '#shared/ipc';
@@ -72,6 +72,8 @@ function Rollback({
 }: Pick<ReviewChangeProps, 'message' | 'onRolledBack'> & { change: WorkspaceChangeReview }) {
   const { t } = useTranslator();
   const isRunning = useIsRunning();
+  // What another machine has changed lies there.
+  const isHere = useAppStore((state) => isKeptHere(findSession(state, state.activeSessionId)));
   const [isBusy, setBusy] = useState(false);
   const [hasConflict, setConflict] = useState(false);
   const [isUnavailable, setUnavailable] = useState(false);
@@ -83,7 +85,7 @@ function Rollback({
       </span>
     );
   }
-  if (!change.reversible || isUnavailable) return t('panel.review.rollbackUnavailable');
+  if (!change.reversible || !isHere || isUnavailable) return t('panel.review.rollbackUnavailable');
   const rollBack = async () => {
     setBusy(true);
     setConflict(false);
