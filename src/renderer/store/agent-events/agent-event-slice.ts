@@ -88,13 +88,8 @@ export function createAgentEventSlice(options: AgentEventSliceOptions): AgentEve
   /** A session that somebody else has made, such as a scheduled task, is listed once it acts. */
   const listIfNew = (sessionId: string) => {
     const { ready, areSessionsPending, sessions } = store.get();
-    if (
-      !ready ||
-      areSessionsPending ||
-      looked.has(sessionId) ||
-      findSession({ sessions }, sessionId)
-    )
-      return;
+    if (!ready || areSessionsPending) return;
+    if (looked.has(sessionId) || findSession({ sessions }, sessionId)) return;
     looked.set(sessionId, true);
     refreshSession(sessionId);
   };
