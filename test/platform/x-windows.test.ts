@@ -113,6 +113,8 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     await eventually(() => expect(window.isFocused).toBe(true));
     x('key', 'alt+F4');
     await eventually(() => expect(asked).toHaveBeenCalled());
+    // The browser begins no other close before its page has heard of the refusal.
+    await window.page.evaluate('0');
     expect(window.isDestroyed).toBe(false);
     end();
     x('key', 'alt+F4');
