@@ -74,7 +74,7 @@ export function composeBrowser(options: BrowserCompositionOptions): BrowserHost 
         .catch(tellNotOpened)
         .catch(() => {}),
   });
-  // The page closes those of the sessions that it deletes, and knows nothing of others.
+  // Agents and plugins delete sessions, too, of which the window closes no pages.
   options.events.sessions.event(({ reason, sessionId }) => {
     if (reason === 'delete' && sessionId) host.close(sessionId);
   });

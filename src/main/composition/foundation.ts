@@ -72,8 +72,8 @@ export function layFoundation({ shell, programs, env }: ApplicationOptions): Fou
   });
   // Every child works in the same folder.
   env.WEXA_DESKTOP_DATA_DIR = dataDir;
-  // Or Windows would look for a program in the folder that it is to work in, before it looks at PATH:
-  // a project could bring its own.
+  // Without this, Windows looks for a program in the folder that it is to work in, before it looks at
+  // PATH: a project could bring its own.
   if (process.platform === 'win32') env.NoDefaultCurrentDirectoryInExePath = '1';
 
   application.setName(APP_NAME);

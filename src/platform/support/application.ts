@@ -32,7 +32,7 @@ function applicationDataFolder(): string {
   return process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
 }
 
-/** Nothing there tells an application that was started from the desktop in a variable. */
+/** The user's first language, which no variable names on macOS. */
 function macLanguage(): string | undefined {
   try {
     const languages = execFileSync('defaults', ['read', '-g', 'AppleLanguages'], {

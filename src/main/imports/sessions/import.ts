@@ -19,7 +19,7 @@ export interface SessionImportOptions {
   home?: string;
 }
 
-/** Later ones, as of a tool that counts microseconds, can't be stored. */
+/** The latest time that can be stored. That of a tool that counts microseconds would be later. */
 const LATEST = Date.UTC(9999, 11, 31);
 
 function createToIso(logger: Pick<Logger, 'app'>): ToIso {

@@ -12,7 +12,7 @@ export type OpenTransport = (
 ) => McpTransport | Promise<McpTransport>;
 
 const METHOD_NOT_SUPPORTED = -32601;
-/** Of more requests that a server sends at once, the others get no answer. */
+/** Most requests of a server that are refused at the same time. Further ones get no answer. */
 const MOST_REFUSALS = 100;
 
 /**

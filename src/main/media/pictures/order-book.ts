@@ -11,7 +11,7 @@ const PART = '.part';
 
 /** One picture, from its order on. */
 export interface PictureOrderEntry {
-  /** By which the service knows the order. */
+  /** The service knows the order by this name. */
   name: string;
   /** Keeps the picture, and answers where. */
   save(picture: Picture): Promise<string>;

@@ -14,9 +14,12 @@ import {
 import { createLineLimit, type LogLine } from './log-lines.ts';
 import { createPace } from './pace.ts';
 
-/** The plugin's process holds back more calls than a thousand; only one that was tampered with doesn't. */
+/**
+ * Most calls that wait at once. The plugin's process holds back all beyond a thousand, unless it was
+ * tampered with.
+ */
 const MOST_WAITING = 5000;
-/** Nor does it send so many messages in one second that nobody waits for, such as lines of its log. */
+/** Most messages in one second that nobody waits for, such as lines of the log. */
 const MOST_STRAY = 5000;
 /** A process that has not read its messages for so long will not do so any more. */
 const DEAF_MS = 10_000;

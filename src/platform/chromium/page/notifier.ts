@@ -7,7 +7,7 @@ export interface PageNotifierOptions {
   allow(): Promise<unknown>;
   show(id: number, title: string, body: string): void;
   close(id: number): void;
-  /** Takes over those that may outlive the page on the screen. */
+  /** Takes over notifications that may outlive the page on the screen. */
   leave(notices: NotificationOutcomes[]): void;
 }
 

@@ -34,7 +34,7 @@ lines.on('close', () => {
   endAll();
   process.exit();
 });
-// There, half a message of a process halts the application until the other half comes, or its end.
+// On Windows, half a message of a process halts the application until the other half comes, or its end.
 if (process.platform === 'win32') {
   setInterval(() => {
     silence += 1;

@@ -111,7 +111,7 @@ export function createPanels(ports: {
         shown.set(window.page, { options, window, choose: resolve });
         const loaded = window.page.load(EMPTY_PAGE);
         loaded.catch(reject);
-        // Nobody has closed a window that never came.
+        // A window whose page can't load closes as well, which is no answer of the user.
         window.onClosed(() => loaded.then(() => resolve(undefined), reject));
         stopListening = options.calls?.(() => {
           window.show();
