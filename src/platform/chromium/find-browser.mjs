@@ -6,7 +6,7 @@ import { basename, delimiter, join } from 'node:path';
 import process from 'node:process';
 
 /** The first version of the browser that knows all that pages are written with. */
-export const OLDEST_BROWSER = 126;
+export const OLDEST_BROWSER = 128;
 
 const BROWSERS = {
   linux: [
