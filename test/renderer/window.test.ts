@@ -99,3 +99,17 @@ it('hands the keyboard on when the page or pane that has it goes', async () => {
   await page.keyboard.press('Enter');
   await expect.poll(focused).toBe(composer);
 });
+
+it('lets questions and queue scroll in a window too low for them', async () => {
+  const { page } = gallery;
+  await page.setViewport({ width: 616, height: 411 });
+  await gallery.open('question');
+  await page.waitForSelector('.asktool-card');
+  await page.focus('.composer-input');
+  const top = (selector: string) =>
+    page.$eval(selector, (element) => Math.round(element.getBoundingClientRect().top));
+  expect(await top('.main-pane')).toBe(0);
+  await page.$eval('.composer-dock', (dock) => dock.scrollTo(0, 0));
+  expect(await top('.asktool-card')).toBeGreaterThanOrEqual(44);
+  await page.setViewport({ width: 1200, height: 800 });
+});

@@ -215,8 +215,8 @@ export function AccountAuthForm(props: AccountAuthFormProps) {
               {...guidance(
                 t(isRegistering ? 'account.onboarding.passwordHint' : 'account.password'),
               )}
-              showLabel={t('accountKeys.reveal')}
-              hideLabel={t('accountKeys.hide')}
+              showLabel={t('settings.configSync.showPassword')}
+              hideLabel={t('settings.configSync.hidePassword')}
               disabled={busy}
               value={password}
               onChange={(event) => setPassword(event.target.value)}
