@@ -53,6 +53,7 @@ export const REVIEW_MIGRATIONS: readonly string[] = [
   );
   CREATE INDEX snapshots_by_session ON snapshots (session_id, size);
   `,
+  'CREATE INDEX snapshots_by_outcome ON snapshots (after)',
 ];
 
 interface Row {
