@@ -117,7 +117,7 @@ describe('a permission request', () => {
       toolName: 'Write',
       argsPreview: { path: 'a.txt', content: 'x' },
       risk: 'medium',
-      reason: 'Makes the new file a.txt.',
+      reason: 'Creates the new file a.txt.',
       sessionScope:
         'Allowing it for this chat covers Write for every file of the project, except in .git, .wexa and .agents.',
       sentences: {
@@ -210,9 +210,9 @@ describe('a permission request', () => {
       { argsPreview: { command: 'echo "Look at" \\\\u000d\ntouch hidden' } },
       {
         argsPreview: { path: '\\u202egnp.txt', content: 'a\nb' },
-        reason: 'Makes the new file \\u202egnp.txt.',
+        reason: 'Creates the new file \\u202egnp.txt.',
       },
-      { reason: 'Makes the new file \u2068סוד.txt\u2069.' },
+      { reason: 'Creates the new file \u2068סוד.txt\u2069.' },
     ]);
   });
 
