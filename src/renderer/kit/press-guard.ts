@@ -4,7 +4,7 @@ import { type Sight, watchSight } from './sight.ts';
 
 const GUARD_MS = 500;
 
-function createGuard(isNeeded: () => boolean) {
+function createGuard(isNeeded: boolean) {
   let openAt = 0;
   let isEarly = false;
   /** Only of a question, and only while a plugin's theme could hide it. */
@@ -17,7 +17,7 @@ function createGuard(isNeeded: () => boolean) {
 
   return {
     begin() {
-      if (isNeeded()) beginMoment();
+      if (isNeeded) beginMoment();
       return () => returnTheme();
     },
     props: {
@@ -72,7 +72,7 @@ function createGuard(isNeeded: () => boolean) {
  * with the buttons; another `shown` begins the moment anew. `isNeeded` tells whether there has to be
  * such a moment at all.
  */
-export function usePressGuard(shown: unknown, isNeeded = () => true) {
+export function usePressGuard(shown: unknown, isNeeded = true) {
   const [guard] = useState(() => createGuard(isNeeded));
   // biome-ignore lint/correctness/useExhaustiveDependencies: what is shown now was not there before
   useLayoutEffect(guard.begin, [shown, guard]);

@@ -20,7 +20,7 @@ type ChoicesProps = Pick<PermissionModeMenuProps, 'permissionMode' | 'onSelect'>
 /** What can be chosen. A theme could have somebody press "Auto" who sees something else. */
 function Choices({ permissionMode, onSelect }: ChoicesProps) {
   const { t } = useTranslator();
-  const guard = usePressGuard(undefined, isPluginThemeShown);
+  const guard = usePressGuard(undefined, isPluginThemeShown());
   return (
     <div role="none" {...guard}>
       {PERMISSION_MODES.map((choice) => (
