@@ -3,6 +3,16 @@ import { defineConfig } from 'vitest/config';
 /** The user's own key store keeps nothing of what tests store. */
 const env = { WEXA_DESKTOP_KEY_STORE: 'none' };
 
+/** For what never comes: `test/support/patience.ts` waits half as long for any single thing. */
+const LIMIT_MS = 120_000;
+const shared = {
+  env,
+  setupFiles: 'test/support/patience.ts',
+  testTimeout: LIMIT_MS,
+  hookTimeout: LIMIT_MS,
+  expect: { poll: { timeout: LIMIT_MS / 2 } },
+};
+
 export default defineConfig({
   test: {
     // Tests bring a page's storage themselves, where they need one.
@@ -11,21 +21,16 @@ export default defineConfig({
     projects: [
       {
         test: {
+          ...shared,
           name: 'unit',
-          env,
-          setupFiles: 'test/support/patience.ts',
           include: ['src/**/*.test.{ts,tsx}', 'companions/**/*.test.ts'],
-          testTimeout: 30_000,
         },
       },
       {
         test: {
+          ...shared,
           name: 'roads',
-          env,
-          setupFiles: 'test/support/patience.ts',
           include: ['test/**/*.test.ts'],
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
         },
       },
     ],

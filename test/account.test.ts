@@ -78,7 +78,7 @@ async function run(dataDir: string, environment: NodeJS.ProcessEnv = {}) {
       await vi.waitFor(async () => {
         const { session } = await application.invokeInternal('sessionGet', { id });
         expect(session?.messages.at(-1)).toMatchObject({ role: 'assistant', content: 'it works' });
-      }, 20_000);
+      });
       return true;
     },
     host: application.children.host as HostClient,
@@ -88,7 +88,7 @@ async function run(dataDir: string, environment: NodeJS.ProcessEnv = {}) {
     },
     async quit() {
       shell.application.quit();
-      await vi.waitFor(() => expect(shell.application.exitCode).toBe(0), 20_000);
+      await vi.waitFor(() => expect(shell.application.exitCode).toBe(0));
     },
   };
 }
@@ -132,7 +132,7 @@ it('signs in at the first start alone, and out for good', async () => {
   expect(await second.ask('accountUseKey', key?.id as number)).toEqual({ ok: true });
   expect(await second.isAnswered()).toBe(true);
   await second.quit();
-}, 120_000);
+});
 
 it('goes on with what was set up before there were accounts', async () => {
   const dataDir = join(folder.path, 'old');
@@ -150,7 +150,7 @@ it('goes on with what was set up before there were accounts', async () => {
     defaultModelId: 'gpt-6-sol',
   });
   await after.quit();
-}, 120_000);
+});
 
 it('registers somebody with a code from an e-mail, and signs in with a second one', async () => {
   const { ask, prompt, quit } = await run(join(folder.path, 'codes'));
@@ -179,7 +179,7 @@ it('registers somebody with a code from an e-mail, and signs in with a second on
     value: { user: { username: 'careful' }, subscriptions: [{ status: 'active' }] },
   });
   await quit();
-}, 120_000);
+});
 
 it('lets somebody sign in again whose stored account cannot be read', async () => {
   const dataDir = join(folder.path, 'damaged');
@@ -194,7 +194,7 @@ it('lets somebody sign in again whose stored account cannot be read', async () =
   expect(await after.ask('accountLogin', account())).toMatchObject({ ok: true });
   expect(await after.isAnswered()).toBe(true);
   await after.quit();
-}, 120_000);
+});
 
 it('writes no secret anywhere, and tells the page none that it did not ask for', async () => {
   const dataDir = join(folder.path, 'secrets');
@@ -240,4 +240,4 @@ it('writes no secret anywhere, and tells the page none that it did not ask for',
     expect(files.filter((file) => readFileSync(file).includes(secret))).toEqual([]);
     expect(JSON.stringify(told)).not.toContain(secret);
   }
-}, 120_000);
+});

@@ -17,19 +17,17 @@ afterAll(() => whole.end());
 
 /** The field comes a little later than the window. */
 const focusComposer = () =>
-  vi.waitFor(() => page.evaluate(`document.querySelector('.composer-input').focus()`), 20_000);
+  vi.waitFor(() => page.evaluate(`document.querySelector('.composer-input').focus()`));
 
-const { see, prompt } = createWindowUser(() => page);
+const { see, answer, prompt } = createWindowUser(() => page);
 
 /** Presses a button as soon as it can be pressed. */
 const click = (label: string) =>
-  vi.waitFor(
-    () =>
-      page.evaluate(`{
+  vi.waitFor(() =>
+    page.evaluate(`{
         const buttons = [...document.querySelectorAll('button')];
         buttons.find((button) => !button.disabled && [button.ariaLabel, button.innerText].includes(${JSON.stringify(label)})).click();
       }`),
-    20_000,
   );
 
 async function losePage(): Promise<void> {
@@ -67,9 +65,7 @@ it('edits a file of an open folder at the word of a person who allows it', async
   await see('.home h1', 'What can we build in project?');
   await prompt('write hello.txt with Hello');
   await see('.permission-card', 'Allow Write to run?');
-  // In its first moment, the card takes no press that was meant for something else.
-  await new Promise((over) => setTimeout(over, 600));
-  await click('Allow once');
+  await answer('.permission-card button', 'Allow once');
   await see('.thread', 'hello.txt is written.');
   expect(await readFile(join(project, 'hello.txt'), 'utf8')).toContain('Hello');
 });
@@ -79,7 +75,7 @@ it('takes prompts as fast as they are written, in their order, and keeps the end
   for (const word of words) await prompt(`say ${word}`);
   const lastReplies = `[...document.querySelectorAll('.assistant-turn-fragment')]
     .map(({ innerText }) => innerText).slice(-${words.length})`;
-  await vi.waitFor(async () => expect(await page.evaluate(lastReplies)).toEqual(words), 20_000);
+  await vi.waitFor(async () => expect(await page.evaluate(lastReplies)).toEqual(words));
   const rest = `(({ scrollHeight, scrollTop, clientHeight }) =>
     scrollHeight - scrollTop - clientHeight)(document.querySelector('.thread-scroll'))`;
   await vi.waitFor(async () => expect(await page.evaluate(rest)).toBeLessThan(2));
@@ -112,11 +108,8 @@ it('lists all that was changed in a long session for review', async () => {
   whole.application.events.sessions.emit({ reason: 'test', selectSessionId: session.id });
   // Each session has a work panel of its own.
   const pane = `!!document.querySelector('[data-session-pane="${session.id}"]')`;
-  await vi.waitFor(async () => expect(await page.evaluate(pane)).toBe(true), 20_000);
-  await vi.waitFor(
-    () => page.evaluate(`document.querySelector('.work-panel-toggle').click()`),
-    20_000,
-  );
+  await vi.waitFor(async () => expect(await page.evaluate(pane)).toBe(true));
+  await vi.waitFor(() => page.evaluate(`document.querySelector('.work-panel-toggle').click()`));
   await click('Review');
   await see('.review-tab-summary', '350 recorded changes');
   await see('.review-change-card', 'edit-0.ts');
@@ -125,7 +118,7 @@ it('lists all that was changed in a long session for review', async () => {
 it('shows code in its colours once the grammar has come', async () => {
   await prompt('say Here:\n```js\nconst quay = 1;\n```');
   const keyword = `document.querySelector('.code-block .code-keyword')?.innerText`;
-  await vi.waitFor(async () => expect(await page.evaluate(keyword)).toBe('const'), 20_000);
+  await vi.waitFor(async () => expect(await page.evaluate(keyword)).toBe('const'));
 });
 
 it('has a prompt that was being sent when the page was lost', async () => {

@@ -12,7 +12,7 @@ let whole: WholeApplication;
 let ask: WholeApplication['application']['invokeInternal'];
 let project: string;
 const events: AgentEventEnvelope['event'][] = [];
-const { see, press, type, waitUntilGone } = createWindowUser(() => whole.page);
+const { see, press, answer, type, waitUntilGone } = createWindowUser(() => whole.page);
 
 beforeAll(async () => {
   whole = await startWholeApplication();
@@ -91,8 +91,7 @@ it('uses a server of the market, and one of the project once its command was all
   expect(await replyTo(say)).toContain('I have no tool');
   await press('[aria-label="Toggle Soundings"][aria-checked="false"]');
   await see('.agreement-dialog pre', mcpProgram().args.at(-1) ?? '');
-  await new Promise((passed) => setTimeout(passed, 600));
-  await press('.agreement-dialog .btn-primary', 'Allow');
+  await answer('.agreement-dialog .btn-primary', 'Allow');
   await see('.capability-row:not(.is-off)', 'Soundings');
   expect(await replyTo(say)).toContain('It answered: Four fathoms');
 

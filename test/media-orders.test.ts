@@ -163,7 +163,7 @@ it.skipIf(!hasPython)(
     const stop = new AbortController();
     const order = { operation: 'video-create', prompt: 'waves' };
     const stopped = session.order('first', order, stop.signal);
-    await vi.waitFor(() => expect(ordersOf('waves')).toHaveLength(1), 10_000);
+    await vi.waitFor(() => expect(ordersOf('waves')).toHaveLength(1));
     stop.abort();
     expect((await stopped).errorCode).toBe('CANCELLED');
 
@@ -202,13 +202,13 @@ it.skipIf(!hasPython)('finishes what was ordered when the desktop is killed', as
   `);
   const { options, answers } = session;
   const program = desktop.start([JSON.stringify({ options, answers, args: order })]);
-  await vi.waitFor(() => expect(ordersOf(order.prompt)).toHaveLength(1), 10_000);
+  await vi.waitFor(() => expect(ordersOf(order.prompt)).toHaveLength(1));
   program.kill('SIGKILL');
   await desktop.dispose();
 
   const again = await session.order('second', order);
   expect(again.errorCode).toBe('MEDIA_ORDER_UNREPORTED');
   const folder = dirname(String(record(again.content.recovery)?.invocation));
-  await vi.waitFor(() => expect(existsSync(join(folder, 'video.mp4'))).toBe(true), 10_000);
+  await vi.waitFor(() => expect(existsSync(join(folder, 'video.mp4'))).toBe(true));
   expect(ordersOf(order.prompt)).toHaveLength(1);
 });

@@ -6,8 +6,6 @@ import { createWindowUser } from '#test/window-user';
 
 // Pictures and films that the agent has made in the whole application.
 
-const PATIENCE = 30_000;
-
 let whole: WholeApplication;
 
 beforeAll(async () => {
@@ -17,15 +15,9 @@ afterAll(() => whole.end());
 
 const read = <Value>(script: string) => whole.page.evaluate(script) as Promise<Value>;
 
-const { see, prompt } = createWindowUser(() => whole.page);
+const { see, answer, prompt } = createWindowUser(() => whole.page);
 
-async function allow() {
-  await vi.waitFor(() => read(`document.querySelector('.permission-card').focus()`), PATIENCE);
-  // In its first moment, the card takes no press that was meant for something else.
-  await new Promise((over) => setTimeout(over, 600));
-  await read(`[...document.querySelectorAll('.permission-card button')]
-    .find(({ innerText }) => innerText === 'Allow once').click()`);
-}
+const allow = () => answer('.permission-card button', 'Allow once');
 
 const expectCounts = (counts: Record<string, number>) =>
   vi.waitFor(async () => {
@@ -33,7 +25,7 @@ const expectCounts = (counts: Record<string, number>) =>
       const script = `document.querySelectorAll(${JSON.stringify(selector)}).length`;
       expect([selector, await read(script)]).toEqual([selector, count]);
     }
-  }, PATIENCE);
+  });
 
 const orders = () =>
   readFileSync(join(whole.folder, 'service', 'orders.jsonl'), 'utf8')
@@ -64,10 +56,7 @@ it('shows what was paid for when the user had stopped it, before more is ordered
   await prompt('draw a heron, a gull, a tern, a plover, a curlew and a puffin');
   await allow();
   const isOrdered = (name: string) => orders().some((order) => order.prompt === name);
-  await vi.waitFor(() => expect(isOrdered('a heron')).toBe(true), {
-    timeout: PATIENCE,
-    interval: 5,
-  });
+  await vi.waitFor(() => expect(isOrdered('a heron')).toBe(true), { interval: 5 });
   await read(`document.querySelector('.stop-btn').click()`);
   await vi.waitFor(async () =>
     expect(await read(`!document.querySelector('.stop-btn')`)).toBe(true),
@@ -75,7 +64,7 @@ it('shows what was paid for when the user had stopped it, before more is ordered
 
   await prompt('draw a seal');
   await allow();
-  await vi.waitFor(async () => expect(await shown()).toBeGreaterThan(before), PATIENCE);
+  await vi.waitFor(async () => expect(await shown()).toBeGreaterThan(before));
   expect([isOrdered('a puffin'), isOrdered('a seal')]).toEqual([false, false]);
 });
 
@@ -86,5 +75,5 @@ it('has a film made, which plays in the chat', async () => {
   await vi.waitFor(async () => {
     const length = `document.querySelector('.generated-images video')?.duration`;
     expect(await read(length)).toBeCloseTo(4, 0);
-  }, PATIENCE);
+  });
 });

@@ -68,7 +68,7 @@ it('brings every message once, though host-core is killed again and again', asyn
     );
     for (const waiting of [900, 600, 300]) {
       const draining = outbox.flush(getHost);
-      await vi.waitUntil(() => outbox.size() <= waiting, { interval: 5, timeout: 30_000 });
+      await vi.waitUntil(() => outbox.size() <= waiting, { interval: 5 });
       const killed = host;
       host = undefined;
       await killed.kill();

@@ -175,7 +175,7 @@ it.each(['SIGTERM', 'SIGKILL'] as const)(
       const texts = await transcript(after);
       expect(texts.slice(0, known.length)).toEqual(known);
       expect(texts.at(-1)).toBe(`back from ${signal}`);
-    }, 20_000);
+    });
     after.close();
   },
 );

@@ -24,17 +24,13 @@ let ask: WholeApplication['application']['invokeInternal'];
 let server: WebDavServer;
 let line: Awaited<ReturnType<typeof startProxy>>;
 let other: DesktopProcess;
-const { see, press, type, waitUntilGone } = createWindowUser(() => whole.page);
+const { see, press, answer, type, waitUntilGone } = createWindowUser(() => whole.page);
 
 const seeStatus = (text: string) => see('.sync-status', text);
 const seeProblem = (text: string) => see('.sync-problem', text);
 const syncNow = () => press('.sync-buttons .btn', 'Sync now');
-/** Buttons of approvals take no press in their first moment. */
-async function decide(approval: string, button: string) {
-  await see('.sync-approvals .settings-row', approval);
-  await new Promise((passed) => setTimeout(passed, 600));
-  await press(`.sync-approvals [aria-label^="${button}: ${approval}"]`);
-}
+const decide = (approval: string, button: string) =>
+  answer(`.sync-approvals [aria-label^="${button}: ${approval}"]`);
 
 beforeAll(async () => {
   server = await startWebDavServer('webdav-server');
@@ -111,7 +107,7 @@ it('tells changes that wait, a run under way, and a pause', async () => {
   await seeStatus('Up to date');
 });
 
-const answer =
+const answerWith =
   (status: number): Fault =>
   (request, response) => {
     request.resume();
@@ -121,8 +117,8 @@ const answer =
 
 it.each<[string, status: string, advice: string, Fault]>([
   ['is out of reach', 'Offline', 'Check the network', ({ socket }) => Boolean(socket.destroy())],
-  ['refuses the login', 'Needs attention', 'Check the WebDAV username', answer(401)],
-  ['knows no WebDAV', 'Unsupported server', 'Try compatibility mode', answer(405)],
+  ['refuses the login', 'Needs attention', 'Check the WebDAV username', answerWith(401)],
+  ['knows no WebDAV', 'Unsupported server', 'Try compatibility mode', answerWith(405)],
 ])(
   'says what to do when the server %s, until it is well again',
   async (_, status, advice, fault) => {
@@ -181,9 +177,11 @@ it('gives a shared project its folder here', async () => {
 });
 
 it('goes back to an older state, and changes the password of the vault', async () => {
+  const [before] = await ask('configSyncListHistory');
   await ask('settingsSet', { fontFamily: 'Cantarell' });
   await syncNow();
-  await see('.sync-revisions .settings-row:nth-child(2)');
+  // The list comes a little after the run. Until then, this is the current revision.
+  await see('.sync-revisions .settings-row', before?.revisionId);
   await press('.sync-revisions .settings-row:nth-child(2) .btn');
   await press('.dialog .btn', 'Restore');
   await see('.sync-answer', 'Restore staged');

@@ -49,7 +49,7 @@ it('shows in the open window what another device has changed', async () => {
       '[document.documentElement.dataset.theme, document.documentElement.lang]',
     )) as string[];
     expect([theme, language]).toEqual(['dark', 'de']);
-  }, 10_000);
+  });
   expect(await invoke('skillList', {})).toMatchObject({ data: { skills: [{ id: 'tidy' }] } });
 
   // A plugin comes from the market, once the user wants it here, too, and without any right.

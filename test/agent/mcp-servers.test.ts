@@ -44,7 +44,7 @@ const until = (type: AgentEventEnvelope['event']['type']) =>
     const event = events.findLast((entry) => entry.type === type);
     if (!event) throw new Error(`no ${type} yet`);
     return event;
-  }, 20_000);
+  });
 
 const reply = () =>
   events.flatMap((event) => (event.type === 'message_end' ? event.message.content : [])).at(-1);

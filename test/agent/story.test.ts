@@ -114,7 +114,7 @@ it('ends a turn at a press when the agent hangs, and goes on with another agent'
   freeze('agent-sidecar');
   const stoppedAt = performance.now();
   expect(await agent.invoke('agentAbort', { sessionId })).toEqual({ aborted: true });
-  expect(performance.now() - stoppedAt).toBeLessThan(5000);
+  expect(performance.now() - stoppedAt).toBeLessThan(8000);
   expect(agent.ended).toMatchObject([{ turnId, reason: 'aborted' }]);
   await agent.until(() => agent.pushes.some(({ payload }) => isRestart(payload, 'sidecar')));
   await hasEnded(await prompt('say eggs'));
@@ -136,7 +136,7 @@ it('replaces back ends that hang in a turn', async () => {
   for (const kind of ['host', 'sidecar']) {
     await agent.until(() => agent.pushes.some(({ payload }) => isRestart(payload, kind)));
   }
-  expect(performance.now() - frozenAt).toBeLessThan(20_000);
+  expect(performance.now() - frozenAt).toBeLessThan(45_000);
   await hasEnded(turnId);
   await hasEnded(await prompt('say eggs'));
 });

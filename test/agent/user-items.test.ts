@@ -39,7 +39,7 @@ async function ask(content: string): Promise<string> {
   events.length = 0;
   endedTurns = 0;
   await whole.application.invokeInternal('agentPrompt', { sessionId, content });
-  await vi.waitFor(() => expect(endedTurns).toBe(1), { timeout: 10_000 });
+  await vi.waitFor(() => expect(endedTurns).toBe(1));
   return JSON.stringify(events);
 }
 

@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
@@ -25,7 +24,7 @@ const server = createServer(async ({ url }, response) => {
   response.end(await readFile(name).catch(() => ''));
 });
 server.listen(0, '127.0.0.1', () => writeFile('port', String(server.address().port)));
-setTimeout(() => process.exit(), 60_000);`,
+setTimeout(() => process.exit(), 600_000);`,
 };
 
 let whole: WholeApplication;
@@ -42,9 +41,8 @@ beforeAll(async () => {
     projectPath: project,
   });
   sessionId = session.id;
-  await vi.waitFor(
-    () => expect(whole.application.plugins.find('wexa.browser')?.state).toBe('running'),
-    20_000,
+  await vi.waitFor(() =>
+    expect(whole.application.plugins.find('wexa.browser')?.state).toBe('running'),
   );
 });
 afterAll(() => whole?.end());
@@ -63,12 +61,12 @@ async function use(tool: string, args: object): Promise<string> {
   const before = await lastResult();
   const content = `use ${tool} with ${JSON.stringify(args)}`;
   const ask = () => whole.application.invokeInternal('agentPrompt', { sessionId, content });
-  await vi.waitFor(ask, 20_000);
+  await vi.waitFor(ask);
   const now = await vi.waitFor(async () => {
     const result = await lastResult();
     expect(result.id).not.toBe(before.id);
     return result;
-  }, 30_000);
+  });
   return now.text;
 }
 const look = (action: string, args: object = {}) => use(BROWSER, { action, ...args });
@@ -78,8 +76,12 @@ const markOf = (tree: string, words: string) =>
 
 it('has the agent start a server, find a fault in its page, and mend it', async () => {
   await use('Bash', { command: 'node serve.mjs > /dev/null 2>&1 &' });
-  await vi.waitFor(() => expect(existsSync(join(project, 'port'))).toBe(true), 10_000);
-  const url = `localhost:${await readFile(join(project, 'port'), 'utf8')}`;
+  const port = await vi.waitFor(async () => {
+    const text = await readFile(join(project, 'port'), 'utf8');
+    // The file is there before its content.
+    return text || expect.fail();
+  });
+  const url = `localhost:${port}`;
 
   const press = async () => {
     const opened = await look('open', { url });
@@ -101,7 +103,7 @@ it('has the agent start a server, find a fault in its page, and mend it', async 
   const script = 'typeof wexaDesktop + typeof pluginBridge + typeof bridgeHost';
   expect(await look('evaluate', { script })).toContain('"undefinedundefinedundefined"');
   expect(await look('picture')).toContain('The picture is kept as');
-}, 120_000);
+});
 
 it('tells the agent in plain words why a page can not be had', async () => {
   expect(await look('open', { url: 'localhost:49151' })).toContain('Is the server running');
@@ -128,7 +130,7 @@ it('gets out of a page whose script has no end', async () => {
   await look('open', { url: 'endless.html' });
   await look('evaluate', { script: 'setTimeout(() => { for (;;); })' });
   expect(await look('open', { url: 'endless.html' })).toContain('Endless');
-}, 60_000);
+});
 
 it('loads a page of the project anew when one of its files changes', async () => {
   await mkdir(join(project, 'parts'));
@@ -142,5 +144,5 @@ it('loads a page of the project anew when one of its files changes', async () =>
     look('evaluate', { script: "getComputedStyle(document.querySelector('h1')).width" });
   expect(await width()).toContain('70px');
   await writeFile(join(project, 'parts', 'page.css'), 'h1 { width: 90px }');
-  await vi.waitFor(async () => expect(await width()).toContain('90px'), 20_000);
+  await vi.waitFor(async () => expect(await width()).toContain('90px'));
 });

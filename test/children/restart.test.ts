@@ -67,7 +67,7 @@ it('brings a killed host-core back with its sessions, for the same sidecar', asy
   const { host, sidecar } = state;
   const created = await host?.call('session.create', { title: 'Kept', mode: 'agent' });
   host?.killForRestart();
-  await vi.waitFor(() => expect(statuses).toHaveLength(2), { timeout: 20_000 });
+  await vi.waitFor(() => expect(statuses).toHaveLength(2));
   expect(statuses).toEqual([
     { ok: false, component: 'host', restarting: true },
     { ok: true, component: 'host', restarted: true },
@@ -102,7 +102,7 @@ it('names a damaged store, and goes on with what it can save of it', async () =>
   const failure = await lifecycle.bootBackends().catch((error) => error);
   const damage = { file, reason: 'database disk image is malformed' };
   expect(lifecycle.bootHostStatus(failure)).toMatchObject({ message: 'STORE_DAMAGED', damage });
-  await vi.waitFor(() => expect(statuses.at(-1)).toMatchObject({ fatal: true, damage }), 10_000);
+  await vi.waitFor(() => expect(statuses.at(-1)).toMatchObject({ fatal: true, damage }));
   await lifecycle.renewStore();
   expect(statuses.at(-1)).toMatchObject({ ok: true });
   expect(await state.host?.call('session.list')).toMatchObject({ sessions: [{ title: 'Kept' }] });

@@ -45,12 +45,11 @@ const waitingFor = (kind: 'permissions' | 'questions', sessionId: string) =>
     const [request] = recordsOf(record(waiting)?.[kind]);
     if (!request) throw new Error(`no ${kind} wait`);
     return request;
-  }, 20_000);
+  });
 
 const pageShows = (text: string) =>
-  vi.waitFor(
-    async () => expect(await whole.page.evaluate('document.body.innerText')).toContain(text),
-    20_000,
+  vi.waitFor(async () =>
+    expect(await whole.page.evaluate('document.body.innerText')).toContain(text),
   );
 
 it('lets an outside agent work in a session, while the window follows', async () => {
@@ -62,7 +61,7 @@ it('lets an outside agent work in a session, while the window follows', async ()
     vi.waitFor(async () => {
       const { status } = await call('wexa_agent_status', { sessionId });
       expect(status).toMatchObject({ isRunning: false });
-    }, 20_000);
+    });
 
   await prompt('ask me which colour: red or green');
   const { requestId, questions } = await waitingFor('questions', sessionId);

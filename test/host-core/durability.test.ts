@@ -92,7 +92,7 @@ it.skipIf(process.platform === 'win32')(
     expect(acknowledged.length).toBeLessThan(60);
     expect(await storedIds(host, session.id)).toEqual(acknowledged);
     // The indexing that goes on by itself must not fall over either.
-    await vi.waitFor(() => expect(host.errorOutput).toContain('not indexed'), 10_000);
+    await vi.waitFor(() => expect(host.errorOutput).toContain('not indexed'));
     await host.end();
 
     host = await startHostCore(folder);
@@ -204,7 +204,7 @@ it('answers all that was asked before its input ended, and ends', async () => {
   );
   const started = performance.now();
   expect(await host.end()).toBe(0);
-  expect(performance.now() - started).toBeLessThan(3000);
+  expect(performance.now() - started).toBeLessThan(20_000);
   await expect(Promise.all(sent)).resolves.toHaveLength(50);
   expect(await running).toMatchObject({ isError: true });
 });

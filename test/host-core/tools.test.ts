@@ -96,7 +96,7 @@ it("asks again in another mode or project, and in any mode for data that is not 
       .finally(() => {
         isDone = true;
       });
-    await vi.waitFor(() => expect(isDone || request()).toBeTruthy(), 10_000);
+    await vi.waitFor(() => expect(isDone || request()).toBeTruthy());
     const { requestId } = request() ?? {};
     if (requestId) await host.call('permissions.resolve', { requestId, decision: 'allow-session' });
     await outcome;
@@ -144,9 +144,9 @@ it.skipIf(process.platform === 'win32')('leaves no command behind when it ends',
   const pid = await vi.waitFor(() => {
     const text = readFileSync(join(projectPath, 'pid'), 'utf8');
     return Number(text.trim()) || expect.fail();
-  }, 10_000);
+  });
   await host.end();
   expect(await outcome).toMatchObject({ errorCode: 'TOOL_ABORTED' });
-  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow(), 10_000);
+  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow());
   expect(existsSync(join(projectPath, 'survived'))).toBe(false);
 });

@@ -137,5 +137,5 @@ it('leaves no process behind when the application is killed, not even one that l
   );
   expect(isAlive(pid)).toBe(true);
   parent.kill('SIGKILL');
-  await vi.waitFor(() => expect(isAlive(pid)).toBe(false), 3000);
+  await vi.waitFor(() => expect(isAlive(pid)).toBe(false));
 });

@@ -2,6 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { startWholeApplication, type WholeApplication } from '#test/whole-application';
+import { createWindowUser } from '#test/window-user';
 
 const PNG = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1').toString('base64');
 
@@ -101,13 +102,13 @@ afterAll(() => whole.end());
 
 /** The turn before may not quite have ended. */
 const prompt = (content: string) =>
-  vi.waitFor(() => whole.application.invokeInternal('agentPrompt', { sessionId, content }), 20_000);
+  vi.waitFor(() => whole.application.invokeInternal('agentPrompt', { sessionId, content }));
 const lastTool = async () => {
   const { session } = await whole.application.invokeInternal('sessionGet', { id: sessionId });
   return session?.messages.findLast(({ role }) => role === 'tool');
 };
 const expectResult = (text: string) =>
-  vi.waitFor(async () => expect(JSON.stringify(await lastTool())).toContain(text), 20_000);
+  vi.waitFor(async () => expect(JSON.stringify(await lastTool())).toContain(text));
 
 it('gives the agent what a plugin declares and registers', async () => {
   await prompt('use paint with {}');
@@ -131,7 +132,7 @@ it('tells a tool when the user stops the turn', async () => {
   await prompt('use wait with {}');
   const { invokeInternal } = whole.application;
   const commands = async () => (await invokeInternal('commandPaletteSearch', 'waits')).commands;
-  await vi.waitFor(async () => expect(await commands()).toHaveLength(1), 20_000);
+  await vi.waitFor(async () => expect(await commands()).toHaveLength(1));
   await invokeInternal('agentAbort', { sessionId });
   await prompt('use state with {"action":"look"}');
   await expectResult('look: true');
@@ -144,14 +145,12 @@ it("asks the user what an extension's command wants to know, and shows what it s
   await application.invokeInternal('extensionsCommandRun', { sessionId, name: '/flood', args: '' });
   const dialog = (what: string) =>
     page.evaluate(`(() => { const dialog = document.querySelector('dialog'); return ${what}; })()`);
-  await vi.waitFor(
-    async () => expect(await dialog('dialog?.innerText')).toContain('Open the gates?'),
-    20_000,
+  await vi.waitFor(async () =>
+    expect(await dialog('dialog?.innerText')).toContain('Open the gates?'),
   );
   // In its first moment, the dialog takes no press that was meant for something else.
   await dialog(`dialog.querySelector('[type=submit]').click()`);
   expect(await dialog('dialog?.innerText')).toContain('The water stands high.');
-  await new Promise((over) => setTimeout(over, 600));
-  await dialog(`dialog.querySelector('[type=submit]').click()`);
-  await vi.waitFor(async () => expect(await dialog('dialog')).toBeNull(), 20_000);
+  await createWindowUser(() => page).answer('dialog [type=submit]');
+  await vi.waitFor(async () => expect(await dialog('dialog')).toBeNull());
 });

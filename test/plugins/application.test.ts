@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { Page } from '#platform';
 import { startWholeApplication, type WholeApplication } from '#test/whole-application';
+import { createWindowUser } from '#test/window-user';
 
 const MAIN = `
 module.exports = {
@@ -47,14 +48,12 @@ const write = (text: string) =>
     `${composer}.focus(), document.execCommand('insertText', false, ${JSON.stringify(text)})`,
   );
 const expectText = (selector: string, text: string) =>
-  vi.waitFor(
-    async () =>
-      expect(
-        await page.evaluate(
-          `[...document.querySelectorAll('${selector}')].map((found) => found.textContent).join()`,
-        ),
-      ).toContain(text),
-    20_000,
+  vi.waitFor(async () =>
+    expect(
+      await page.evaluate(
+        `[...document.querySelectorAll('${selector}')].map((found) => found.textContent).join()`,
+      ),
+    ).toContain(text),
   );
 
 it("runs a plugin's command from the search, and offers it behind a slash", async () => {
@@ -62,7 +61,7 @@ it("runs a plugin's command from the search, and offers it behind a slash", asyn
   expect(commands).toMatchObject([{ id: 'greet', title: 'Greet the harbour' }]);
   await whole.application.invokeInternal('commandPaletteExecute', 'greet');
 
-  await vi.waitFor(() => write('/gree'), 20_000);
+  await vi.waitFor(() => write('/gree'));
   await expectText('[role=option]', '/greet');
   await page.evaluate(`document.execCommand('selectAll'), document.execCommand('delete')`);
 });
@@ -71,11 +70,7 @@ it("lets the agent use a plugin's tool once the user has agreed", async () => {
   await write('use tide with {"harbour":"Emden"}');
   await page.evaluate(`document.querySelector('.send-btn').click()`);
   await expectText('.permission-card', 'tide');
-  // In its first moment, the card takes no press that was meant for something else.
-  await new Promise((over) => setTimeout(over, 600));
-  await page.evaluate(
-    `[...document.querySelectorAll('button')].find(({ innerText }) => innerText === 'Allow once').click()`,
-  );
+  await createWindowUser(() => page).answer('.permission-card button', 'Allow once');
   await expectText('.thread', '3.2 m in Emden, greeted 1 times');
 });
 
@@ -98,7 +93,7 @@ it('has the agent write a plugin, which works at once and follows its files', as
     vi.waitFor(async () => {
       const { commands } = await application.invokeInternal('commandPaletteSearch', 'notes');
       expect(commands).toMatchObject([{ id: 'notes.open', title }]);
-    }, 20_000);
+    });
   await expectCommand('Notes: Open Panel');
 
   const main = join(projectPath, 'notes/main.js');

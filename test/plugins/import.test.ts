@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { startWholeApplication, type WholeApplication } from '#test/whole-application';
+import { createWindowUser } from '#test/window-user';
 import { writeIn } from '#test/write-in';
 
 let whole: WholeApplication;
@@ -23,12 +24,10 @@ async function importExtension(name: string, files: Record<string, string | obje
   return invoke('pluginImportExtension');
 }
 /** The turn before may not quite have ended. */
-const prompt = (content: string) =>
-  vi.waitFor(() => invoke('agentPrompt', { sessionId, content }), 20_000);
+const prompt = (content: string) => vi.waitFor(() => invoke('agentPrompt', { sessionId, content }));
 const seen = (text: string) =>
-  vi.waitFor(
-    async () => expect(await whole.page.evaluate('document.body.textContent')).toContain(text),
-    20_000,
+  vi.waitFor(async () =>
+    expect(await whole.page.evaluate('document.body.textContent')).toContain(text),
   );
 const pluginOf = async (id: string) =>
   (await invoke('pluginList')).plugins.find((plugin) => plugin.id === id);
@@ -62,20 +61,18 @@ it('runs the commands and tools of an imported package, and says who asks', asyn
     const { waiting } = await invoke('agentGetStatus', sessionId);
     expect(waiting.permissions).toMatchObject([{ toolName: 'extension_Depth' }]);
     return waiting.permissions[0];
-  }, 20_000);
+  });
   const requestId = request?.requestId ?? '';
   await invoke('toolResolvePermission', { requestId, decision: 'allow-once' });
   await vi.waitFor(async () => {
     const { session } = await invoke('sessionGet', { id: sessionId });
     expect(JSON.stringify(session?.messages)).toContain('Seven fathoms');
-  }, 20_000);
+  });
 
   await invoke('extensionsCommandRun', { sessionId, name: '/flood', args: '' });
   await seen('Which gate?');
   await seen('Asked by trusted extension harbour');
-  // In its first moment, the dialog takes no press that was meant for something else.
-  await new Promise((over) => setTimeout(over, 600));
-  await whole.page.evaluate(`document.querySelector('dialog [type=submit]').click()`);
+  await createWindowUser(() => whole.page).answer('dialog [type=submit]');
   await seen('North is open');
 });
 
@@ -91,5 +88,5 @@ it('names file and line of what is wrong in an extension', async () => {
       'missing is not defined (src/setup.ts:6)',
       'ParseError: Unexpected token src/syntax.ts:2:12',
     ]);
-  }, 20_000);
+  });
 });

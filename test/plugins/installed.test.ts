@@ -94,15 +94,15 @@ it('has the agent use an installed plugin in the project, also after host-core h
         (message) => message.role === 'tool' && JSON.stringify(message).includes('caulk the seams'),
       );
       expect(found).toHaveLength(count);
-    }, 20_000);
+    });
   await ask('agentPrompt', { sessionId: session.id, content });
   await expectAnswers(1);
 
   whole.application.children.host?.killForRestart();
-  await vi.waitFor(() => ask('agentPrompt', { sessionId: session.id, content }), 20_000);
+  await vi.waitFor(() => ask('agentPrompt', { sessionId: session.id, content }));
   await expectAnswers(2);
   expect(await find('tessary.open-ends')).toMatchObject({ enabled: true, status: 'ok' });
-}, 60_000);
+});
 
 it("closes a plugin's window whenever the plugin ends", async () => {
   const create = vi.spyOn(whole.shell.windows, 'create');
@@ -119,11 +119,11 @@ it("closes a plugin's window whenever the plugin ends", async () => {
     const window = create.mock.results.at(-1)?.value;
     expect(window.isDestroyed, `open before ${what}`).toBe(false);
     await end();
-    await vi.waitFor(() => expect(window.isDestroyed, `closed by ${what}`).toBe(true), 3000);
+    await vi.waitFor(() => expect(window.isDestroyed, `closed by ${what}`).toBe(true));
   }
   create.mockRestore();
   await install(id, '1.1.0', { autoUpdate: true });
-}, 30_000);
+});
 
 const CRAB = `
 module.exports = {
@@ -187,15 +187,12 @@ it('keeps what the user has decided over a restart, and updates what is to updat
   await ask('pluginDisable', 'tessary.harbour');
   await install('tessary.notes', '1.0.0');
   await whole.restart();
-  await vi.waitFor(
-    async () =>
-      expect(await commandTitles('')).toEqual(['Crab: boat', 'Crab: Sink', 'Notes: Open']),
-    10_000,
+  await vi.waitFor(async () =>
+    expect(await commandTitles('')).toEqual(['Crab: boat', 'Crab: Sink', 'Notes: Open']),
   );
   expect(await ask('pluginThemes')).toEqual([]);
-  await vi.waitFor(
-    async () => expect(await find('tessary.notes')).toMatchObject({ version: '1.1.0' }),
-    10_000,
+  await vi.waitFor(async () =>
+    expect(await find('tessary.notes')).toMatchObject({ version: '1.1.0' }),
   );
   expect([...(whole.application.plugins.find('acme.crab')?.granted ?? [])]).toEqual(['notify']);
 });

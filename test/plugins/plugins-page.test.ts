@@ -11,14 +11,9 @@ beforeAll(async () => {
 });
 afterAll(() => whole.end());
 
-const { see, press, type, waitUntilGone } = createWindowUser(() => whole.page);
+const { see, press, answer, type, waitUntilGone } = createWindowUser(() => whole.page);
 
-/** Reads the review for a moment, as its buttons want it. */
-async function accept(text: string) {
-  await see('.plugin-dialog .btn-primary', text);
-  await new Promise((passed) => setTimeout(passed, 600));
-  await press('.plugin-dialog .btn-primary', text);
-}
+const accept = (text: string) => answer('.plugin-dialog .btn-primary', text);
 /** Without those that come with the application. */
 const installed = async () =>
   (await whole.application.invokeInternal('pluginList')).plugins.filter(({ bundled }) => !bundled);

@@ -126,14 +126,14 @@ it('lays a view into the work panel, and takes it off for a dialog', async () =>
       const found = `[...document.querySelectorAll('button')].find((one) =>
         (one.ariaLabel ?? one.textContent).startsWith('${name}'))`;
       expect(await page.evaluate(`${found}?.click() === undefined && !!${found}`)).toBe(true);
-    }, 10_000);
+    });
   await press('Moorings');
   await page.evaluate(
     `dispatchEvent(new KeyboardEvent('keydown', { code: 'KeyJ', key: 'j', ctrlKey: true }))`,
   );
   await press('Tides');
   const { views } = whole.application.state.mainWindow as ShellWindow;
-  await vi.waitFor(() => expect(views.all).toHaveLength(1), 10_000);
+  await vi.waitFor(() => expect(views.all).toHaveLength(1));
   const view = views.all[0]?.page as Page;
   await vi.waitFor(async () =>
     expect(
@@ -145,9 +145,9 @@ it('lays a view into the work panel, and takes it off for a dialog', async () =>
   await page.evaluate(
     `dispatchEvent(new KeyboardEvent('keydown', { code: 'KeyK', key: 'k', ctrlKey: true }))`,
   );
-  await vi.waitFor(() => expect(views.all).toEqual([]), 10_000);
+  await vi.waitFor(() => expect(views.all).toEqual([]));
   await page.evaluate(`document.activeElement.dispatchEvent(
     new KeyboardEvent('keydown', { key: 'Escape', code: 'Escape', bubbles: true, cancelable: true }))`);
-  await vi.waitFor(() => expect(views.all).toHaveLength(1), 10_000);
+  await vi.waitFor(() => expect(views.all).toHaveLength(1));
   expect(views.all[0]?.page).toBe(view);
 });

@@ -50,7 +50,6 @@ it('keeps what a message was rewritten to when it cannot be sent', async () => {
   const { page } = gallery;
   await page.setBypassCSP(true);
   await gallery.open('controls');
-  page.setDefaultTimeout(5000);
   const script = outputFiles.find(({ path }) => path.endsWith('.js'));
   await page.addScriptTag({ content: script?.text ?? '' });
 

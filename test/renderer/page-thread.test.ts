@@ -46,7 +46,7 @@ const frames = () =>
 const isSettled = async () => {
   await browser.page.waitForSelector('.message-row');
   const unsettled = '.settle-veil, .thread-spacer';
-  await vi.waitFor(async () => expect(await browser.page.$(unsettled)).toBeNull(), 5000);
+  await vi.waitFor(async () => expect(await browser.page.$(unsettled)).toBeNull());
 };
 
 /** The place of a text on screen. */
@@ -57,10 +57,33 @@ const topOf = (text: string) =>
     return Math.round(row?.getBoundingClientRect().top ?? Number.NaN);
   }, text);
 
+/** The conversation has been in its place for some frames, and nothing in it is on its way. */
+const isStill = () =>
+  browser.page.evaluate(
+    () =>
+      new Promise<void>((still) => {
+        let last = '';
+        let frames = 0;
+        const moves = ({ playState, effect }: Animation) =>
+          playState === 'running' && Number.isFinite(effect?.getComputedTiming().endTime);
+        const look = () => {
+          const list = document.querySelector('[data-visible="true"] .thread-scroll');
+          const place = `${list?.scrollTop} of ${list?.scrollHeight}`;
+          frames = place === last && !document.getAnimations().some(moves) ? frames + 1 : 0;
+          last = place;
+          if (frames < 20) requestAnimationFrame(look);
+          else still();
+        };
+        look();
+      }),
+  );
+
 const wheel = async (deltaY: number) => {
+  const before = await rest();
   await browser.page.mouse.move(600, 400);
   await browser.page.mouse.wheel({ deltaY });
-  await new Promise((over) => setTimeout(over, 300));
+  await vi.waitFor(async () => expect(await rest()).not.toBe(before));
+  await isStill();
 };
 
 it('follows a reply until the reader scrolls away, and again once they are back', async () => {
@@ -76,7 +99,7 @@ it('follows a reply until the reader scrolls away, and again once they are back'
   await vi.waitFor(async () => expect(await rest()).toBeGreaterThan(left + 400));
   await browser.page.locator('.jump-latest-btn').click();
   await vi.waitFor(async () => expect(await rest()).toBe(0));
-  expect(await browser.page.$('.jump-latest-btn')).toBeNull();
+  await vi.waitFor(async () => expect(await browser.page.$('.jump-latest-btn')).toBeNull());
 });
 
 it('stays where text is selected at the end of a reply', async () => {
@@ -84,7 +107,7 @@ it('stays where text is selected at the end of a reply', async () => {
   await isSettled();
   await tell({ type: 'agent_start' }, reply(`Selected.\n\n${'A line.\n\n'.repeat(5)}`));
   await vi.waitFor(async () => expect(await topOf('Selected.')).toBeGreaterThan(0));
-  await new Promise((over) => setTimeout(over, 400));
+  await isStill();
   const top = await topOf('Selected.');
   await browser.page.mouse.move(300, top + 10);
   await browser.page.mouse.down();
@@ -101,8 +124,11 @@ it('stays at the message that the outline has led to while a reply goes on', asy
   await tell({ type: 'agent_start' }, reply('A line.\n\n'.repeat(5)));
   await browser.page.locator('.minimap-marker.user').click();
   await vi.waitFor(async () => expect(await topOf('Question 0')).toBeGreaterThan(0));
+  await isStill();
+  const left = await rest();
   await tell(reply('A line.\n\n'.repeat(40)));
-  await new Promise((over) => setTimeout(over, 400));
+  await vi.waitFor(async () => expect(await rest()).toBeGreaterThan(left + 400));
+  await isStill();
   expect(await topOf('Question 0')).toBeGreaterThan(0);
 });
 
@@ -204,8 +230,12 @@ it('brings the text above a step down calmly when the step closes for the next o
   await tell({ type: 'agent_start' }, start('one'), end('one', 'done'), start('two'));
   await tell(end('two', 'A line.\n'.repeat(9)));
   await vi.waitFor(async () => expect(await rest()).toBe(0));
-  await new Promise((over) => setTimeout(over, 400));
+  await isStill();
   const before = await topOf('Processing');
+  // Slowly, so that a busy machine draws some frames on the way.
+  const motion = await browser.page.createCDPSession();
+  await motion.send('Animation.enable');
+  await motion.send('Animation.setPlaybackRate', { playbackRate: 0.1 });
   await browser.page.evaluate(() => {
     const places: number[] = [];
     Object.assign(globalThis, { places });
@@ -216,9 +246,13 @@ it('brings the text above a step down calmly when the step closes for the next o
     look();
   });
   await tell(start('three'));
-  await new Promise((over) => setTimeout(over, 500));
-  const places = (await browser.page.evaluate('places')) as number[];
-  expect(places.at(-1)).toBeGreaterThan(before + 40);
+  const places = await vi.waitFor(async () => {
+    await isStill();
+    const seen = (await browser.page.evaluate('places')) as number[];
+    expect(seen.at(-1)).toBeGreaterThan(before + 40);
+    return seen;
+  });
+  await motion.detach();
   const between = places.filter((place) => place > before + 2 && place < (places.at(-1) ?? 0) - 2);
   expect(between.length).toBeGreaterThan(2);
   expect(await rest()).toBe(0);
@@ -321,7 +355,7 @@ it('holds what a search has found in view while the rest comes', async () => {
       .navigateTranscript({ sessionId: 's', messageId: 's-200', query: 'question' }),
   );
   await vi.waitFor(async () => expect(await topOf('Question 100')).toBeGreaterThan(0));
-  await new Promise((over) => setTimeout(over, 400));
+  await isStill();
   const top = await topOf('Question 100');
   expect(top).toBeGreaterThan(50);
   expect(top).toBeLessThan(300);

@@ -1,7 +1,5 @@
 import { vi } from 'vitest';
 
-const PATIENCE = 15_000;
-
-/** Waits until the check passes: real programs take their time on a busy machine. */
+/** Waits until the check passes, and looks more often than usual. */
 export const eventually = <Result>(check: () => Result | Promise<Result>): Promise<Result> =>
-  vi.waitFor(check, { timeout: PATIENCE, interval: 20 });
+  vi.waitFor(check, { interval: 20 });

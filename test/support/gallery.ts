@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import process from 'node:process';
 import { pathToFileURL } from 'node:url';
-import { launch, type Page } from 'puppeteer-core';
-import { findBrowser } from '../../src/platform/chromium/find-browser.mjs';
+import type { Page } from 'puppeteer-core';
+import { openBrowser } from './test-browser.ts';
 
 // The script finds the project by its own place, so benchmarks can't have it in their bundle.
 const script = pathToFileURL(join(process.cwd(), 'scripts/gallery.mjs')).href;
@@ -23,13 +23,7 @@ export async function openGallery(
 ): Promise<GalleryBrowser> {
   const { viewport = { width: 1200, height: 800 }, ...served } = options;
   const gallery = await serveGallery(served);
-  const browser = await launch({
-    executablePath: findBrowser(),
-    pipe: true,
-    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
-  });
-  const page = await browser.newPage();
-  await page.setViewport(viewport);
+  const { browser, page } = await openBrowser(viewport);
   return {
     page,
     address: gallery.address,

@@ -1,7 +1,11 @@
 import { vi } from 'vitest';
 
 /** A busy machine may take long; a test that waits for something says what, not how long. */
-const PATIENCE_MS = 20_000;
+const timeout = 60_000;
 
-const { waitFor } = vi;
-vi.waitFor = (check, options) => waitFor(check, options ?? { timeout: PATIENCE_MS });
+const { waitFor, waitUntil } = vi;
+type Options = Parameters<typeof waitFor>[1];
+const patient = (options: Options) =>
+  typeof options === 'number' ? options : { timeout, ...options };
+vi.waitFor = (check, options) => waitFor(check, patient(options));
+vi.waitUntil = (check, options) => waitUntil(check, patient(options));

@@ -12,7 +12,7 @@ import {
 } from '../../src/main/remote/client/index.ts';
 
 const clientInfo = { name: 'a test', version: '1' };
-const PATIENCE_MS = 30_000;
+const PATIENCE_MS = 60_000;
 
 /** Benchmarks want this, too, so it does without the test runner's own. */
 async function until<Found>(what: string, find: () => Found | undefined | false): Promise<Found> {

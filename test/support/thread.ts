@@ -2,9 +2,9 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import process from 'node:process';
 import { build } from 'esbuild';
-import { launch, type Page } from 'puppeteer-core';
-import { findBrowser } from '../../src/platform/chromium/find-browser.mjs';
+import type { Page } from 'puppeteer-core';
 import { temporaryFolder } from './host-core.ts';
+import { openBrowser } from './test-browser.ts';
 
 const PAGE = `<!doctype html>
 <html lang="en" data-theme="light">
@@ -37,14 +37,7 @@ export async function openThread({ isMeasured = false } = {}): Promise<ThreadBro
     define: { 'process.env.NODE_ENV': isMeasured ? '"production"' : '"development"' },
   });
   writeFileSync(join(folder.path, 'index.html'), PAGE);
-  const browser = await launch({
-    executablePath: findBrowser(),
-    pipe: true,
-    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
-  });
-  const page = await browser.newPage();
-  page.setDefaultTimeout(10_000);
-  await page.setViewport({ width: 1200, height: 800 });
+  const { browser, page } = await openBrowser({ width: 1200, height: 800 });
   const reload = async () => {
     await page.goto(`file://${folder.path}/index.html`);
   };

@@ -8,7 +8,7 @@ import { hasProgram } from '../../src/platform/chromium/system/programs.ts';
 
 const run = promisify(execFile);
 
-const START_LIMIT_MS = 10_000;
+const START_LIMIT_MS = 60_000;
 
 const PROGRAMS = ['pulseaudio', 'pacat', 'espeak-ng', 'pocketsphinx_continuous'];
 

@@ -25,7 +25,7 @@ export interface WebDavServer extends Running {
 
 export type ServerName = 'webdav-server' | 'nephele' | 'apache';
 
-const PATIENCE_MS = 15_000;
+const PATIENCE_MS = 60_000;
 
 /** The root of Apache's files: the system's own, or a folder where its package was unpacked. */
 const APACHE = process.env.APACHE_ROOT ?? '';

@@ -17,8 +17,7 @@ type Told = {
 }[keyof HostNotifications];
 
 /** Waits until the check holds, for as long as a busy machine may need. */
-export const eventually = <Result>(check: () => Result) =>
-  vi.waitFor(check, { timeout: 10_000, interval: 20 });
+export const eventually = <Result>(check: () => Result) => vi.waitFor(check, { interval: 20 });
 
 /** The tools with a project on disk, until the running test ends. */
 export function toolBench(files: Record<string, string | Buffer> = {}): ToolBench {

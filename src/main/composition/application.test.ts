@@ -62,7 +62,7 @@ it('shows a start that takes long in the window, whose questions wait for its en
   const env = { WEXA_DESKTOP_DATA_DIR: folder, WEXA_DESKTOP_CAPTURE: '1' };
   const application = createApplication({ shell, programs: folder, env });
   const started = application.start();
-  await vi.waitFor(() => expect(application.state.mainWindow?.isVisible).toBe(true), 10_000);
+  await vi.waitFor(() => expect(application.state.mainWindow?.isVisible).toBe(true));
   expect(application.state.backendsStarting).not.toBeNull();
   shell.application.quit();
   await started;

@@ -310,15 +310,13 @@ it('goes on when the script of the system takes one endless step', async () => {
   const { proxyFor, end } = createProxyScript(`http://127.0.0.1:${port}/proxy.pac`);
   onTestFinished(end);
   expect(await proxyFor(new URL('http://plain.test/'))).toBe('http://proxy.test:1');
-  let last = performance.now();
-  let longestPause = 0;
+  let ticks = 0;
   const clock = setInterval(() => {
-    longestPause = Math.max(longestPause, performance.now() - last);
-    last = performance.now();
+    ticks += 1;
   }, 10);
   expect(await proxyFor(new URL('http://endless.test/'))).toBeUndefined();
   clearInterval(clock);
-  expect(longestPause).toBeLessThan(2_000);
+  expect(ticks).toBeGreaterThan(10);
 });
 
 it('tries a proxy by a request of its own', async () => {

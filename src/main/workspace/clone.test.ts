@@ -79,7 +79,7 @@ it('leaves nothing of a clone that is cancelled', async () => {
     parentPath: target,
     signal: cancelling.signal,
   });
-  await vi.waitFor(() => expect(asked).toHaveBeenCalled(), { timeout: 5000 });
+  await vi.waitFor(() => expect(asked).toHaveBeenCalled());
   cancelling.abort();
   await expect(cloning).rejects.toMatchObject({ errorCode: 'TOOL_ABORTED' });
   expect(existsSync(join(target, 'endless'))).toBe(false);

@@ -90,9 +90,9 @@ describe('files', () => {
   });
 
   it('takes no longer for a glob that was made to take long', () => {
-    const started = performance.now();
+    const begun = process.cpuUsage();
     expect(matchFsGlob('a'.repeat(2000), `${'*a'.repeat(60)}b`, 'linux')).toBe(false);
-    expect(performance.now() - started).toBeLessThan(1000);
+    expect(process.cpuUsage(begun).user).toBeLessThan(1_000_000);
   });
 
   it.each([

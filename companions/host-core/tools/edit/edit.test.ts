@@ -185,12 +185,12 @@ describe('an edit', () => {
     );
   });
 
-  it('is as good in a file of very many lines', { timeout: 30_000 }, () => {
+  it('is as good in a file of very many lines', () => {
     const text = 'same\n'.repeat(150_000);
     const whole = edit(`${text}end\n`, block('end\n', 'new\n'));
     expect(whole.text).toBe(`${text}new\n`);
-    const start = performance.now();
+    const begun = process.cpuUsage();
     expect(() => edit(text, block(`${'same\n'.repeat(2000)}end\n`, 'x\n'))).toThrow(/not in/);
-    expect(performance.now() - start).toBeLessThan(3000);
+    expect(process.cpuUsage(begun).user).toBeLessThan(3_000_000);
   });
 });

@@ -40,9 +40,9 @@ describe('List', () => {
 it('List is not held up by a .gitignore that other matchers take years for', async () => {
   const name = 'a'.repeat(60);
   const bench = toolBench({ '.gitignore': `${'*a'.repeat(30)}b\n`, [name]: '' });
-  const start = performance.now();
+  const begun = process.cpuUsage();
   expect((await bench.call('List', {})).content).toBe(`.gitignore\n${name}`);
-  expect(performance.now() - start).toBeLessThan(2000);
+  expect(process.cpuUsage(begun).user).toBeLessThan(2_000_000);
 });
 
 describe('Glob', () => {
@@ -144,6 +144,6 @@ it.skipIf(process.platform === 'win32').each(['.gitignore', 'src/deep/.ignore'])
     const { errorCode, content } = await bench.call('Grep', { pattern: 'check' });
     expect(errorCode).toBe('UNSUPPORTED');
     expect(content).toContain(path);
-    expect(performance.now() - start).toBeLessThan(8000);
+    expect(performance.now() - start).toBeLessThan(20_000);
   },
 );

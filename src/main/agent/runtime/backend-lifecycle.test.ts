@@ -77,7 +77,7 @@ function setUp(overrides: Partial<BackendLifecycleOptions> = {}) {
         outcome = error;
       },
     );
-    await vi.waitFor(() => expect(log).not.toEqual([]), { timeout: 5000 });
+    await vi.waitFor(() => expect(log).not.toEqual([]));
     await vi.advanceTimersByTimeAsync(10_000);
     return outcome;
   };

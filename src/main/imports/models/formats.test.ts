@@ -129,11 +129,11 @@ it('reads JSON with remarks and loose commas', () => {
 });
 
 it.each(['\\"', '/*'])('gives up on a document that breaks off within many %s', (piece) => {
-  const started = performance.now();
+  const begun = process.cpuUsage();
   expect(
     parseJsonDocument(`{"a": ${piece === '/*' ? '' : '"'}${piece.repeat(200_000)}`),
   ).toBeNull();
-  expect(performance.now() - started).toBeLessThan(2000);
+  expect(process.cpuUsage(begun).user).toBeLessThan(2_000_000);
 });
 
 const [draft] = parseOpenCodeModelConfig(

@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { createMainEvents } from '#main/core';
 import type { Logger } from '#main/log';
 import type { PluginRow } from '#shared/host';
@@ -58,8 +58,11 @@ it('loads the plugins that are enabled once the window stands, whatever is wrong
 it('starts them for a turn that comes before, and holds it up for a second at most', async () => {
   const { start, log } = setUp(() => new Promise(() => {}));
   await start.list();
-  const from = performance.now();
-  await start.ready();
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const isReady = vi.fn();
+  void start.ready().then(isReady);
+  await vi.advanceTimersByTimeAsync(1000);
   expect(log).toContain('/b  true');
-  expect(performance.now() - from).toBeLessThan(1500);
+  expect(isReady).toHaveBeenCalled();
 });
