@@ -75,6 +75,7 @@ export {
   type PreviewImage,
 } from './image-preview/index.ts';
 export { keepingRow } from './keep-row.ts';
+export { useKeptFocus } from './kept-focus.ts';
 export { useKeptValue } from './kept-value.ts';
 export {
   KeybindingDisplay,

@@ -1,6 +1,7 @@
 import './list-page.css';
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
 import type { Icon } from './icons.tsx';
+import { useKeptFocus } from './kept-focus.ts';
 
 export interface ListPageProps {
   title: string;
@@ -26,8 +27,10 @@ export function ListPage({
   tabs,
   children,
 }: ListPageProps) {
+  const page = useRef<HTMLDivElement>(null);
+  useKeptFocus(page, 'li');
   return (
-    <div className="list-page">
+    <div ref={page} className="list-page">
       <header>
         <h1>
           {Mark && <Mark size={17} />}

@@ -1,10 +1,9 @@
 import './settings-page.css';
 import { Suspense, useEffect, useRef, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import { Badge, Button, CrashBoundary, RoutePending, Spinner } from '#renderer/kit';
+import { Badge, Button, CrashBoundary, RoutePending, Spinner, useKeptFocus } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import { legible } from '#shared/legible';
-import { useKeptFocus } from './keep-focus.ts';
 import { SettingsNavigation } from './navigation.tsx';
 import { PANES, preloadPanes, visibleSettingsSections } from './panes.tsx';
 import { ScenicThemesPane } from './scenic-themes/scenic-themes-pane.tsx';
