@@ -85,8 +85,8 @@ function addStyle(text: string): void {
 }
 
 /**
- * A page without a background would stand on the window's, which is as it was when the window was
- * opened, and in black unless it says otherwise. So it gets what the application looks like now.
+ * Gives a page without a background that of the application, in light or dark, and letters to match.
+ * The window's own stays as it was when the window was opened.
  */
 function followScheme(): void {
   const { body, documentElement: root } = document;
