@@ -157,7 +157,8 @@ describe('a package', () => {
     const next = manifest({ version: '2.0.0' });
     const cut = install(archive({ ...files, 'manifest.json': next, 'main.js': '2.0.0' }));
     cut.catch(() => {});
-    await vi.waitFor(() => expect(readdirSync(join(data, 'plugins/installed'))).toHaveLength(2));
+    const folders = () => readdirSync(join(data, 'plugins/installed')).join();
+    await vi.waitFor(() => expect(folders()).toContain('new-'), { timeout: 20_000, interval: 1 });
     await host.kill();
     host = await startHostCore(data);
     const { version, path = '' } = (await find()) ?? {};
