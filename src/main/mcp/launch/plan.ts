@@ -79,7 +79,8 @@ const isCommandScript = (path: string) => /\.(?:cmd|bat)$/i.test(path);
 export function quoteForWindows(argument: string): string {
   if (argument !== '' && !/[\s"&<>()^|%!]/.test(argument)) return argument;
   const inner = argument
-    // Nothing escapes this sign there. "%cd:~,%" is an empty text, before which it stands for itself.
+    // Nothing escapes this sign there. "%cd:~,%" is an empty text, before which it stands for
+    // itself.
     .replaceAll('%', '%%cd:~,%')
     .replaceAll('"', '""')
     // Before the closing quote, a single one would take it for a part of the text.

@@ -34,7 +34,8 @@ lines.on('close', () => {
   endAll();
   process.exit();
 });
-// On Windows, half a message of a process halts the application until the other half comes, or its end.
+// On Windows, half a message of a process halts the application until the other half comes, or the
+// process ends.
 if (process.platform === 'win32') {
   setInterval(() => {
     silence += 1;
