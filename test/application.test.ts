@@ -19,7 +19,7 @@ afterAll(() => whole.end());
 const focusComposer = () =>
   vi.waitFor(() => page.evaluate(`document.querySelector('.composer-input').focus()`));
 
-const { see, answer, prompt } = createWindowUser(() => page);
+const { see, answer, press, prompt, type } = createWindowUser(() => page);
 
 /** Presses a button as soon as it can be pressed. */
 const click = (label: string) =>
@@ -126,4 +126,29 @@ it('has a prompt that was being sent when the page was lost', async () => {
   await losePage();
   // It may have arrived all the same.
   await see('.composer-input, .thread', 'say lighthouse');
+});
+
+it('has a prompt that was taken back from the queue when the page was lost', async () => {
+  await type('.composer-input', 'be slow');
+  await click('Send');
+  await see('.stop-btn');
+  await prompt('say breakwater');
+  await see('.queued-prompts', 'say breakwater');
+  // Buttons that have just come into view ignore presses.
+  await vi.waitFor(async () => {
+    await page.evaluate(`document.querySelector('.queued-prompts [aria-label=Edit]')?.click()`);
+    expect(await page.evaluate(`document.querySelector('.queued-prompts')`)).toBeNull();
+  });
+  await losePage();
+  await see('.composer-input', 'say breakwater');
+  await type('.composer-input', '');
+  await press('.stop-btn');
+});
+
+it('has a message that was being rewritten when the page was lost', async () => {
+  await click('Edit and resend');
+  await type('.message-editor textarea', 'say harbour');
+  await losePage();
+  const written = `document.querySelector('.message-editor textarea')?.value`;
+  await vi.waitFor(async () => expect(await page.evaluate(written)).toBe('say harbour'));
 });

@@ -9,7 +9,7 @@ import type { ComposerDraft } from './records.ts';
  */
 const DATABASE = 'wexa.desktop.drafts';
 const DRAFTS = 'drafts';
-/** The time that a changed draft waits for further letters before it is stored. */
+/** The time between two writes while somebody types. */
 const WRITE_DELAY_MS = 400;
 
 const outcomeOf = <Value>(request: IDBRequest<Value>) =>
@@ -36,20 +36,20 @@ async function readAll(database: IDBDatabase): Promise<Map<string, ComposerDraft
 const sendingIn = (drafts: object) => Object.keys(drafts).filter(isSending).join();
 
 /**
- * Writes every change soon after it was made, and at once when the page is left or a prompt goes or
- * arrives: a prompt that has arrived must not be found here and sent again.
+ * Writes a change at once, and further ones within moments. What comes into a draft in one piece may
+ * exist nowhere else: a prompt taken back from the queue, or dictated words. When a prompt goes or
+ * arrives, nothing waits: one that has arrived must not be found here and sent again.
  */
 function keepWriting(database: IDBDatabase): void {
   let written = useDrafts.getState();
   let timer: ReturnType<typeof setTimeout> | undefined;
+  /** Answers whether anything had changed. */
   const write = () => {
-    clearTimeout(timer);
-    timer = undefined;
     const now = useDrafts.getState();
     const keys = new Set([...Object.keys(written), ...Object.keys(now)]);
     const changed = [...keys].filter((key) => written[key] !== now[key]);
     written = now;
-    if (changed.length === 0) return;
+    if (changed.length === 0) return false;
     const transaction = database.transaction(DRAFTS, 'readwrite', { durability: 'strict' });
     const drafts = transaction.objectStore(DRAFTS);
     for (const key of changed) {
@@ -59,10 +59,17 @@ function keepWriting(database: IDBDatabase): void {
     }
     // A page that goes away takes with it what is not committed.
     transaction.commit();
+    return true;
+  };
+  const writeFurther = () => {
+    timer = write() ? setTimeout(writeFurther, WRITE_DELAY_MS) : undefined;
   };
   useDrafts.subscribe((now, before) => {
     if (sendingIn(now) !== sendingIn(before)) write();
-    else timer ??= setTimeout(write, WRITE_DELAY_MS);
+    if (timer) return;
+    timer = setTimeout(writeFurther, WRITE_DELAY_MS);
+    // A text and its files change one after the other, and belong together.
+    queueMicrotask(write);
   });
   document.addEventListener('visibilitychange', write);
   window.addEventListener('pagehide', write);

@@ -1,13 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { focusComposer } from '#renderer/commands';
-import { useAppStore } from '#renderer/store';
+import { changeDraft, deleteDraft, useAppStore, useDrafts } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
-
-/**
- * Messages as they were rewritten and could not be sent. A message leaves the screen while it is
- * sent anew, so its editor cannot keep them itself.
- */
-const unsentEdits = new Map<string, string>();
 
 /** The text as the user typed it: a command, where the message holds what it was expanded to. */
 const editSource = ({ command, content }: TranscriptMessage) => command ?? content;
@@ -24,14 +18,20 @@ export interface MessageEdit {
   submit(): void;
 }
 
-/** Lets the user rewrite one of their prompts, and asks again from there on. */
+/**
+ * Lets the user rewrite one of their prompts, and asks again from there on. What is written is a
+ * draft: it outlives the page, and the message, which leaves the screen while it is sent anew.
+ */
 export function useMessageEdit(message: TranscriptMessage, isRunning: boolean): MessageEdit {
   const { id, attachments = [] } = message;
-  const [text, setText] = useState(() => unsentEdits.get(id));
+  const key = `edit:${id}`;
+  const text = useDrafts((drafts) => drafts[key]?.text);
   const [isSubmitting, setSubmitting] = useState(false);
   const [isPreparing, setPreparing] = useState(false);
   const preparation = useRef<AbortController>(undefined);
   useEffect(() => () => preparation.current?.abort(), []);
+
+  const change = (changed: string) => changeDraft(key, { text: changed });
 
   const prepare = async () => {
     if (isRunning || isPreparing) return;
@@ -51,24 +51,18 @@ export function useMessageEdit(message: TranscriptMessage, isRunning: boolean): 
     if (preparation.current !== controller) return;
     preparation.current = undefined;
     setPreparing(false);
-    if (whole && !controller.signal.aborted) setText(editSource(whole));
-  };
-
-  const close = () => {
-    unsentEdits.delete(id);
-    setText(undefined);
+    if (whole && !controller.signal.aborted) change(editSource(whole));
   };
 
   const submit = async () => {
     const content = text?.trim() ?? '';
     if (isSubmitting || (!content && attachments.length === 0)) return;
     setSubmitting(true);
-    unsentEdits.set(id, text ?? '');
     // The editor is no place to write any more.
     focusComposer();
     const isSent = await useAppStore.getState().editUserMessage(id, content, attachments);
     setSubmitting(false);
-    if (isSent) close();
+    if (isSent) deleteDraft(key);
   };
 
   return {
@@ -76,9 +70,9 @@ export function useMessageEdit(message: TranscriptMessage, isRunning: boolean): 
     isPreparing,
     isSubmitting,
     start: () => void prepare(),
-    change: setText,
+    change,
     cancel() {
-      close();
+      deleteDraft(key);
       focusComposer();
     },
     submit: () => void submit(),
