@@ -10,9 +10,8 @@ import { type JsonRecord, record } from '#shared/values';
 import { HostProxy } from './host-proxy.ts';
 import { type ChildExitInfo, type Launch, RpcChild } from './rpc-child.ts';
 
-/** How long the sidecar may take to go when it is told to, and then when it is killed. */
+/** How long the sidecar may take to go when it is told to. */
 const SIDECAR_DISPOSE_GRACE_MS = 2000;
-const SIDECAR_FORCE_KILL_GRACE_MS = 1000;
 const SIDECAR_STDERR_TAIL_LINES = 40;
 
 export interface SidecarExitInfo extends ChildExitInfo {
@@ -34,7 +33,6 @@ export class AgentSidecar extends HostProxy {
   readonly call: Call<SidecarMethods>;
   readonly #rpc: RpcChild;
   #stderrTail: string[] = [];
-  #disposal: Promise<void> | undefined;
 
   constructor({ launch, isAwaited, onStderr }: AgentSidecarOptions) {
     super((method, params) => {
@@ -94,21 +92,12 @@ export class AgentSidecar extends HostProxy {
 
   /** Ends a sidecar that hangs. Its exit counts as a crash, so it is started again. */
   killForRestart(): void {
-    if (!this.#disposal) this.#rpc.kill('SIGKILL');
+    this.#rpc.killForRestart();
   }
 
   /** Ends the sidecar: it goes when it is told to, or is made to. */
   dispose(): Promise<void> {
-    this.#disposal ??= this.#end();
-    return this.#disposal;
-  }
-
-  async #end(): Promise<void> {
-    this.#rpc.retire();
-    this.#rpc.kill('SIGTERM');
-    if (await this.#rpc.isGoneWithin(SIDECAR_DISPOSE_GRACE_MS)) return;
-    this.#rpc.kill('SIGKILL');
-    await this.#rpc.isGoneWithin(SIDECAR_FORCE_KILL_GRACE_MS);
+    return this.#rpc.dispose(SIDECAR_DISPOSE_GRACE_MS, 'SIGTERM');
   }
 
   #read(message: JsonRecord): void {

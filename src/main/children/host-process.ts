@@ -18,9 +18,8 @@ import { type ChildExitInfo, type Launch, RpcChild } from './rpc-child.ts';
 /** The waits before the second and each further attempt of a call that found host-core busy. */
 const HOST_OVERLOAD_RETRY_DELAYS_MS = [50, 100, 200, 400];
 
-/** How long host-core may take to go when its input ends, and then when it is killed. */
+/** How long host-core may take to go when its input ends. */
 const HOST_DISPOSE_GRACE_MS = 3000;
-const HOST_FORCE_KILL_GRACE_MS = 1000;
 
 const STDERR_TAIL_LENGTH = 4000;
 
@@ -70,7 +69,6 @@ export class HostProcess implements HostClient {
   readonly generation = randomUUID();
   readonly call: Call<HostMethods>;
   readonly #rpc: RpcChild;
-  #disposal: Promise<void> | undefined;
 
   constructor(options: HostProcessOptions) {
     this.binaryPath = options.binaryPath;
@@ -159,19 +157,11 @@ export class HostProcess implements HostClient {
 
   /** Ends a host-core that hangs. Its exit counts as a crash, so it is started again. */
   killForRestart(): void {
-    if (!this.#disposal) this.#rpc.kill('SIGKILL');
+    this.#rpc.killForRestart();
   }
 
   /** Ends host-core: it goes when its input ends, or is made to. */
   dispose(): Promise<void> {
-    this.#disposal ??= this.#end();
-    return this.#disposal;
-  }
-
-  async #end(): Promise<void> {
-    this.#rpc.retire();
-    if (await this.#rpc.isGoneWithin(HOST_DISPOSE_GRACE_MS)) return;
-    this.#rpc.kill('SIGKILL');
-    await this.#rpc.isGoneWithin(HOST_FORCE_KILL_GRACE_MS);
+    return this.#rpc.dispose(HOST_DISPOSE_GRACE_MS);
   }
 }

@@ -63,6 +63,8 @@ interface PendingCall {
 type MessageHandler = (method: string, params: unknown) => void;
 type ExitHandler = (exit: ChildExitInfo) => void;
 
+/** How long a child may take to go when it is killed. */
+const FORCE_KILL_GRACE_MS = 1000;
 /** How long the last words of a child that has exited may take to arrive. */
 const LAST_WORDS_MS = 250;
 
@@ -95,7 +97,7 @@ export class RpcChild {
   readonly #gone: Promise<true>;
   #reportGone: (() => void) | undefined;
   #closed = false;
-  #retired = false;
+  #disposal: Promise<void> | undefined;
   #lastHeardAt = performance.now();
   #hasHung = false;
 
@@ -128,7 +130,7 @@ export class RpcChild {
       onHang: () => {
         this.#hasHung = true;
         this.#note('the program does not answer, and is ended');
-        this.kill('SIGKILL');
+        this.#child.kill('SIGKILL');
       },
     });
   }
@@ -199,20 +201,24 @@ export class RpcChild {
     return this.#subscribe(this.#exitHandlers, handler);
   }
 
-  kill(signal: NodeJS.Signals): void {
-    this.#child.kill(signal);
+  /** Ends a child that hangs. Its exit counts as a crash, so it is started again. */
+  killForRestart(): void {
+    if (!this.#disposal) this.#child.kill('SIGKILL');
   }
 
-  /** Closes the transport and the child's input. The exit that follows is intentional. */
-  retire(): void {
-    this.#retired = true;
+  /** Ends the child for good: it goes when its input ends or the signal comes, or is made to. */
+  dispose(graceMs: number, signal?: NodeJS.Signals): Promise<void> {
+    this.#disposal ??= this.#end(graceMs, signal);
+    return this.#disposal;
+  }
+
+  async #end(graceMs: number, signal: NodeJS.Signals | undefined): Promise<void> {
     this.#child.stdin?.end();
     this.#close(this.#options.failures.disposed());
-  }
-
-  /** Whether the child is gone by then. */
-  async isGoneWithin(milliseconds: number): Promise<boolean> {
-    return (await inTime(this.#gone, milliseconds)) ?? false;
+    if (signal) this.#child.kill(signal);
+    if (await inTime(this.#gone, graceMs)) return;
+    this.#child.kill('SIGKILL');
+    await inTime(this.#gone, FORCE_KILL_GRACE_MS);
   }
 
   #subscribe<Handler>(handlers: Set<Handler>, handler: Handler): () => void {
@@ -256,13 +262,13 @@ export class RpcChild {
   #writeFailed(error?: Error): void {
     if (this.#closed) return;
     this.#close(this.#options.failures.write(error));
-    this.kill('SIGKILL');
+    this.#child.kill('SIGKILL');
   }
 
   #framingFailed(error: NdjsonFrameError): void {
     this.#close(this.#options.failures.framing(error));
     this.#note(error.message);
-    this.kill('SIGKILL');
+    this.#child.kill('SIGKILL');
   }
 
   /** The process could not be started, or could not be sent a signal. */
@@ -273,7 +279,7 @@ export class RpcChild {
     } else if (this.#closed) this.#note(`termination failed: ${error.name}`);
     else {
       this.#close(this.#options.failures.process(error));
-      this.kill('SIGKILL');
+      this.#child.kill('SIGKILL');
     }
   }
 
@@ -300,7 +306,7 @@ export class RpcChild {
     this.#reportGone();
     this.#reportGone = undefined;
     this.#child.stderr?.off('data', this.#options.onStderr);
-    announce(this.#exitHandlers, { code, signal, intentional: this.#retired });
+    announce(this.#exitHandlers, { code, signal, intentional: this.#disposal !== undefined });
     this.#exitHandlers.clear();
   }
 }
