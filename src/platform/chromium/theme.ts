@@ -1,8 +1,7 @@
 import { execFile } from 'node:child_process';
 import process from 'node:process';
 import { windowsProgram } from '#shared/shells';
-import type { Theme } from '../contract/desktop.ts';
-import { Emitter } from '../support/emitter.ts';
+import { ChosenTheme } from '../support/chosen-theme.ts';
 
 /** A command that tells whether the system uses dark colours, and how its answer says so. */
 const QUESTIONS: Record<string, [command: string, args: string[], dark: RegExp]> = {
@@ -20,26 +19,7 @@ const QUESTIONS: Record<string, [command: string, args: string[], dark: RegExp]>
   ],
 };
 
-export class ChromiumTheme implements Theme {
-  readonly #change = new Emitter();
-  readonly onChange = this.#change.event;
-  #source: Theme['source'] = 'system';
-  #systemIsDark = false;
-
-  get isDark(): boolean {
-    return this.#source === 'system' ? this.#systemIsDark : this.#source === 'dark';
-  }
-
-  get source(): Theme['source'] {
-    return this.#source;
-  }
-
-  set source(source) {
-    if (source === this.#source) return;
-    this.#source = source;
-    this.#change.emit();
-  }
-
+export class ChromiumTheme extends ChosenTheme {
   /** Before the first page can tell. A system that has no answer counts as light. */
   async askSystem(): Promise<void> {
     const question = QUESTIONS[process.platform];
@@ -50,12 +30,5 @@ export class ChromiumTheme implements Theme {
       execFile(command, args, options, (error, output) => resolve(error ? '' : output));
     });
     this.systemIs(dark.test(answer));
-  }
-
-  /** Follows the system's colours, which pages see unless they are told otherwise. */
-  systemIs(dark: boolean): void {
-    if (dark === this.#systemIsDark) return;
-    this.#systemIsDark = dark;
-    if (this.#source === 'system') this.#change.emit();
   }
 }

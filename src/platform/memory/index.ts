@@ -2,12 +2,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import process from 'node:process';
 import type { Application, FolderName } from '../contract/application.ts';
-import type { Theme } from '../contract/desktop.ts';
 import type { Refusable } from '../contract/events.ts';
 import type { Display, Displays, Point } from '../contract/geometry.ts';
 import type { Shell } from '../contract/index.ts';
 import type { SchemeRequest, SchemeResponse } from '../contract/schemes.ts';
 import type { BrowserSession } from '../contract/sessions.ts';
+import { ChosenTheme } from '../support/chosen-theme.ts';
 import { matchingDisplay, nearestDisplay } from '../support/displays.ts';
 import { Emitter, emitRefusable } from '../support/emitter.ts';
 import { RequestTable } from '../support/page-requests.ts';
@@ -47,29 +47,6 @@ class MemoryDisplays implements Displays {
   /** Displays come, go or change. */
   change(all: Display[]): void {
     this.all = all;
-    this.#change.emit();
-  }
-}
-
-class MemoryTheme implements Theme {
-  readonly #change = new Emitter();
-  readonly onChange = this.#change.event;
-  #source: Theme['source'] = 'system';
-  #systemIsDark = false;
-
-  get isDark(): boolean {
-    return this.#source === 'system' ? this.#systemIsDark : this.#source === 'dark';
-  }
-  get source(): Theme['source'] {
-    return this.#source;
-  }
-  set source(source) {
-    this.#source = source;
-    this.#change.emit();
-  }
-  /** The user chooses other colours for the system. */
-  systemIs(dark: boolean): void {
-    this.#systemIsDark = dark;
     this.#change.emit();
   }
 }
@@ -178,7 +155,7 @@ export function createMemoryShell({
 } = {}) {
   const requests = new RequestTable();
   const displays = new MemoryDisplays();
-  const theme = new MemoryTheme();
+  const theme = new ChosenTheme();
   const session: BrowserSession = {
     partition: '',
     setRequestFilter() {},
