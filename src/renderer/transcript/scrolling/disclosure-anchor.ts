@@ -1,4 +1,5 @@
-import { createContext, useContext } from 'react';
+import { createContext, useCallback, useContext } from 'react';
+import type { ScrollFollow } from './scroll-follow.ts';
 
 /** Tells the list around a row which element must stay where it is while the row changes its size. */
 export type DisclosureAnchorNotifier = (element: HTMLElement) => void;
@@ -13,4 +14,16 @@ export const DisclosureAnchorContext = createContext<DisclosureAnchorNotifier | 
  */
 export function useDisclosureAnchorNotifier(): DisclosureAnchorNotifier | undefined {
   return useContext(DisclosureAnchorContext);
+}
+
+/** For a list that scrolls by itself: it holds the row in its place, and so do the lists around it. */
+export function useHeldAnchor(follow: ScrollFollow): DisclosureAnchorNotifier {
+  const notifyOuter = useDisclosureAnchorNotifier();
+  return useCallback(
+    (element) => {
+      follow.hold(element);
+      notifyOuter?.(element);
+    },
+    [follow, notifyOuter],
+  );
 }

@@ -1,5 +1,5 @@
-import { useCallback, useLayoutEffect, useRef, useState } from 'react';
-import { useDisclosureAnchorNotifier } from './disclosure-anchor.ts';
+import { useLayoutEffect, useRef, useState } from 'react';
+import { useHeldAnchor } from './disclosure-anchor.ts';
 import { ScrollFollow } from './scroll-follow.ts';
 
 /**
@@ -25,13 +25,6 @@ export function useScrollFollow() {
     return scroller && content ? follow.attach({ scroller, content }) : undefined;
   }, [follow]);
 
-  const notifyOuter = useDisclosureAnchorNotifier();
-  const disclosureAnchorNotifier = useCallback(
-    (element: HTMLElement) => {
-      follow.hold(element);
-      notifyOuter?.(element);
-    },
-    [follow, notifyOuter],
-  );
+  const disclosureAnchorNotifier = useHeldAnchor(follow);
   return { scrollRef, contentRef, showJump, disclosureAnchorNotifier, ...actions };
 }

@@ -1,6 +1,5 @@
 import {
   startTransition,
-  useCallback,
   useEffect,
   useEffectEvent,
   useLayoutEffect,
@@ -14,7 +13,7 @@ import type { TranscriptEntry } from '../projection/entries.ts';
 import { createTranscriptProjection } from '../projection/projection.ts';
 import { entryMessages } from '../projection/turns.ts';
 import { useSearchTargetScroll } from '../search/use-search-target-scroll.ts';
-import { useDisclosureAnchorNotifier } from './disclosure-anchor.ts';
+import { useHeldAnchor } from './disclosure-anchor.ts';
 import { isNearTop } from './follow-rules.ts';
 import {
   HISTORY_WINDOW_MIN,
@@ -197,14 +196,7 @@ export function useTranscriptScroller(options: TranscriptScrollerOptions) {
     onPosition: actions.noteScrolled,
   });
 
-  const notifyOuter = useDisclosureAnchorNotifier();
-  const disclosureAnchorNotifier = useCallback(
-    (element: HTMLElement) => {
-      follow.hold(element);
-      notifyOuter?.(element);
-    },
-    [follow, notifyOuter],
-  );
+  const disclosureAnchorNotifier = useHeldAnchor(follow);
   return {
     ...actions,
     following: actions,
