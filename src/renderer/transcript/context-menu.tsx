@@ -1,5 +1,5 @@
 import { createContext, type MouseEvent, type ReactNode, useContext, useState } from 'react';
-import { useTranslator } from '#renderer/foundation';
+import { type Translation, useTranslator } from '#renderer/foundation';
 import { ContextMenu, type ContextMenuItem, useContextMenu } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import type { CopiedText } from './message/copied-text.ts';
@@ -61,4 +61,28 @@ export function useCopyActions(): CopyActions {
     },
     selectText,
   };
+}
+
+export interface CopyItemsOptions extends Pick<Translation, 't'> {
+  /** The text of the row; nothing where there is none. */
+  text: CopiedText | undefined;
+  selectTarget(): HTMLElement | null;
+  actions: CopyActions;
+}
+
+/** What the menus of all rows with a text begin with. */
+export function copyItems({ t, text, selectTarget, actions }: CopyItemsOptions): ContextMenuItem[] {
+  if (!text) return [];
+  return [
+    {
+      id: 'copy',
+      label: t('chat.copy'),
+      onSelect: (selection) => void actions.copyText(text, selection),
+    },
+    {
+      id: 'select-text',
+      label: t('chat.selectMessageText'),
+      onSelect: () => actions.selectText(selectTarget()),
+    },
+  ];
 }

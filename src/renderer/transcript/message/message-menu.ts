@@ -1,21 +1,15 @@
-import type { Translation } from '#renderer/foundation';
 import type { ContextMenuItem } from '#renderer/kit';
-import type { CopyActions } from '../context-menu.tsx';
-import type { CopiedText } from './copied-text.ts';
+import { type CopyItemsOptions, copyItems } from '../context-menu.tsx';
 
 export interface ShownRevision {
   count: number;
   active: number;
 }
 
-export interface MessageMenuOptions extends Pick<Translation, 't'> {
-  /** The text to copy; nothing for a message without one. */
-  text: CopiedText | undefined;
-  selectTarget(): HTMLElement | null;
+export interface MessageMenuOptions extends CopyItemsOptions {
   editable: boolean;
   running: boolean;
   revision: ShownRevision | null;
-  actions: CopyActions;
   onEdit(): void;
   onDelete(): void;
   onActivateRevision(revision: number): void;
@@ -23,23 +17,9 @@ export interface MessageMenuOptions extends Pick<Translation, 't'> {
 
 /** The menu of one message of the user. */
 export function messageMenuItems(options: MessageMenuOptions): ContextMenuItem[] {
-  const { t, text, selectTarget, editable, running, revision, actions } = options;
+  const { t, editable, running, revision } = options;
   const { onEdit, onDelete, onActivateRevision } = options;
-  const items: ContextMenuItem[] = [];
-  if (text) {
-    items.push(
-      {
-        id: 'copy',
-        label: t('chat.copy'),
-        onSelect: (selection) => void actions.copyText(text, selection),
-      },
-      {
-        id: 'select-text',
-        label: t('chat.selectMessageText'),
-        onSelect: () => actions.selectText(selectTarget()),
-      },
-    );
-  }
+  const items = copyItems(options);
   if (editable) {
     items.push({
       id: 'edit',

@@ -182,7 +182,7 @@ export const AssistantTurnRow = memo(function AssistantTurnRow(props: AssistantT
       label: t('chat.messageMenu'),
       items: assistantTurnMenuItems({
         t,
-        answer: messages.some(({ content }) => hasText(content)) ? answer : undefined,
+        text: messages.some(({ content }) => hasText(content)) ? answer : undefined,
         selectTarget: () => bubbles().at(-1) ?? null,
         complete: !isActive && isComplete(messages),
         canRetry,
