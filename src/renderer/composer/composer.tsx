@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { joinClassNames } from '#renderer/kit';
 import { adoptDraft, draftKey, sessionInView, useAppStore } from '#renderer/store';
+import { takeDroppedItems } from './attachments/dropped-items.ts';
 import { ImageAttachments } from './attachments/image-attachments.tsx';
 import { useFileDrop } from './attachments/use-file-drop.ts';
 import { leaveProject } from './editor/file-actions.ts';
@@ -54,7 +55,10 @@ export function Composer() {
   const { variant, runActive, inputBlocked, controlsBlocked, sendBlocked, modelReady } =
     useComposer();
   const isWaiting = useIsWaitingDraft(key);
-  const { isTarget, handlers } = useFileDrop(key, controlsBlocked);
+  const { isTarget, handlers } = useFileDrop(
+    (items) => takeDroppedItems(key, items),
+    controlsBlocked,
+  );
   const voice = useVoice(key, controlsBlocked);
   const placeholder = usePlaceholder(variant);
   usePrefill(key);

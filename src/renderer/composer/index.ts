@@ -1,4 +1,4 @@
-export { filesFromDataTransfer, hasDroppedFiles } from './attachments/transfer.ts';
+export { useFileDrop } from './attachments/use-file-drop.ts';
 export { COMMAND_KIND_ORDER, composerCommands } from './completion/suggestions.ts';
 export { ComposerDock, type ComposerDockProps } from './dock/composer-dock.tsx';
 export { HomeView } from './home/home-view.tsx';

@@ -7,7 +7,7 @@ import {
   insertDroppedFolders,
   openDroppedFolders,
   useDroppedFolders,
-} from '../attachments/use-file-drop.ts';
+} from '../attachments/dropped-items.ts';
 import { dismissEnhancementError, useEnhancement } from '../sending/enhancement.ts';
 import { useIsWaitingDraft } from '../sending/submit.ts';
 import { useBlockedReason } from '../state/blocked-reason.ts';

@@ -273,7 +273,7 @@ function Projects({ groups, whole, onShowAll, projectDrag, sessionDrag }: Projec
       </div>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the button above does the same */}
       <div
-        {...folders.dropProps}
+        {...folders.handlers}
         className={joinClassNames('sidebar-session-groups', folders.isTarget && 'is-drop-target')}
         onContextMenu={(event) => toggleMenu(event, { kind: 'projects' })}
       >
