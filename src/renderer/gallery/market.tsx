@@ -4,14 +4,13 @@ import { Button, type Icon, scaledIcon } from '#renderer/kit';
 import {
   EVERYTHING,
   type MarketEntry,
-  MarketHead,
+  MarketPage,
   type MarketRow,
   MarketSheet,
   MarketView,
   marketTextsOf,
   SheetFacts,
   SheetSection,
-  SourcesDialog,
   useAnswer,
   useMarket,
 } from '#renderer/market';
@@ -65,7 +64,6 @@ export function MarketSample() {
   const [choice, onChoose] = useState(EVERYTHING);
   const market = useMarket({ choice, onChoose, builtIn: SKILLS, textsOf, search });
   const [open, setOpen] = useState<Skill>();
-  const [showsSources, setShowsSources] = useState(false);
   const document = useAnswer(open?.id, readDocument);
 
   const rowOf = (skill: Skill): MarketRow => {
@@ -86,39 +84,32 @@ export function MarketSample() {
   };
   return (
     <div className="market-sample">
-      <MarketHead
-        texts={TEXTS.head}
-        sourceCount={1}
+      <MarketPage
+        texts={TEXTS}
+        sources={[{ ...SOURCE, isBuiltIn: true }]}
+        kinds={[
+          { value: 'registry', label: 'Registry API' },
+          { value: 'catalog', label: 'Catalog JSON' },
+        ]}
+        onAdd={() => 'The gallery has no main process'}
+        onRemove={() => {}}
         onBack={() => {}}
-        onOpenSources={() => setShowsSources(true)}
-      />
-      <MarketView market={market} texts={TEXTS.view} categories={CATEGORIES} rowOf={rowOf} />
-      <MarketSheet
-        open={open !== undefined}
-        name={open?.name ?? ''}
-        facts={[open?.author]}
-        loadingLabel={document.isLoading && 'Loading'}
-        onClose={() => setOpen(undefined)}
-        footer={<Button variant="primary">Install</Button>}
       >
-        <SheetSection title="Will be saved as">
-          <SheetFacts facts={[['Address', open?.id]]} />
-        </SheetSection>
-        <SheetSection title="Preview">{document.value}</SheetSection>
-      </MarketSheet>
-      {showsSources && (
-        <SourcesDialog
-          texts={TEXTS.sources}
-          sources={[{ ...SOURCE, isBuiltIn: true }]}
-          kinds={[
-            { value: 'registry', label: 'Registry API' },
-            { value: 'catalog', label: 'Catalog JSON' },
-          ]}
-          onAdd={() => 'The gallery has no main process'}
-          onRemove={() => {}}
-          onClose={() => setShowsSources(false)}
-        />
-      )}
+        <MarketView market={market} texts={TEXTS.view} categories={CATEGORIES} rowOf={rowOf} />
+        <MarketSheet
+          open={open !== undefined}
+          name={open?.name ?? ''}
+          facts={[open?.author]}
+          loadingLabel={document.isLoading && 'Loading'}
+          onClose={() => setOpen(undefined)}
+          footer={<Button variant="primary">Install</Button>}
+        >
+          <SheetSection title="Will be saved as">
+            <SheetFacts facts={[['Address', open?.id]]} />
+          </SheetSection>
+          <SheetSection title="Preview">{document.value}</SheetSection>
+        </MarketSheet>
+      </MarketPage>
     </div>
   );
 }

@@ -6,7 +6,6 @@ export const marketTextsOf = (area: 'settings.sklm' | 'settings.mcpMarket') => (
     back: `${area}.back`,
     title: `${area}.title`,
     hint: `${area}.subtitle`,
-    sources: `${area}.manageSources`,
   } as const,
   view: {
     search: `${area}.searchPlaceholder`,
@@ -31,3 +30,5 @@ export const marketTextsOf = (area: 'settings.sklm' | 'settings.mcpMarket') => (
     remove: 'extensions.mcp.remove',
   } as const,
 });
+
+export type MarketPageTexts = Pick<ReturnType<typeof marketTextsOf>, 'head' | 'sources'>;

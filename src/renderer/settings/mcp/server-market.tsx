@@ -15,13 +15,12 @@ import {
 import {
   EVERYTHING,
   type MarketAnswer,
-  MarketHead,
+  MarketPage,
   type MarketRow,
   MarketSheet,
   MarketView,
   marketTextsOf,
   SheetSection,
-  SourcesDialog,
   useMarket,
 } from '#renderer/market';
 import {
@@ -72,7 +71,6 @@ export function ServerMarket(props: { installed: readonly string[]; onBack(): vo
   const { t } = useTranslator();
   const [choice, onChoose] = useState(EVERYTHING);
   const [open, setOpen] = useState<McpCatalogEntry>();
-  const [showsSources, setShowsSources] = useState(false);
   const { sources, add, remove } = useMarketSources({
     storageKey: 'wexa.mcp-market.sources.v1',
     sanitize: sanitizeMarketSources,
@@ -136,13 +134,22 @@ export function ServerMarket(props: { installed: readonly string[]; onBack(): vo
     [installed, nameOfSource, t],
   );
   return (
-    <>
-      <MarketHead
-        texts={TEXTS.head}
-        sourceCount={sources.length}
-        onBack={onBack}
-        onOpenSources={() => setShowsSources(true)}
-      />
+    <MarketPage
+      texts={TEXTS}
+      sources={sources.map((source) => ({
+        ...source,
+        name: nameOfSource(source.id),
+        kind: t(SOURCE_KINDS[source.kind]),
+        isBuiltIn: source.builtin === true,
+      }))}
+      kinds={[
+        { value: 'registry', label: t(SOURCE_KINDS.registry) },
+        { value: 'catalog', label: t(SOURCE_KINDS.catalog) },
+      ]}
+      onAdd={add}
+      onRemove={remove}
+      onBack={onBack}
+    >
       <MarketView
         market={market}
         texts={VIEW_TEXTS}
@@ -162,25 +169,7 @@ export function ServerMarket(props: { installed: readonly string[]; onBack(): vo
         onClose={() => setOpen(undefined)}
         onInstalled={onBack}
       />
-      {showsSources && (
-        <SourcesDialog
-          texts={TEXTS.sources}
-          sources={sources.map((source) => ({
-            ...source,
-            name: nameOfSource(source.id),
-            kind: t(SOURCE_KINDS[source.kind]),
-            isBuiltIn: source.builtin === true,
-          }))}
-          kinds={[
-            { value: 'registry', label: t(SOURCE_KINDS.registry) },
-            { value: 'catalog', label: t(SOURCE_KINDS.catalog) },
-          ]}
-          onAdd={add}
-          onRemove={remove}
-          onClose={() => setShowsSources(false)}
-        />
-      )}
-    </>
+    </MarketPage>
   );
 }
 

@@ -15,13 +15,12 @@ import {
 import {
   EVERYTHING,
   type MarketAnswer,
-  MarketHead,
+  MarketPage,
   type MarketRow,
   MarketSheet,
   MarketView,
   marketTextsOf,
   SheetSection,
-  SourcesDialog,
   useAnswer,
   useMarket,
 } from '#renderer/market';
@@ -68,7 +67,6 @@ export function SkillMarket(props: { installed: readonly string[]; onBack(): voi
   const { t } = useTranslator();
   const [choice, onChoose] = useState(EVERYTHING);
   const [open, setOpen] = useState<Skill>();
-  const [showsSources, setShowsSources] = useState(false);
   const own = useMarketSources({
     storageKey: 'wexa.skill-market.sources.v1',
     sanitize: sanitizeSkillMarketSources,
@@ -122,13 +120,21 @@ export function SkillMarket(props: { installed: readonly string[]; onBack(): voi
     [installed, sources, t],
   );
   return (
-    <>
-      <MarketHead
-        texts={TEXTS.head}
-        sourceCount={sources.length}
-        onBack={onBack}
-        onOpenSources={() => setShowsSources(true)}
-      />
+    <MarketPage
+      texts={TEXTS}
+      sources={[
+        ...SKILL_MARKET_SOURCES.map((source) => ({
+          ...source,
+          kind: 'GitHub',
+          isBuiltIn: true,
+        })),
+        ...own.sources,
+      ]}
+      kinds={[{ value: 'catalog', label: t('settings.mcpMarket.kindCatalog') }]}
+      onAdd={({ name, url }) => own.add({ name, url })}
+      onRemove={own.remove}
+      onBack={onBack}
+    >
       <MarketView
         market={market}
         texts={TEXTS.view}
@@ -147,24 +153,7 @@ export function SkillMarket(props: { installed: readonly string[]; onBack(): voi
         onClose={() => setOpen(undefined)}
         onInstalled={onBack}
       />
-      {showsSources && (
-        <SourcesDialog
-          texts={TEXTS.sources}
-          sources={[
-            ...SKILL_MARKET_SOURCES.map((source) => ({
-              ...source,
-              kind: 'GitHub',
-              isBuiltIn: true,
-            })),
-            ...own.sources,
-          ]}
-          kinds={[{ value: 'catalog', label: t('settings.mcpMarket.kindCatalog') }]}
-          onAdd={({ name, url }) => own.add({ name, url })}
-          onRemove={own.remove}
-          onClose={() => setShowsSources(false)}
-        />
-      )}
-    </>
+    </MarketPage>
   );
 }
 
