@@ -138,7 +138,7 @@ const PRESSED = {
   'sync-failed': ['sync', '.settings-toggle', '.sync-problem .disclosure-summary'],
   'remoteHosts-pair': ['remoteHosts', '#remote-host-add-pair'],
   'subagents-sheet': ['subagents', `${rowOf('Review specific code')} .icon-btn`],
-  'plugins-templates': ['plugins', '.plugins-icon-btn', '[data-action="newFromTemplate"]'],
+  'plugins-templates': ['plugins', '.plugins-menu-wrap button', '[data-action="newFromTemplate"]'],
 };
 
 /** Keeps what it has parsed, so that building again takes a moment only. */

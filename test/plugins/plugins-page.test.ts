@@ -66,7 +66,7 @@ it('writes a new plugin, loads it after its review, and opens its folder', async
   const folder = join(whole.folder, 'buoy');
   await mkdir(folder);
   vi.spyOn(whole.shell.dialogs, 'open').mockResolvedValue({ paths: [folder] });
-  await press('header .plugins-icon-btn');
+  await press('header .plugins-menu-wrap button');
   await press('[data-action="newFromTemplate"]');
   await press('.plugin-templates label', 'Everything');
   await press('.plugin-dialog .btn-primary', 'Choose folder');

@@ -130,7 +130,7 @@ it('lists what was searched last, whatever is answered later', async () => {
 
 it('loads a new plugin only after its review, with what the review has named', async () => {
   const { page } = gallery;
-  await press('.plugins-page header .plugins-icon-btn');
+  await press('.plugins-page header .plugins-menu-wrap button');
   await press('[data-action="newFromTemplate"]');
   await press('.plugin-dialog .btn-primary');
   // The buttons take no press in their first moment: it may be the second of a double click.

@@ -43,6 +43,7 @@ export {
   useContextMenu,
 } from './context-menu.tsx';
 export { useCopyFeedback } from './copy-feedback.ts';
+export { CopyIconButton, type CopyIconButtonProps } from './copy-icon-button.tsx';
 export { installTexCopy } from './copy-tex.ts';
 export { CrashBoundary } from './crash-boundary.tsx';
 export { Dialog, DialogActions, DialogBody, type DialogProps } from './dialog.tsx';
@@ -101,6 +102,8 @@ export {
   MenuItem,
   type MenuItemProps,
   MenuSeparator,
+  MoreMenu,
+  type MoreMenuProps,
 } from './menu.tsx';
 export { prefersReducedMotion, travelDown } from './motion.ts';
 export * from './named-icons.ts';

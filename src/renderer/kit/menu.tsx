@@ -1,9 +1,10 @@
 import type { ComponentProps, ReactNode } from 'react';
 import { useState } from 'react';
+import { TooltipButton } from './button.tsx';
 import { joinClassNames } from './elements.ts';
 import type { Icon } from './icons.tsx';
 import { moveFocusByKey } from './list-keys.ts';
-import { CheckIcon } from './named-icons.ts';
+import { CheckIcon, MoreIcon } from './named-icons.ts';
 import { ListboxPopup, type ListboxPopupProps } from './popup.tsx';
 
 export interface MenuItemProps extends ComponentProps<'button'> {
@@ -84,5 +85,25 @@ export function Menu({ trigger, children, onMenuKeyDown, ...popup }: MenuProps) 
     >
       {children(close)}
     </ListboxPopup>
+  );
+}
+
+export interface MoreMenuProps extends Omit<MenuProps, 'trigger' | 'align'> {
+  disabled?: boolean;
+  iconSize?: number;
+}
+
+/** What else can be done with something: a menu behind three dots, at the right edge. */
+export function MoreMenu({ disabled, iconSize, ...menu }: MoreMenuProps) {
+  return (
+    <Menu
+      {...menu}
+      align="end"
+      trigger={(trigger) => (
+        <TooltipButton {...trigger} className="icon-btn" tooltip={menu.label} disabled={disabled}>
+          <MoreIcon size={iconSize} />
+        </TooltipButton>
+      )}
+    />
   );
 }

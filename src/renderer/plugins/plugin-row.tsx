@@ -5,10 +5,9 @@ import { api, useTranslator } from '#renderer/foundation';
 import {
   Button,
   ChevronIcon,
-  Menu,
   MenuItem,
   MenuSeparator,
-  MoreIcon,
+  MoreMenu,
   ScopeControl,
   StatusMark,
   scaledIcon,
@@ -32,22 +31,11 @@ function RowMenu({ plugin, name }: { plugin: PluginRecord; name: string }) {
   const { id, source, bundled, autoUpdate = false } = plugin;
   const { t } = useTranslator();
   const { isBusy, run } = useTask();
-  const label = t('plugins.rowActions', { name });
   // Only what comes from the market is ever updated.
   const isUpdated = source === undefined || source === 'market';
   if (!isUpdated && source !== 'dev' && bundled) return null;
   return (
-    <Menu
-      label={label}
-      align="end"
-      className="plugins-menu-wrap"
-      menuClassName="plugins-menu"
-      trigger={(props) => (
-        <TooltipButton {...props} className="icon-btn plugins-icon-btn" tooltip={label}>
-          <MoreIcon size={15} />
-        </TooltipButton>
-      )}
-    >
+    <MoreMenu label={t('plugins.rowActions', { name })} iconSize={15}>
       {(close) => {
         const choose = (action: () => unknown) => () => {
           close();
@@ -78,7 +66,7 @@ function RowMenu({ plugin, name }: { plugin: PluginRecord; name: string }) {
           </>
         );
       }}
-    </Menu>
+    </MoreMenu>
   );
 }
 

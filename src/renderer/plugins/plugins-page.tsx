@@ -5,14 +5,12 @@ import { api, useTranslator } from '#renderer/foundation';
 import {
   Button,
   ListPage,
-  Menu,
   MenuItem,
-  MoreIcon,
+  MoreMenu,
   PluginIcon,
   SearchField,
   Spinner,
   TabBar,
-  TooltipButton,
 } from '#renderer/kit';
 import { useMarket } from '#renderer/market';
 import { useAppStore } from '#renderer/store';
@@ -54,19 +52,8 @@ const UPDATE_ACTIONS = ['checkUpdates', 'applyAutoUpdates'];
 function ActionsMenu() {
   const { t } = useTranslator();
   const { textKey } = useUpdateTask();
-  const label = t('plugins.moreActions');
   return (
-    <Menu
-      label={label}
-      align="end"
-      className="plugins-menu-wrap"
-      menuClassName="plugins-menu"
-      trigger={(props) => (
-        <TooltipButton {...props} className="icon-btn plugins-icon-btn" tooltip={label}>
-          <MoreIcon />
-        </TooltipButton>
-      )}
-    >
+    <MoreMenu label={t('plugins.moreActions')} className="plugins-menu-wrap">
       {(close) =>
         ACTIONS.map((action) => (
           <MenuItem
@@ -82,7 +69,7 @@ function ActionsMenu() {
           </MenuItem>
         ))
       }
-    </Menu>
+    </MoreMenu>
   );
 }
 

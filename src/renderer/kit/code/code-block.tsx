@@ -1,10 +1,8 @@
 import './code-block.css';
 import { type ComponentProps, type CSSProperties, useMemo } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import { TooltipButton } from '../button.tsx';
-import { useCopyFeedback } from '../copy-feedback.ts';
+import { CopyIconButton } from '../copy-icon-button.tsx';
 import { joinClassNames } from '../elements.ts';
-import { CheckIcon, CopyIcon } from '../named-icons.ts';
 import { CodeLines, columnsOf } from './code-sheet.tsx';
 import { HighlightedCode } from './highlighted-code.tsx';
 
@@ -29,20 +27,12 @@ function LongCode({ lines, lang }: { lines: readonly string[]; lang: string }) {
 /** A code fence of a text. */
 export function CodeBlock({ code, lang, className, ...props }: CodeBlockProps) {
   const { t } = useTranslator();
-  const { copied, copy } = useCopyFeedback();
   const lines = useMemo(() => code.split('\n'), [code]);
   return (
     <div {...props} className={joinClassNames('code-block', className)}>
       <div className="code-block-head">
         <span className="code-block-lang">{lang || 'text'}</span>
-        <TooltipButton
-          className={joinClassNames('code-copy-btn', copied && 'copied')}
-          tooltip={t(copied ? 'chat.copied' : 'chat.copy')}
-          ariaLabel={t('chat.copy')}
-          onClick={() => void copy(code)}
-        >
-          {copied ? <CheckIcon size={13} /> : <CopyIcon size={13} />}
-        </TooltipButton>
+        <CopyIconButton className="code-copy-btn" tooltip={t('chat.copy')} text={code} />
       </div>
       <pre>
         {lines.length > MOST_LINES ? (

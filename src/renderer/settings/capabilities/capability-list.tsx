@@ -5,8 +5,7 @@ import {
   Button,
   EditIcon,
   joinClassNames,
-  Menu,
-  MoreIcon,
+  MoreMenu,
   Notice,
   SettingsToggle,
   Skeleton,
@@ -52,6 +51,19 @@ export function CapabilityList(props: {
         {isLoading && t('settings.capabilityRefreshing')}
       </p>
       {props.children}
+    </div>
+  );
+}
+
+/** Stands in place of the groups while no entry has the user's words. */
+export function NothingFound({ onClear }: { onClear(): void }) {
+  const { t } = useTranslator();
+  return (
+    <div className="capability-empty">
+      {t('settings.capabilityNoMatches')}
+      <Button size="sm" onClick={onClear}>
+        {t('settings.clearSearch')}
+      </Button>
     </div>
   );
 }
@@ -129,7 +141,6 @@ export function CapabilityRow(props: CapabilityRowProps) {
   const { t } = useTranslator();
   const name = legibleName(look.name);
   const description = look.description?.trim() || t('settings.noCapabilityDescription');
-  const menuLabel = t('extensions.skills.rowActions', { name });
   return (
     <li
       className={joinClassNames('capability-row', !entry.isOn && 'is-off')}
@@ -178,22 +189,13 @@ export function CapabilityRow(props: CapabilityRowProps) {
               </TooltipButton>
             )}
             {menu && (
-              <Menu
-                label={menuLabel}
-                align="end"
-                trigger={(trigger) => (
-                  <TooltipButton
-                    {...trigger}
-                    className="icon-btn"
-                    tooltip={menuLabel}
-                    disabled={isBusy}
-                  >
-                    <MoreIcon size={15} />
-                  </TooltipButton>
-                )}
+              <MoreMenu
+                label={t('extensions.skills.rowActions', { name })}
+                disabled={isBusy}
+                iconSize={15}
               >
                 {menu}
-              </Menu>
+              </MoreMenu>
             )}
           </div>
         )}

@@ -23,6 +23,7 @@ import {
   type CapabilityLook,
   CapabilityRow,
   type CapabilityRowProps,
+  NothingFound,
 } from './capability-list.tsx';
 import type { Levels } from './levels.ts';
 import { type Entries, type Entry, saySuccess } from './use-entries.ts';
@@ -134,12 +135,17 @@ function LevelGroups<Item extends { id: string }>(props: LevelGroupsProps<Item>)
       </>
     );
   };
+  const lookOf = (entry: Entry<Item>) => {
+    const look = pane.lookOf(entry);
+    const level = t(FILTERS[entry.place.level ?? 'global']);
+    return { ...look, hiddenFacts: [level, ...(look.hiddenFacts ?? [])] };
+  };
   const rows = (list: readonly Entry<Item>[]) =>
     list.map((entry) => (
       <CapabilityRow
         key={entry.key}
         entry={entry}
-        look={pane.lookOf(entry)}
+        look={lookOf(entry)}
         isBusy={entries.isBusy(entry)}
         onSwitch={() => pane.onSwitch(entry)}
         onEdit={() => pane.onEdit(entry)}
@@ -151,12 +157,7 @@ function LevelGroups<Item extends { id: string }>(props: LevelGroupsProps<Item>)
   if (isSought && found.length === 0) {
     return (
       <CapabilityList entries={entries}>
-        <div className="capability-empty">
-          {t('settings.capabilityNoMatches')}
-          <Button size="sm" onClick={() => props.onClear('')}>
-            {t('settings.clearSearch')}
-          </Button>
-        </div>
+        <NothingFound onClear={() => props.onClear('')} />
       </CapabilityList>
     );
   }

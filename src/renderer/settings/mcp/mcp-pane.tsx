@@ -141,20 +141,13 @@ export function McpPane() {
         nameOf={nameOf}
         textsOf={textsOf}
         lookOf={(entry) => {
-          const { item, place } = entry;
+          const { item } = entry;
           const isManaged = isMarketDataServer(item);
           const isRemote = item.transport === 'http';
           return {
             name: nameOf(item),
             mark: isRemote ? <FetchIcon size={15} /> : <ProgramIcon size={15} />,
-            hiddenFacts: [
-              t(
-                place.level === 'project'
-                  ? 'settings.capabilityFilterProject'
-                  : 'settings.capabilityFilterGlobal',
-              ),
-              t(isRemote ? 'settings.transportHttp' : 'settings.transportStdio'),
-            ],
+            hiddenFacts: [t(isRemote ? 'settings.transportHttp' : 'settings.transportStdio')],
             object: isManaged ? undefined : targetOf(item),
             facts: (
               <>

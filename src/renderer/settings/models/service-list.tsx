@@ -8,12 +8,10 @@ import {
   ConfirmMenuItem,
   joinClassNames,
   type ListMove,
-  Menu,
   MenuItem,
-  MoreIcon,
+  MoreMenu,
   moveInList,
   SettingsToggle,
-  TooltipButton,
   useAnyOverlayOpen,
   useSortable,
 } from '#renderer/kit';
@@ -205,7 +203,6 @@ function ServiceRow(props: ServiceRowProps) {
 
 function ServiceMenu({ provider, isDefault, isReady, busy, actions }: ServiceRowProps) {
   const { t } = useTranslator();
-  const label = t('settings.serviceRowActions', { name: provider.name });
   const item = (key: TextKey, action: keyof ServiceActions, close: () => void) => (
     <MenuItem
       onClick={() => {
@@ -217,15 +214,7 @@ function ServiceMenu({ provider, isDefault, isReady, busy, actions }: ServiceRow
     </MenuItem>
   );
   return (
-    <Menu
-      label={label}
-      align="end"
-      trigger={(trigger) => (
-        <TooltipButton {...trigger} className="icon-btn" tooltip={label} disabled={busy}>
-          <MoreIcon />
-        </TooltipButton>
-      )}
-    >
+    <MoreMenu label={t('settings.serviceRowActions', { name: provider.name })} disabled={busy}>
       {(close) => (
         <>
           {item('settings.editProvider', 'edit', close)}
@@ -243,6 +232,6 @@ function ServiceMenu({ provider, isDefault, isReady, busy, actions }: ServiceRow
           </ConfirmMenuItem>
         </>
       )}
-    </Menu>
+    </MoreMenu>
   );
 }

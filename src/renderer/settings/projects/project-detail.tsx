@@ -8,10 +8,9 @@ import {
   EditIcon,
   FolderIcon,
   keepingRow,
-  Menu,
   MenuItem,
   MenuSeparator,
-  MoreIcon,
+  MoreMenu,
   TooltipButton,
 } from '#renderer/kit';
 import {
@@ -55,7 +54,6 @@ function ActionsMenu({ entry, onDialog }: ProjectDetailProps) {
   const isOpen = useAppStore(({ openProjectPaths }) =>
     openProjectPaths.some((open) => folderKey(open) === key),
   );
-  const label = t('project.openActions', { name });
   const keeping = (change: () => unknown) =>
     keepingRow(rows, (row) => row.dataset.project === path, change);
   const remove = () => {
@@ -63,15 +61,7 @@ function ActionsMenu({ entry, onDialog }: ProjectDetailProps) {
     return isAnyRunning ? onDialog({ kind: 'delete', entry }) : keeping(() => removeProject(entry));
   };
   return (
-    <Menu
-      label={label}
-      align="end"
-      trigger={(props) => (
-        <TooltipButton {...props} className="icon-btn" tooltip={label}>
-          <MoreIcon />
-        </TooltipButton>
-      )}
-    >
+    <MoreMenu label={t('project.openActions', { name })}>
       {(close) => {
         const act = (action: () => unknown) => () => {
           close();
@@ -112,7 +102,7 @@ function ActionsMenu({ entry, onDialog }: ProjectDetailProps) {
           </>
         );
       }}
-    </Menu>
+    </MoreMenu>
   );
 }
 

@@ -90,15 +90,8 @@ export function SkillsPane() {
         texts={TEXTS}
         nameOf={nameOf}
         textsOf={textsOf}
-        lookOf={({ item, place }) => ({
+        lookOf={({ item }) => ({
           name: nameOf(item),
-          hiddenFacts: [
-            t(
-              place.level === 'project'
-                ? 'settings.capabilityFilterProject'
-                : 'settings.capabilityFilterGlobal',
-            ),
-          ],
           facts: item.source === 'imported' && <span>{t('settings.imported')}</span>,
           description: item.description,
         })}

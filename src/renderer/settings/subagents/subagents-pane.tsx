@@ -20,6 +20,7 @@ import {
   CapabilityGroup,
   CapabilityList,
   CapabilityRow,
+  NothingFound,
 } from '../capabilities/capability-list.tsx';
 import { useSheet } from '../capabilities/draft-sheet.tsx';
 import { type Entry, entriesOf, saySuccess, useEntries } from '../capabilities/use-entries.ts';
@@ -169,14 +170,7 @@ export function SubagentsPane() {
         </Button>
       </div>
       <CapabilityList entries={entries}>
-        {isSought && found.length === 0 && (
-          <div className="capability-empty">
-            {t('settings.capabilityNoMatches')}
-            <Button size="sm" onClick={() => setQuery('')}>
-              {t('settings.clearSearch')}
-            </Button>
-          </div>
-        )}
+        {isSought && found.length === 0 && <NothingFound onClear={() => setQuery('')} />}
         {builtins.length > 0 && (
           <CapabilityGroup
             label={t('extensions.subagents.sourceBuiltin')}

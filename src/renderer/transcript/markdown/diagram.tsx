@@ -2,13 +2,11 @@ import { type ComponentProps, useEffect, useId, useRef, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import {
   AlertIcon,
-  CheckIcon,
   CodeIcon,
-  CopyIcon,
+  CopyIconButton,
   DiagramIcon,
   joinClassNames,
   TooltipButton,
-  useCopyFeedback,
   useNearWindow,
 } from '#renderer/kit';
 import { MermaidSourceTooLargeError, renderMermaid } from './render-mermaid.ts';
@@ -56,7 +54,6 @@ export function MermaidBlock({ code, ...props }: ComponentProps<'div'> & { code:
     if (isNear) setWasNear(true);
   }, [isNear]);
   const { svg, error, isRunning } = useDiagram(code, wasNear);
-  const { copied, copy } = useCopyFeedback();
   const [isSourceWanted, setSourceWanted] = useState(false);
   const showsSource = isSourceWanted || error !== undefined;
   const toggleText = t(isSourceWanted ? 'chat.showDiagram' : 'chat.showDiagramSource');
@@ -78,14 +75,11 @@ export function MermaidBlock({ code, ...props }: ComponentProps<'div'> & { code:
             {isSourceWanted ? <DiagramIcon size={13} /> : <CodeIcon size={13} />}
           </TooltipButton>
         )}
-        <TooltipButton
-          className={joinClassNames('mermaid-action-btn', copied && 'copied')}
-          tooltip={t(copied ? 'chat.copied' : 'chat.copyDiagramSource')}
-          ariaLabel={t('chat.copyDiagramSource')}
-          onClick={() => void copy(code)}
-        >
-          {copied ? <CheckIcon size={13} /> : <CopyIcon size={13} />}
-        </TooltipButton>
+        <CopyIconButton
+          className="mermaid-action-btn"
+          tooltip={t('chat.copyDiagramSource')}
+          text={code}
+        />
       </div>
       {error && (
         <p className="mermaid-block-error" role="status">

@@ -3,15 +3,12 @@ import { memo, type ReactNode, useMemo } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import {
   AlertIcon,
-  CheckIcon,
   CodeSheet,
-  CopyIcon,
+  CopyIconButton,
   DiffSheet,
   HighlightedCode,
   InfoIcon,
   joinClassNames,
-  TooltipButton,
-  useCopyFeedback,
 } from '#renderer/kit';
 import { FileLink } from './file-link.tsx';
 import { Fold } from './fold.tsx';
@@ -35,16 +32,14 @@ interface BlockCopyButtonProps {
 
 export function BlockCopyButton({ text, label }: BlockCopyButtonProps) {
   const { t } = useTranslator();
-  const { copied, copy } = useCopyFeedback();
+  const tooltip = t('chat.copy');
   return (
-    <TooltipButton
-      className={joinClassNames('tool-row-copy', copied && 'copied')}
-      tooltip={t(copied ? 'chat.copied' : 'chat.copy')}
-      ariaLabel={`${t('chat.copy')} ${label}`}
-      onClick={() => copy(text)}
-    >
-      {copied ? <CheckIcon size={13} /> : <CopyIcon size={13} />}
-    </TooltipButton>
+    <CopyIconButton
+      className="tool-row-copy"
+      tooltip={tooltip}
+      label={`${tooltip} ${label}`}
+      text={text}
+    />
   );
 }
 
