@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { AgentPromptRequest, PlanProposal, QueueSummary } from '#shared/chat';
 import { CodedError } from '#shared/errors';
-import { IPC, type RequestAnswer, type RequestArgs, type SessionConfiguration } from '#shared/ipc';
+import type { SessionConfiguration } from '#shared/host';
+import { IPC, type RequestAnswer, type RequestArgs } from '#shared/ipc';
 import { RacpError, type RacpSession, type RacpSessionSnapshot } from '#shared/racp';
 import type { RacpAsk } from './client/index.ts';
 import type { HostSessions } from './host-sessions.ts';

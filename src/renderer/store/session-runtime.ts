@@ -1,5 +1,5 @@
 import type { ToolCallStart } from '#shared/chat';
-import type { SessionConfiguration } from '#shared/ipc';
+import type { SessionConfiguration } from '#shared/host';
 import type { DraftText } from './drafts/records.ts';
 import { createNavigationTokens, type NavigationTokens } from './navigation/navigation-tokens.ts';
 import { createMainProject, type MainProject } from './projects/main-project.ts';

@@ -58,6 +58,16 @@ interface Caller {
 
 type SessionOfCaller = Caller & { sessionId: string };
 
+/** The turns that a plugin asks about. */
+export interface UsageQuery {
+  fromMs?: number;
+  toMs?: number;
+  sessionId?: string;
+  projectId?: number;
+  cursor?: string;
+  limit?: number;
+}
+
 /**
  * Calls of plugins about sessions: each reaches only those that it has imported. Others don't exist
  * for it, and fail with "SESSION_NOT_FOUND".
@@ -86,14 +96,8 @@ export interface PluginSessionMethods {
   'plugin.session.rename': (params: SessionOfCaller & { title: string }) => { updated: boolean };
   'plugin.session.delete': (params: SessionOfCaller) => { deleted: boolean };
   /** Oldest first. Without bounds, the last 30 days. */
-  'plugin.usage.listTurns': (
-    params: Caller & {
-      fromMs?: number;
-      toMs?: number;
-      sessionId?: string;
-      projectId?: number;
-      cursor?: string;
-      limit?: number;
-    },
-  ) => { turns: PluginTurn[]; nextCursor?: string };
+  'plugin.usage.listTurns': (params: Caller & UsageQuery) => {
+    turns: PluginTurn[];
+    nextCursor?: string;
+  };
 }

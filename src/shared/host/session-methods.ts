@@ -17,6 +17,16 @@ import type {
   TranscriptRevision,
 } from '#shared/chat';
 
+/** What the user sets of a session. */
+export interface SessionConfiguration {
+  title?: string;
+  mode?: SessionMode;
+  providerId?: string;
+  modelId?: string;
+  thinkingLevel?: SessionThinkingLevel;
+  permissionMode?: PermissionMode;
+}
+
 /** The place at which a transcript is cut: before a message, or before a position. */
 export type CutPoint = { fromMessageId: string } | { truncateBefore: number };
 
@@ -40,17 +50,13 @@ export interface SessionMethods {
     messages: TranscriptMessage[];
     compaction?: CompactionRecord;
   };
-  'session.create': (params: {
-    title?: string;
-    mode?: SessionMode;
-    thinkingLevel?: SessionThinkingLevel;
-    permissionMode?: PermissionMode;
-    providerId?: string;
-    modelId?: string;
-    projectPath?: string;
-    /** "desktop" when absent. */
-    source?: string;
-  }) => { session: SessionRecord };
+  'session.create': (
+    params: SessionConfiguration & {
+      projectPath?: string;
+      /** "desktop" when absent. */
+      source?: string;
+    },
+  ) => { session: SessionRecord };
   /** Copies a session up to and with the named message. "CONFLICT" while it runs. */
   'session.fork': (params: { sessionId: string; title?: string; throughMessageId?: string }) => {
     session: SessionWindow;
@@ -61,15 +67,9 @@ export interface SessionMethods {
   'session.moveProject': (params: { sessionId: string; projectPath: string | null }) => {
     session: SessionRecord;
   };
-  'session.configure': (params: {
-    id: string;
-    title?: string;
-    mode?: SessionMode;
-    providerId?: string;
-    modelId?: string;
-    thinkingLevel?: SessionThinkingLevel;
-    permissionMode?: PermissionMode;
-  }) => { session: SessionRecord };
+  'session.configure': (params: SessionConfiguration & { id: string }) => {
+    session: SessionRecord;
+  };
   'session.getScratchPath': (params: { sessionId: string }) => { path: string };
   /** Messages for a request of the same delivery that can't hold them all. */
   'session.sendAhead': (params: { delivery: string; messages: TranscriptMessage[] }) => {

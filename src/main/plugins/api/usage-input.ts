@@ -1,4 +1,5 @@
 import { CodedError } from '#shared/errors';
+import type { UsageQuery } from '#shared/host';
 import { record } from '#shared/values';
 import { isGiven } from './session-input.ts';
 
@@ -6,16 +7,6 @@ const DAY_MS = 24 * 60 * 60 * 1000;
 const USUAL_WINDOW_MS = 30 * DAY_MS;
 const MAX_WINDOW_MS = 365 * DAY_MS;
 const MAX_PAGE = 500;
-
-/** The turns that a plugin asks about. */
-export interface UsageQuery {
-  fromMs?: number;
-  toMs?: number;
-  sessionId?: string;
-  projectId?: number;
-  cursor?: string;
-  limit?: number;
-}
 
 const isWhole = (value: unknown): value is number => Number.isInteger(value);
 const isFilled = (value: unknown): value is string =>

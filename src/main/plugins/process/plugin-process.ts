@@ -12,17 +12,7 @@ import type { ToolInvocations } from '../api/invocations.ts';
 import { type Channel, createChannel } from './channel.ts';
 import { describeExit } from './exit-code.ts';
 import type { LogLine } from './log-lines.ts';
-import type { PluginRun, ToolSession } from './run.ts';
-
-/** The plugin that runs, its folder and its rights. */
-export interface PluginIdentity {
-  manifest: PluginManifest;
-  path: string;
-  dataDir: string;
-  isDevelopment: boolean;
-  granted: ReadonlySet<string>;
-  files: PluginFsAccess;
-}
+import type { PluginIdentity, PluginRun, ToolSession } from './run.ts';
 
 export interface PluginProcessOptions {
   process: UtilityProcess;

@@ -18,9 +18,8 @@ export interface PluginCrash {
   exitCodeHex?: string;
 }
 
-/** One run of one plugin. A reload makes a new one; late news of the old one finds nobody. */
-export interface PluginRun {
-  readonly id: string;
+/** A plugin that runs, its folders and its rights. */
+export interface PluginIdentity {
   readonly manifest: PluginManifest;
   /** The plugin's folder, free of links. */
   readonly path: string;
@@ -31,6 +30,11 @@ export interface PluginRun {
   readonly granted: ReadonlySet<string>;
   /** The manifest's rules for files. */
   readonly files: PluginFsAccess;
+}
+
+/** One run of one plugin. A reload makes a new one; late news of the old one finds nobody. */
+export interface PluginRun extends PluginIdentity {
+  readonly id: string;
   readonly state: 'starting' | 'running' | 'ending' | 'gone';
   /** The plugin does not read what it is sent, and all of that waits in memory. */
   readonly isBehind: boolean;

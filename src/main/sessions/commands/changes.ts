@@ -1,6 +1,7 @@
 import type { SessionWindow } from '#shared/chat';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
-import type { RequestArgs, SessionConfiguration } from '#shared/ipc';
+import type { SessionConfiguration } from '#shared/host';
+import type { RequestArgs } from '#shared/ipc';
 import { isNativeSession } from '#shared/sessions';
 import { trimmed } from '#shared/values';
 import { desktopSession, type SessionAccess, type SessionCommandOptions } from './access.ts';

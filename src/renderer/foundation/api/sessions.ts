@@ -4,7 +4,8 @@ import {
   type SessionWindowRequest,
   type TranscriptMessage,
 } from '#shared/chat';
-import type { RequestArgs, SessionConfiguration } from '#shared/ipc';
+import type { SessionConfiguration } from '#shared/host';
+import type { RequestArgs } from '#shared/ipc';
 import {
   type AppSettings,
   normalizePageSettings,

@@ -1,5 +1,5 @@
 import type { SessionRecord } from '#shared/chat';
-import type { SessionConfiguration } from '#shared/ipc';
+import type { SessionConfiguration } from '#shared/host';
 import { type SessionMeta, sessionIsArchived, sessionIsPinned } from '#shared/sessions';
 import { keepKnown } from '../same-data.ts';
 import type { AppState, SessionRow } from '../state.ts';

@@ -1,7 +1,7 @@
 import { api } from '#renderer/foundation';
 import type { SessionRecord } from '#shared/chat';
 import { messageOf } from '#shared/errors';
-import type { SessionConfiguration } from '#shared/ipc';
+import type { SessionConfiguration } from '#shared/host';
 import { planningStateForMode } from '../rules/proposals.ts';
 import { withSession } from '../rules/session-rows.ts';
 import type { SessionRuntime } from '../session-runtime.ts';

@@ -1,33 +1,28 @@
 import type {
   ActivatedRevision,
-  PermissionMode,
-  SessionMode,
   SessionRecord,
-  SessionThinkingLevel,
   SessionWindow,
   SessionWindowRequest,
   TranscriptMessage,
   TranscriptRevision,
 } from '#shared/chat';
-import type { HostMethods, SessionCollaboration, SessionSearchHit } from '#shared/host';
+import type {
+  HostMethods,
+  SessionCollaboration,
+  SessionConfiguration,
+  SessionSearchHit,
+} from '#shared/host';
 
 /**
  * Sessions whose id begins with "native-wexa:" belong to the agent runtime's own history. They can
  * be listed, found, read and forked; all else refuses them with "INVALID_ARGUMENT".
  */
 export interface SessionRequests {
-  /** All sessions, newest change first. */
-  /** Newest first; with `ids` only those, as far as host-core has them. */
+  /** Newest change first; with `ids` only those, as far as host-core has them. */
   sessionList(request?: { ids?: string[] }): { sessions: SessionRecord[] };
-  sessionCreate(request: {
-    title?: string;
-    mode?: SessionMode;
-    thinkingLevel?: SessionThinkingLevel;
-    permissionMode?: PermissionMode;
-    providerId?: string;
-    modelId?: string;
-    projectPath?: string;
-  }): { session: SessionRecord };
+  sessionCreate(request: SessionConfiguration & { projectPath?: string }): {
+    session: SessionRecord;
+  };
   /** Answers no session for an id that nobody knows. */
   sessionGet(request: SessionWindowRequest): { session?: SessionWindow | null };
   /** The session with its newest message. "NOT_FOUND" for an unknown one. */
@@ -102,15 +97,6 @@ export interface SessionPushes {
     projectPath?: string | null;
     pluginId?: string;
   };
-}
-
-export interface SessionConfiguration {
-  title?: string;
-  mode?: SessionMode;
-  providerId?: string;
-  modelId?: string;
-  thinkingLevel?: SessionThinkingLevel;
-  permissionMode?: PermissionMode;
 }
 
 export interface SessionSearchPage {
