@@ -68,13 +68,14 @@ export function Select({ className, ...props }: ComponentProps<'select'>) {
 export interface PasswordInputProps extends Omit<ComponentProps<'input'>, 'type'> {
   showLabel: string;
   hideLabel: string;
-  /** What it begins with is no secret. */
-  startsRevealed?: boolean;
+  /** The present value is no secret: it shows until the user hides it, or writes another. */
+  isPublic?: boolean;
 }
 
 export function PasswordInput(given: PasswordInputProps) {
-  const { showLabel, hideLabel, startsRevealed = false, disabled, ...props } = given;
-  const [isRevealed, setRevealed] = useState(startsRevealed);
+  const { showLabel, hideLabel, isPublic = false, disabled, ...props } = given;
+  const [choice, setRevealed] = useState<boolean>();
+  const isRevealed = choice ?? isPublic;
   return (
     <div className="password-input">
       <Input {...props} disabled={disabled} type={isRevealed ? 'text' : 'password'} />

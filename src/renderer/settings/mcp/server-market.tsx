@@ -254,7 +254,7 @@ function InstallSheet(props: {
                 <PasswordInput
                   showLabel={t('settings.platformShowToken')}
                   hideLabel={t('settings.platformHideToken')}
-                  startsRevealed={defaultValue !== ''}
+                  isPublic={defaultValue !== '' && (values[name] ?? defaultValue) === defaultValue}
                   autoComplete="off"
                   placeholder={defaultValue || name}
                   aria-invalid={missing.includes(name)}
