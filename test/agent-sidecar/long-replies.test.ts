@@ -15,7 +15,7 @@ let sidecar: SidecarUnderTest;
 beforeAll(async () => {
   sidecar = await startSidecar({
     NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(COLLECTOR)}`,
-    AGENT_SIDECAR_IDLE_MS: '1000',
+    AGENT_SIDECAR_IDLE_MS: '2000',
   });
 });
 afterAll(() => sidecar.stop());
@@ -91,7 +91,7 @@ it('waits for a model that only shows that it is alive, but not for ever', async
       }
       says('Thought through.')(response, sidecar.model.calls[0] as never);
     };
-  sidecar.model.script(hums(15));
+  sidecar.model.script(hums(25));
   await sidecar.prompt('Think');
   expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
   expect(sidecar.model.calls).toHaveLength(1);
@@ -100,4 +100,4 @@ it('waits for a model that only shows that it is alive, but not for ever', async
   await sidecar.prompt('Think');
   expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
   expect(sidecar.all('message_end').at(-1)?.message.content).toBe('Once more.');
-}, 15_000);
+});

@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { AgentEventEnvelope } from '#shared/chat';
 import { mcpProgram } from '#test/mcp-server';
@@ -83,7 +85,8 @@ it('tells the agent why a server failed, and goes on', async () => {
 it('asks before it runs a tool, and ends it when the user stops the turn', async () => {
   const { invokeInternal, children } = whole.application;
   const chat = await startChat('ask');
-  await chat.ask('use notes_hang');
+  const begun = join(whole.folder, 'begun');
+  await chat.ask(`use notes_hang with ${JSON.stringify({ file: begun })}`);
   const request = await vi.waitFor(async () => {
     const pending = await children.host?.call('permissions.pending');
     const [first] = pending?.requests ?? [];
@@ -95,8 +98,7 @@ it('asks before it runs a tool, and ends it when the user stops the turn', async
     requestId: request.requestId,
     decision: 'allow-once',
   });
-  await until('tool_start');
-  await new Promise((over) => setTimeout(over, 300));
+  await vi.waitFor(() => expect(existsSync(begun)).toBe(true));
   await chat.stop();
   await until('tool_end');
   const other = await startChat('auto');

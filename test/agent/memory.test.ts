@@ -95,4 +95,4 @@ it('remembers after a restart word for word what was said, read, planned and app
   expect(next?.tools).toEqual(last?.tools);
   after.quit();
   await after.exited;
-}, 90_000);
+});

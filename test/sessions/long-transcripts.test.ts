@@ -31,4 +31,4 @@ it('imports and changes a session that does not fit into one request', async () 
     host.call('session.replaceMessages', { sessionId: 'long', ...given }),
   );
   expect(await stored()).toBe('abdef');
-}, 60_000);
+});

@@ -1,4 +1,5 @@
 // An MCP server for tests, as a program or over HTTP. Each habit is one way to misbehave.
+import { writeFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { resolve } from 'node:path';
@@ -54,6 +55,9 @@ function resultOf({ method, params = {} }: Message): unknown {
     console.error('out of cheese');
     process.exit(3);
   }
+  // Makes a file, so that a test knows when the call is there.
+  const { file } = params.arguments ?? {};
+  if (params.name === 'hang' && typeof file === 'string') writeFileSync(file, '');
   return undefined;
 }
 

@@ -164,7 +164,7 @@ it('loses and doubles nothing when host-core dies again and again', async () => 
   await Promise.all(ids.map((id) => outbox.enqueue(entry(id), store.getHost)));
   while (outbox.size() > 0) await outbox.flush(store.getHost);
   expect(store.texts).toEqual(ids);
-}, 60_000);
+});
 
 it('refuses a new message when 1024 wait, but takes a newer form of one of them', async () => {
   const away = () => null;

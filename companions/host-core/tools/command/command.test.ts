@@ -12,7 +12,7 @@ const isAlive = (pid: number) => {
   }
 };
 
-describe.skipIf(process.platform === 'win32')('Bash', { timeout: 20_000 }, () => {
+describe.skipIf(process.platform === 'win32')('Bash', () => {
   it.each([
     ['printf "a\\nb"', { ok: true, content: 'a\nb' }, { stdout: 'a\nb', stderr: '', exitCode: 0 }],
     ['true', { ok: true, content: 'No output.' }, { exitCode: 0 }],
@@ -106,36 +106,32 @@ describe.skipIf(process.platform === 'win32')('Bash', { timeout: 20_000 }, () =>
   it.each([
     ['when it is aborted', 'TOOL_ABORTED', {}],
     ['when its time is over', 'TOOL_TIMEOUT', { timeoutMs: 2000 }],
-  ])(
-    'ends a command with all that it started, %s',
-    { timeout: 20_000 },
-    async (_, errorCode, limits) => {
-      const bench = toolBench();
-      // The second one refuses the friendly signal.
-      const command = `
+  ])('ends a command with all that it started, %s', async (_, errorCode, limits) => {
+    const bench = toolBench();
+    // The second one refuses the friendly signal.
+    const command = `
       (sleep 60 & echo $! > one.pid; wait) &
       (trap '' TERM; echo $BASHPID > two.pid; while true; do sleep 1; done) &
       wait`;
-      const running = bench.call('Bash', { command }, limits);
-      const pids = await eventually(() =>
-        ['one.pid', 'two.pid'].map((file) => {
-          const pid = Number(readFileSync(join(bench.project, file), 'utf8'));
-          expect(pid).toBeGreaterThan(0);
-          return pid;
-        }),
-      );
-      expect(pids.every(isAlive)).toBe(true);
-      if (errorCode === 'TOOL_ABORTED') {
-        const handlers = bench.tools.handlers;
-        expect(handlers['tools.abort']({ sessionId: 's1', toolCallId: 'call-1' })).toEqual({
-          aborted: 1,
-        });
-      }
-      expect(await running).toMatchObject({ ok: false, errorCode });
-      // Some systems take a while to clear away what has ended.
-      await eventually(() => expect(pids.some(isAlive)).toBe(false));
-    },
-  );
+    const running = bench.call('Bash', { command }, limits);
+    const pids = await eventually(() =>
+      ['one.pid', 'two.pid'].map((file) => {
+        const pid = Number(readFileSync(join(bench.project, file), 'utf8'));
+        expect(pid).toBeGreaterThan(0);
+        return pid;
+      }),
+    );
+    expect(pids.every(isAlive)).toBe(true);
+    if (errorCode === 'TOOL_ABORTED') {
+      const handlers = bench.tools.handlers;
+      expect(handlers['tools.abort']({ sessionId: 's1', toolCallId: 'call-1' })).toEqual({
+        aborted: 1,
+      });
+    }
+    expect(await running).toMatchObject({ ok: false, errorCode });
+    // Some systems take a while to clear away what has ended.
+    await eventually(() => expect(pids.some(isAlive)).toBe(false));
+  });
 
   it('does not wait for a program in the background', async () => {
     const bench = toolBench();

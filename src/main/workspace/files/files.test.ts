@@ -83,20 +83,16 @@ describe('the index of a project', () => {
   });
 });
 
-it.each(['sleep 60; true', 'yes file'])(
-  'knows the files also when git says %j',
-  async (says) => {
-    const root = at(`stuck-${says.length}`);
-    write({ 'bin/git': `#!/bin/sh\n${says}\n` });
-    chmodSync(at('bin/git'), 0o755);
-    mkdirSync(root);
-    writeFileSync(join(root, 'a'), '');
-    vi.stubEnv('PATH', [at('bin'), process.env.PATH].join(delimiter));
-    const { entries } = await getWorkspaceFileIndex(root).finally(() => vi.unstubAllEnvs());
-    expect(entries).toEqual([{ path: 'a', kind: 'file' }]);
-  },
-  10_000,
-);
+it.each(['sleep 60; true', 'yes file'])('knows the files also when git says %j', async (says) => {
+  const root = at(`stuck-${says.length}`);
+  write({ 'bin/git': `#!/bin/sh\n${says}\n` });
+  chmodSync(at('bin/git'), 0o755);
+  mkdirSync(root);
+  writeFileSync(join(root, 'a'), '');
+  vi.stubEnv('PATH', [at('bin'), process.env.PATH].join(delimiter));
+  const { entries } = await getWorkspaceFileIndex(root).finally(() => vi.unstubAllEnvs());
+  expect(entries).toEqual([{ path: 'a', kind: 'file' }]);
+});
 
 it('takes repositories within a project for folders', async () => {
   const git = (cwd: string, ...args: string[]) =>

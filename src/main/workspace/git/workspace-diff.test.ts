@@ -87,7 +87,7 @@ it('compares with nothing before the first commit, and lists a hundred new files
   const { files, truncated } = await collectWorkspaceDiff(folder);
   expect(truncated).toBe(true);
   expect(files).toHaveLength(101);
-}, 30_000);
+});
 
 it('lists all new files by name, behind however many changed ones', async () => {
   for (let index = 0; index < 120; index++) write(`old/${index}`, 'x\n');

@@ -183,17 +183,13 @@ describe('is quick with', () => {
     ['links that only begin', many('[a](', 5000)],
     ['HTML that only begins', `<div>${many('<!-- <a ', 50_000)}`],
     ['definitions', `${many('[a]: b\n', 10_000)}\n[a]`],
-  ])(
-    '%s',
-    (_, source) => {
-      // The processor's time: a busy machine may need longer by the clock.
-      const begun = process.cpuUsage();
-      const { blocks } = parseMarkdown(source);
-      expect(process.cpuUsage(begun).user).toBeLessThan(2_000_000);
-      expect(blocks.length).toBeGreaterThan(0);
-    },
-    30_000,
-  );
+  ])('%s', (_, source) => {
+    // The processor's time: a busy machine may need longer by the clock.
+    const begun = process.cpuUsage();
+    const { blocks } = parseMarkdown(source);
+    expect(process.cpuUsage(begun).user).toBeLessThan(2_000_000);
+    expect(blocks.length).toBeGreaterThan(0);
+  });
 
   it('writes out a long address for some links only', () => {
     const links = `${many('[a] ', 20)}\n\n`;
