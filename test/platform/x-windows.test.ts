@@ -85,9 +85,6 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     await window.page.loadFile(files.path('app/index.html'));
     return window;
   };
-  /** Only then does a window take what the pointer does. */
-  const isDrawn = ({ page }: Awaited<ReturnType<typeof open>>) =>
-    page.evaluate('new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn, 100)))');
 
   it('keeps a window off the screen until it is shown, and then where it was put', async () => {
     const window = await open({ show: false });
@@ -95,9 +92,10 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     window.show();
     window.focus();
     await eventually(() => expect(window.isFocused).toBe(true));
-    expect(await window.page.evaluate('[screenX, screenY, innerWidth, innerHeight]')).toEqual([
-      100, 80, 400, 300,
-    ]);
+    const place = '[screenX, screenY, innerWidth, innerHeight]';
+    await eventually(async () =>
+      expect(await window.page.evaluate(place)).toEqual([100, 80, 400, 300]),
+    );
     window.hide();
     await eventually(() => expect(visible().stdout.toString()).toBe(''));
     window.destroy();
@@ -124,22 +122,19 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
   it('comes back from minimised and full screen as large as it was', async () => {
     const window = await open();
     await eventually(() => expect(window.isFocused).toBe(true));
-    const become = (change: () => void) =>
-      new Promise<void>((resolve) => {
-        const end = window.onStateChange(() => {
-          end();
-          resolve();
-        });
-        change();
-      });
-    await become(() => window.maximize());
-    await become(() => window.minimize());
-    await become(() => window.restore());
-    expect(window.isMaximized).toBe(true);
-    await become(() => window.setFullScreen(true));
+    const isMaximized = () =>
+      eventually(() => expect([window.isMinimized, window.isMaximized]).toEqual([false, true]));
+    window.maximize();
+    await isMaximized();
+    window.minimize();
+    await eventually(() => expect(window.isMinimized).toBe(true));
+    window.restore();
+    await isMaximized();
+    window.setFullScreen(true);
     await eventually(() => expect(window.isFullScreen).toBe(true));
-    await become(() => window.setFullScreen(false));
-    await eventually(() => expect(window.isMaximized).toBe(true));
+    window.setFullScreen(false);
+    await eventually(() => expect(window.isFullScreen).toBe(false));
+    await isMaximized();
     await eventually(async () => expect(await window.page.evaluate('innerWidth')).toBe(640));
     window.destroy();
   });
@@ -175,11 +170,19 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
   it('moves by its drag region', async () => {
     const window = await open();
     await eventually(() => expect(window.isFocused).toBe(true));
-    await isDrawn(window);
-    x('mousemove', '200', '100', 'mousedown', '1');
-    x('mousemove', '210', '105');
-    x('mousemove', '230', '120');
-    await eventually(() => expect(window.bounds).toMatchObject({ x: 130, y: 100 }));
+    await vi.waitFor(async () => {
+      // A window that is not drawn yet does not take the pointer, and stays.
+      const { bounds } = window;
+      const pointTo = (right: number, down: number) =>
+        x('mousemove', String(bounds.x + right), String(bounds.y + down));
+      x('mouseup', '1');
+      pointTo(100, 20);
+      x('mousedown', '1');
+      pointTo(110, 25);
+      pointTo(130, 40);
+      const moved = { x: bounds.x + 30, y: bounds.y + 20 };
+      await vi.waitFor(() => expect(window.bounds).toMatchObject(moved), 2000);
+    });
     x('mouseup', '1');
     window.destroy();
   });
@@ -195,7 +198,6 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     await load(above);
     await load(below);
     const isClicked = () => above.page.evaluate('document.hasFocus()');
-    await isDrawn(window);
     below.setBounds({ x: 90, y: 90, width: 270, height: 170 });
     await eventually(async () => {
       x('mousemove', '250', '230', 'click', '1');
