@@ -90,8 +90,17 @@ it('sets the vault up once the server was tested and the user has agreed to its 
 });
 
 it('tells changes that wait, a run under way, and a pause', async () => {
+  // Changes wait for two seconds only, which a busy machine may look away for.
+  await whole.page.evaluate(`{
+    const status = document.querySelector('.sync-status');
+    statuses = [];
+    const note = () => statuses.push(status.textContent);
+    new MutationObserver(note).observe(status, { characterData: true, childList: true, subtree: true });
+  }`);
   await ask('settingsSet', { fontFamily: 'Bitter' });
-  await seeStatus('Local changes pending');
+  await vi.waitFor(async () =>
+    expect(await whole.page.evaluate('statuses')).toContain('Local changes pending'),
+  );
   await seeStatus('Up to date');
 
   await ask('settingsSet', { fontFamily: 'Noto Serif' });

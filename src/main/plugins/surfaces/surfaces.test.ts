@@ -72,7 +72,6 @@ function setUp(manifest: Parameters<typeof fakePluginRun>[0] = {}) {
     lastPage: () => created.at(-1) as MemoryPage,
   };
 }
-const flush = () => new Promise((resolve) => setTimeout(resolve, 20));
 const nameOf = (run: PluginRun, viewId: string) => ({ pluginId: run.id, viewId });
 
 it.each([
@@ -142,15 +141,15 @@ it('keeps the window of a plugin that is loaded again, for its next run', async 
   const next = { ...run } as PluginRun;
   panels.hold(run);
   panels.resume(next);
-  await flush();
-  await lastPage().evaluate(`bridge.invoke('wexa-plugin-panel-invoke', ['own'])`);
+  await vi.waitFor(async () => {
+    await lastPage().evaluate(`bridge.invoke('wexa-plugin-panel-invoke', ['own'])`);
+    expect(calls.at(-1)?.run).toBe(next);
+  });
   expect(shell.windows.all).toEqual([window]);
-  expect(calls[0]?.run).toBe(next);
 
   panels.hold(next);
   panels.resume({ ...run, manifest: { ...run.manifest, ui: { width: 900 } } } as PluginRun);
-  await flush();
-  expect(shell.windows.all).toEqual([]);
+  await vi.waitFor(() => expect(shell.windows.all).toEqual([]));
 });
 
 it('keeps four views alive, and the one on screen in any case', async () => {
@@ -179,8 +178,8 @@ it('tells a view what to show, by its address or by an event', async () => {
   const { openView, lastPage } = setUp();
   openView('files', 'one.txt');
   openView('files', 'two.txt');
-  await flush();
   const page = lastPage();
+  await new Promise<void>((loaded) => page.onLoadFinished(loaded));
   expect(new URL(page.url).searchParams.get('wexaViewOpen')).toBe('two.txt');
   openView('files', ' two.txt ');
   openView('files');

@@ -1,8 +1,5 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { createChunkedSender, createChunkReader } from './chunked-sender.ts';
-
-/** Lets everything through that is under way. */
-const settle = () => new Promise((resolve) => setTimeout(resolve, 20));
 
 it.each([
   { name: 'small messages', messages: ['one', 'two', 'three'] },
@@ -28,7 +25,7 @@ it.each([
     (next) => setImmediate(next),
   );
   for (const message of messages) sender.post(JSON.stringify(message));
-  await settle();
+  await vi.waitFor(() => expect(arrived.length).toBeGreaterThanOrEqual(messages.length));
   expect(arrived).toEqual(messages);
   expect(Math.max(...sizes)).toBeLessThanOrEqual(256 * 1024 + 1);
 });
