@@ -14,13 +14,11 @@ import {
 import type { ScheduledTask, ScheduledTaskInput } from '#shared/host';
 import { RunRow } from './run-row.tsx';
 import { TaskForm } from './task-form.tsx';
+import { closeForm, formOf, openForm, useTaskForms } from './task-forms.ts';
 import { TaskRow } from './task-row.tsx';
 import { useTasks } from './use-tasks.ts';
 
 const TABS = ['tasks', 'runs'] as const;
-
-/** The task whose form is open; "new" for one that is still to be made. */
-type Edited = ScheduledTask | 'new' | undefined;
 
 function DeleteTask(props: { task: ScheduledTask; onClose(): void; onDelete(): void }) {
   const { t } = useTranslator();
@@ -45,35 +43,32 @@ export function ScheduledPage() {
   const { t } = useTranslator();
   const { lists, error, isBusy, load, act } = useTasks();
   const [tab, setTab] = useState<(typeof TABS)[number]>('tasks');
-  const [edited, setEdited] = useState<Edited>();
+  const form = useTaskForms((state) => state.open);
   const [deleted, setDeleted] = useState<ScheduledTask>();
   const { tasks = [], runs = [], projects = [] } = lists ?? {};
 
-  const edit = (task: Edited) => {
+  const edit = (task?: ScheduledTask) => {
     setTab('tasks');
-    setEdited(task);
+    openForm(task);
   };
-  const save = async (input: ScheduledTaskInput) => {
+  const save = async (task: ScheduledTask | undefined, input: ScheduledTaskInput) => {
     const isSaved = await act(() =>
-      typeof edited === 'object'
-        ? api.updateScheduled({ ...input, id: edited.id })
-        : api.createScheduled(input),
+      task ? api.updateScheduled({ ...input, id: task.id }) : api.createScheduled(input),
     );
-    if (isSaved) setEdited(undefined);
+    if (isSaved) closeForm(task);
   };
   const run = async ({ id }: ScheduledTask) => {
     if (await act(() => api.executeScheduled(id))) setTab('runs');
   };
-  const isEditing = edited !== undefined;
   return (
     <ListPage
       title={t('scheduled.title')}
       description={t('scheduled.description')}
       actions={
         <Button
-          variant={isEditing || tab === 'runs' ? 'secondary' : 'primary'}
+          variant={form || tab === 'runs' ? 'secondary' : 'primary'}
           disabled={isBusy}
-          onClick={() => edit('new')}
+          onClick={() => edit()}
         >
           {t('scheduled.create')}
         </Button>
@@ -103,25 +98,23 @@ export function ScheduledPage() {
         />
       )}
       {!lists && !error && <Skeleton lines={4} />}
-      {tab === 'tasks' && isEditing && (
+      {tab === 'tasks' && form && (
         <TaskForm
-          key={typeof edited === 'object' ? edited.id : 'new'}
-          task={typeof edited === 'object' ? edited : undefined}
+          key={formOf(form.task)}
+          task={form.task}
           projects={projects}
           isBusy={isBusy}
-          onSave={save}
-          onCancel={() => setEdited(undefined)}
+          onSave={(input) => save(form.task, input)}
+          onCancel={() => closeForm(form.task)}
         />
       )}
-      {tab === 'tasks' && lists && tasks.length === 0 && !isEditing && (
+      {tab === 'tasks' && lists && tasks.length === 0 && !form && (
         <EmptyState title={t('scheduled.emptyTitle')} />
       )}
       {tab === 'tasks' && (
         <ul>
           {tasks
-            .filter(
-              (task) => task !== edited && (typeof edited !== 'object' || task.id !== edited.id),
-            )
+            .filter(({ id }) => id !== form?.task?.id)
             .map((task) => (
               <TaskRow
                 key={task.id}

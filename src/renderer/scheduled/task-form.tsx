@@ -7,6 +7,7 @@ import type { ScheduledTask, ScheduledTaskInput, Workspace } from '#shared/host'
 import { scopeFolderKey } from '#shared/projects';
 import type { TextKey } from '#shared/texts';
 import { type Cadence, draftOf, isComplete, type TaskDraft, taskInput } from './task-draft.ts';
+import { formOf, useTaskForms, writeInForm } from './task-forms.ts';
 import { TaskModelMenu } from './task-model-menu.tsx';
 import { WeekdayPicker } from './weekday-picker.tsx';
 
@@ -102,9 +103,9 @@ export interface TaskFormProps {
 /** Writes a task in its place in the list: its name as a heading, its instruction as a prompt. */
 export function TaskForm({ task, projects, isBusy, onSave, onCancel }: TaskFormProps) {
   const { t } = useTranslator();
-  const titleId = useId();
-  const [changed, setChanged] = useState<ReadonlySet<keyof TaskDraft>>(new Set());
-  const [written, setDraft] = useState(() => {
+  const captionId = useId();
+  const written = useTaskForms((state) => state.written[formOf(task)]);
+  const [start] = useState(() => {
     const { settings, workspace } = useAppStore.getState();
     const { defaultProviderId: providerId, defaultModelId: modelId } = settings ?? {};
     const workspacePath = workspace?.path ?? projects[0]?.path ?? '';
@@ -113,11 +114,8 @@ export function TaskForm({ task, projects, isBusy, onSave, onCancel }: TaskFormP
   // The form may stand there before any project is known.
   const current = useAppStore((state) => state.workspace?.path);
   const known = current ?? projects[0]?.path ?? '';
-  const draft = { ...written, workspacePath: written.workspacePath || known };
-  const change = (part: Partial<TaskDraft>) => {
-    setDraft((last) => ({ ...last, ...part }));
-    setChanged((last) => new Set([...last, ...(Object.keys(part) as (keyof TaskDraft)[])]));
-  };
+  const draft = { ...start, workspacePath: start.workspacePath || known, ...written };
+  const change = (part: Partial<TaskDraft>) => writeInForm(task, part);
   const { title, prompt, cadence, time, weekdays, workspacePath, permissionMode, model } = draft;
   const isAtTime = cadence === 'daily' || cadence === 'weekly';
   const times = optionsOf(PRESET_TIMES, t);
@@ -125,20 +123,26 @@ export function TaskForm({ task, projects, isBusy, onSave, onCancel }: TaskFormP
     times.push({ value: time, label: t('scheduled.customTime', { time }) });
   const save = (event: FormEvent) => {
     event.preventDefault();
-    if (!isBusy && isComplete(draft)) onSave(taskInput(draft, task, changed));
+    if (isBusy || !isComplete(draft)) return;
+    onSave(taskInput(draft, task, new Set(Object.keys(written ?? {}) as (keyof TaskDraft)[])));
   };
 
   return (
-    <form className="task-form list-page-row" aria-busy={isBusy} onSubmit={save}>
+    <form
+      className="task-form list-page-row"
+      aria-labelledby={captionId}
+      aria-busy={isBusy}
+      onSubmit={save}
+    >
       <span className="list-page-mark">
         <EditIcon size={15} />
       </span>
-      <label className="task-form-caption" htmlFor={titleId}>
+      <h3 id={captionId} className="task-form-caption">
         {t(task ? 'scheduled.edit' : 'scheduled.create')}
-      </label>
+      </h3>
       <input
-        id={titleId}
         className="task-form-title"
+        aria-label={t('nav.newTask')}
         placeholder={t('nav.newTask')}
         maxLength={80}
         required
