@@ -98,6 +98,36 @@ it('hands the keyboard on when the page or pane that has it goes', async () => {
   await focus('[aria-label="Collapse sidebar"]');
   await page.keyboard.press('Enter');
   await expect.poll(focused).toBe(composer);
+
+  await gallery.open('plugins');
+  await focus('[aria-label="Collapse sidebar"]');
+  await page.keyboard.press('Enter');
+  await expect.poll(focused).toBe('Expand sidebar');
+});
+
+it('keeps a scheduled task that is half written while another page is shown', async () => {
+  await gallery.open('plugins');
+  const { page } = gallery;
+  const title = '.task-form-title';
+  const titled = () => page.evaluate(`document.querySelector('${title}').value`);
+  const go = (target: string) => page.locator(`[data-nav="${target}"]`).click();
+  await go('scheduled');
+  await page.locator('::-p-text(Create task)').click();
+  await page.locator(title).fill('Water the plants');
+  await go('plugins');
+  await page.waitForSelector('.plugins-row');
+  await go('scheduled');
+  await page.waitForSelector(title);
+  expect(await titled()).toBe('Water the plants');
+
+  // Each form has its own draft, and forgets it when it is closed.
+  await page.locator('.list-page-row [aria-label^="Edit"]').click();
+  await expect.poll(titled).not.toBe('Water the plants');
+  await page.locator('::-p-text(Create task)').click();
+  await expect.poll(titled).toBe('Water the plants');
+  await page.locator('.task-form ::-p-text(Cancel)').click();
+  await page.locator('::-p-text(Create task)').click();
+  await expect.poll(titled).toBe('');
 });
 
 it('lets questions and queue scroll in a window too low for them', async () => {

@@ -27,8 +27,11 @@ export function usePresence(isWanted: boolean, className: string) {
     return () => clearTimeout(timer);
   }, [phase, end]);
   useEffect(() => {
-    // The keyboard does not go with the pane.
-    if (phase === 'exiting' && document.querySelector(`.${className} :focus`)) focusComposer();
+    // The keyboard does not go with the pane. A page over the chat has the way back to the sidebar.
+    if (phase !== 'exiting' || !document.querySelector(`.${className} :focus`)) return;
+    const wayBack = document.querySelector<HTMLElement>('.main-titlebar button');
+    if (wayBack) wayBack.focus();
+    else focusComposer();
   }, [phase, className]);
   return {
     isPresent: isWanted || phase === 'exiting',
