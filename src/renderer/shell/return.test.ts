@@ -1,4 +1,6 @@
 import { expect, it } from 'vitest';
+import { changeDraft, HOME_DRAFT_KEY } from '#renderer/store';
+import type { PlanProposal } from '#shared/chat';
 import { createPage, session } from '#test/page-store';
 import { acknowledgeOnReturn, keepSessionInView } from './return.ts';
 
@@ -33,4 +35,17 @@ it('shows the session again that was in view when the page was loaded anew', asy
   await next.list(session('a'), session('b'));
   await keepSessionInView(next.store)();
   expect(next.state().activeSessionId).toBe('b');
+
+  // The start brings back what was begun on the home screen, and may lead to a plan that waits.
+  const last = createPage({});
+  await last.list(session('a'), session('b'));
+  const goBack = keepSessionInView(last.store);
+  changeDraft(HOME_DRAFT_KEY, { text: 'half a thought' });
+  last.store.setState({ ready: true });
+  await goBack();
+  expect(last.state().activeSessionId).toBe('b');
+  await last.state().selectSession('a');
+  last.store.setState({ pendingPlans: { a: {} as PlanProposal } });
+  await goBack();
+  expect(last.state().activeSessionId).toBe('b');
 });

@@ -1,4 +1,4 @@
-import { draftKey, findSession, getDraft, isEmptyDraft, type useAppStore } from '#renderer/store';
+import { draftKey, findSession, getDraft, type useAppStore } from '#renderer/store';
 
 type Store = Pick<typeof useAppStore, 'getState' | 'subscribe'>;
 
@@ -28,14 +28,20 @@ export function acknowledgeOnReturn({
  */
 export function keepSessionInView({ getState, subscribe }: Store): () => Promise<void> {
   const id = sessionStorage.getItem(IN_VIEW) ?? '';
-  subscribe(({ activeSessionId }, before) => {
+  const homeText = () => getDraft(draftKey(undefined)).text;
+  let restoredText = homeText();
+  subscribe(({ activeSessionId, ready }, before) => {
+    if (ready && !before.ready) restoredText = homeText();
     if (activeSessionId === before.activeSessionId) return;
     sessionStorage.setItem(IN_VIEW, activeSessionId ?? '');
   });
   return async () => {
-    const { page, activeSessionId, selectingSessionId, selectSession } = getState();
-    const isAtHome = page === 'chat' && !activeSessionId && !selectingSessionId;
-    const isWriting = !isEmptyDraft(getDraft(draftKey(undefined)));
-    if (isAtHome && !isWriting && findSession(getState(), id)) await selectSession(id);
+    const { page, activeSessionId, selectingSessionId, selectSession, pendingPlans } = getState();
+    // A start leads home, or to a plan that waits.
+    const isAtStart = activeSessionId
+      ? pendingPlans[activeSessionId] !== undefined
+      : homeText() === restoredText;
+    const isElsewhere = page !== 'chat' || selectingSessionId || !isAtStart;
+    if (!isElsewhere && findSession(getState(), id)) await selectSession(id);
   };
 }
