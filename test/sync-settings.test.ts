@@ -116,6 +116,7 @@ it('tells changes that wait, a run under way, and a pause', async () => {
   await seeStatus('Up to date');
 });
 
+const outOfReach: Fault = ({ socket }) => Boolean(socket.destroy());
 const answerWith =
   (status: number): Fault =>
   (request, response) => {
@@ -125,7 +126,7 @@ const answerWith =
   };
 
 it.each<[string, status: string, advice: string, Fault]>([
-  ['is out of reach', 'Offline', 'Check the network', ({ socket }) => Boolean(socket.destroy())],
+  ['is out of reach', 'Offline', 'Check the network', outOfReach],
   ['refuses the login', 'Needs attention', 'Check the WebDAV username', answerWith(401)],
   ['knows no WebDAV', 'Unsupported server', 'Try compatibility mode', answerWith(405)],
 ])(
@@ -206,12 +207,16 @@ it('goes back to an older state, and changes the password of the vault', async (
 });
 
 it('locks the vault when somebody has made another one in its place', async () => {
+  // Neither application may put its own vault back by itself meanwhile.
+  await other.host('configSync.pause', { paused: true });
+  line.fault = outOfReach;
   for (const name of readdirSync(server.folder)) {
     rmSync(join(server.folder, name), { recursive: true });
   }
   const third = startDevice();
   const vault = { ...connectionTo(server.url, 'appendOnly', false), directory: 'wexa-desktop' };
   await joinVault(third, vault);
+  line.fault = undefined;
   await syncNow();
   await seeStatus('Locked');
   await see('.settings-panel', 'Unlock the vault to read revision history');

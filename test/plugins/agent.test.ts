@@ -15,8 +15,9 @@ const FILES = {
           wexa.agent.registerTool({ name, description: name, execute, ...more });
         await tool('paint', () => ({ content: [{ type: 'image', mimeType: 'image/png', data: '${PNG}' }] }));
         await tool('wait', async (args, { signal }) => {
+          signal.addEventListener('abort', () => (cancelled = true));
           await wexa.commands.register({ id: 'waits', run() {} });
-          await new Promise(() => signal.addEventListener('abort', () => (cancelled = true)));
+          await new Promise(() => {});
         });
         await tool('state', ({ action }) => action + ': ' + cancelled, {
           planSafeActions: ['look'],
