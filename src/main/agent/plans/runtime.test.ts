@@ -49,16 +49,20 @@ it('waits for the turn that submitted the plan, and does not keep it from being 
 it.each([
   ['the launch fails', { 'session.get': {} }, {}, 'NOT_FOUND', 0],
   ['the agent refuses', {}, { 'agent.executeApprovedPlan': {} }, 'PLAN_EXECUTION_INTERRUPTED', 1],
-])('ends what it has claimed when %s', async (_, hostAnswers, sidecarAnswers, errorCode, ends) => {
-  const turns = createTurns();
-  Object.assign(turns.host.answers, hostAnswers);
-  Object.assign(turns.sidecarAnswers, sidecarAnswers);
-  await turns.plans.dispatchApprovedPlan(execution);
-  const end = { executionId: 'e', status: 'interrupted', errorCode };
-  expect(turns.detail('plans.finishExecution')).toEqual(end);
-  expect(turns.steps.filter((step) => step === 'session.endTurn')).toHaveLength(ends);
-  expect(turns.coordination.isSessionBusy('s')).toBe(false);
-});
+])(
+  'ends what it has claimed, and says so, when %s',
+  async (_, hostAnswers, sidecarAnswers, errorCode, ends) => {
+    const turns = createTurns();
+    Object.assign(turns.host.answers, hostAnswers);
+    Object.assign(turns.sidecarAnswers, sidecarAnswers);
+    await turns.plans.dispatchApprovedPlan(execution);
+    const end = { executionId: 'e', status: 'interrupted', errorCode };
+    expect(turns.detail('event error')).toMatchObject({ error: { code: errorCode } });
+    expect(turns.detail('plans.finishExecution')).toEqual(end);
+    expect(turns.steps.filter((step) => step === 'session.endTurn')).toHaveLength(ends);
+    expect(turns.coordination.isSessionBusy('s')).toBe(false);
+  },
+);
 
 it('does not carry out a plan that was stopped before its turn had begun', async () => {
   const turns = createTurns();

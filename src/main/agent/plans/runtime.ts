@@ -1,4 +1,4 @@
-import type { SidecarClient } from '#main/core';
+import type { MainEvents, SidecarClient } from '#main/core';
 import type { PlanExecution } from '#shared/chat';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
 import type { HostClient } from '#shared/host';
@@ -13,6 +13,7 @@ import { planExecutionFromUnknown } from './execution-record.ts';
 import { ApprovedExecutions, PLAN_EXECUTION_INTERRUPTED } from './executions.ts';
 
 export interface PlanRuntimeOptions extends TurnFinishingOptions {
+  events: Pick<MainEvents, 'agent' | 'notifications' | 'turns'>;
   resolveAgentRuntimeLaunch: ResolveAgentRuntimeLaunch;
   /** Ends the turns of a crashed application, if that failed when this one started. */
   recoverMissedReplies(): Promise<void>;
@@ -96,6 +97,14 @@ export function createPlanRuntime(options: PlanRuntimeOptions): PlanRuntime {
     } catch (error) {
       const code = stableCode(error) ?? PLAN_EXECUTION_INTERRUPTED;
       const status = code === 'TURN_ABORTED' ? 'aborted' : 'error';
+      if (status === 'error') {
+        // No agent runs that could tell what has become of the approved plan.
+        const failure = { code, message: messageOf(error), retriable: true };
+        const event = { type: 'error', error: failure } as const;
+        const envelope = { sessionId, turnId, ts: Date.now(), event };
+        if (turnId) options.emitAgentEvent(envelope);
+        else options.events.agent.emit({ envelope, origin: 'desktop' });
+      }
       if (turnId) await finishTurn(sessionId, status, code, { turnId });
       await executions.finish(executionId, 'interrupted', code);
       const data = { executionId, error: messageOf(error) };
