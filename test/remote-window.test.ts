@@ -26,7 +26,7 @@ const ask = async (key: RequestKey, ...args: unknown[]) => {
   const answer = await js(`wexaDesktop.invoke(wexaDesktop.channels.invoke.${key}, ...${list})`);
   return answer as { ok: boolean; data: never; error?: { code: string; message: string } };
 };
-const { see, press, prompt } = createWindowUser(() => whole.page);
+const { see, press, prompt, type, waitUntilGone } = createWindowUser(() => whole.page);
 
 const sessionsThere = async () =>
   ((await ask('sessionList')).data as { sessions: SessionRecord[] }).sessions.filter(
@@ -103,6 +103,21 @@ describe('a task on another machine', () => {
     await see('main', 'The other machine does not answer');
     expect(await js(`document.querySelector('.stop-btn')`)).toBeNull();
     expect(await ask('remoteHostList')).toMatchObject({ data: { hosts: [{ connected: false }] } });
+  });
+
+  it('makes way for a new one when its machine is removed in the settings', async () => {
+    const pane = '.session-pane[data-visible="true"]';
+    await see(pane);
+    // Nobody loses what they write: the prompt that has failed stands in the field again.
+    await type('.composer-input', '');
+    await press('[data-nav="settings"]');
+    await see('[data-nav="back-to-app"]');
+    const { data } = await ask('remoteHostList');
+    const [{ hostKey }] = (data as { hosts: [{ hostKey: string }] }).hosts;
+    await ask('remoteHostRemove', { hostKey });
+    await waitUntilGone('[data-sidebar-session-row^="remote:"]');
+    await press('[data-nav="back-to-app"]');
+    await waitUntilGone(pane);
   });
 });
 

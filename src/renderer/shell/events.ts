@@ -8,7 +8,6 @@ import {
   findSession,
   getDraft,
   isEmptyDraft,
-  type SessionRow,
   useAppStore,
 } from '#renderer/store';
 import type { NotificationRecord } from '#shared/host';
@@ -53,12 +52,14 @@ function mayFollowTo(sessionId: string, reason: string): boolean {
   return machine !== undefined && findSession(store(), sessionId)?.machine === machine;
 }
 
-/** Shows a new task in place of a session that was deleted on its own machine. */
-async function leaveGone(shown: SessionRow | undefined): Promise<void> {
-  const { activeSessionId, page, clearProject } = store();
-  const isGone = shown?.machine !== undefined && !findSession(store(), shown.id);
-  // The way there leads to the chat, and nobody is taken out of the settings for it.
-  const isLookedAt = page === 'chat' && shown?.id === activeSessionId;
+/** The session on screen, once it went from the list with its machine or was deleted there. */
+let goneSessionId: string | undefined;
+
+/** Shows a new task in place of it. Nobody is taken out of the settings for that. */
+async function leaveGone(): Promise<void> {
+  const { activeSessionId, selectingSessionId, page, clearProject } = store();
+  const isGone = goneSessionId !== undefined && !findSession(store(), goneSessionId);
+  const isLookedAt = page === 'chat' && !selectingSessionId && goneSessionId === activeSessionId;
   if (isGone && isLookedAt && !isWriting()) await clearProject();
 }
 
@@ -71,7 +72,8 @@ async function followSessions(change: Partial<SessionPushes['sessionsChanged']>)
   const isImport = reason.startsWith('plugin.session.import');
   const shown = findSession(store(), store().activeSessionId);
   await store().refreshSessions({ revealImportedProjects: isImport });
-  await leaveGone(shown);
+  if (shown?.machine !== undefined && !findSession(store(), shown.id)) goneSessionId = shown.id;
+  await leaveGone();
   if (reason === 'remote.resync') await store().rereadRemoteSessions();
   if (selectSessionId && !mayFollowTo(selectSessionId, reason)) {
     if (projectPath) store().restoreProjects([projectPath]);
@@ -186,6 +188,9 @@ export function followMainProcess(): () => void {
     api.onBrowserPreview(({ sessionId, path, url }) =>
       store().openWorkPanelTabForSession(sessionId, browserTab(path ?? url)),
     ),
+    useAppStore.subscribe(({ page }, before) => {
+      if (page !== before.page) leaveGone().catch(ignore);
+    }),
     useAppStore.subscribe(followStart),
     useAppStore.subscribe(followProviders),
     syncTray(useAppStore),
