@@ -94,7 +94,9 @@ export function nextHead(read: Head, { name, device, now, records, added, folded
     ...Object.entries(read.packs).filter(([key]) => !folded.has(key)),
     ...[...added].map(([key, [of, count]]): [string, Head['packs'][string]] => [key, [of, count]]),
   ]);
-  const revision = { name, at: now, records, packs: Object.keys(packs) };
+  // Servers tell the time in whole seconds, so that a clock set by them may go back a little.
+  const at = Math.max(now, (read.revisions.at(-1)?.at ?? 0) + 1);
+  const revision = { name, at, records, packs: Object.keys(packs) };
   const revisions = keptRevisions([...read.revisions, revision], now);
   const needed = new Set(revisions.flatMap((kept) => kept.packs));
   const before = [...Object.keys(read.packs), ...read.revisions.flatMap((kept) => kept.packs)];
