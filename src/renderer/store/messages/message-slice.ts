@@ -57,7 +57,11 @@ export function createMessageSlice(options: MessageSliceOptions): MessageActions
   return {
     async compactContext() {
       const { activeSessionId: sessionId } = store.get();
-      if (!sessionId || isSessionRunning(store.get())) return;
+      if (!sessionId) return;
+      if (isSessionRunning(store.get())) {
+        store.get().showToast(translator.t('errors.AGENT_BUSY'));
+        return;
+      }
       await store.get().settleDeletion(sessionId);
       store.set((state) => withTurnBegun(state, sessionId));
       try {

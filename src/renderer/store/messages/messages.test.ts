@@ -264,6 +264,14 @@ describe('the transcript', () => {
   );
 });
 
+it('says why the context can’t be compacted while the agent is at work', async () => {
+  const page = await openSession(exchange, { agentCompact: () => ({ accepted: true }) });
+  page.store.setState({ runningSessions: { s: true } });
+  await page.state().compactContext();
+  expect(page.sent('agentCompact')).toEqual([]);
+  expect(page.state().toasts).toMatchObject([{ message: expect.stringContaining('working') }]);
+});
+
 it('reads a long message on, and keeps it so when its session is shown again', async () => {
   const whole = message('a1', 'assistant', { content: 'long '.repeat(20_000) });
   const page = await openSession([whole], {
