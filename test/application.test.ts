@@ -152,3 +152,13 @@ it('has a message that was being rewritten when the page was lost', async () => 
   const written = `document.querySelector('.message-editor textarea')?.value`;
   await vi.waitFor(async () => expect(await page.evaluate(written)).toBe('say harbour'));
 });
+
+it('has an answer that was being written when the page was lost', async () => {
+  await type('.composer-input', 'ask me which colour');
+  await press('.send-btn');
+  await answer('.asktool-custom-option');
+  await type('.asktool-custom-input', 'slate');
+  await losePage();
+  const written = `document.querySelector('.asktool-custom-input')?.value`;
+  await vi.waitFor(async () => expect(await page.evaluate(written)).toBe('slate'));
+});

@@ -98,15 +98,18 @@ interface Answers {
   current: number;
 }
 
-/** Unsent answers, by request: they are there again when the session is. */
-const begun = new WeakMap<AskToolRequest, Answers>();
+/** Unsent answers outlive the page as long as the question does: for the time of the window. */
+const storageKey = ({ requestId }: AskToolRequest) => `unsent-answers:${requestId}`;
 
 function useAnswers(request: AskToolRequest): [Answers, (next: Answers) => void] {
-  const [answers, setAnswers] = useState(
-    () => begun.get(request) ?? { answers: initialAskAnswers(request.questions), current: 0 },
-  );
+  const [answers, setAnswers] = useState((): Answers => {
+    const begun = sessionStorage.getItem(storageKey(request));
+    return begun
+      ? JSON.parse(begun)
+      : { answers: initialAskAnswers(request.questions), current: 0 };
+  });
   const keep = (next: Answers) => {
-    begun.set(request, next);
+    sessionStorage.setItem(storageKey(request), JSON.stringify(next));
     setAnswers(next);
   };
   return [answers, keep];
@@ -132,6 +135,7 @@ export function QuestionCard({ request, queued = 0 }: QuestionCardProps) {
     setBusy(true);
     try {
       await useAppStore.getState().resolveAsk(sessionId, { requestId, sessionId, answers: given });
+      sessionStorage.removeItem(storageKey(request));
     } catch (error) {
       showError(error);
       setBusy(false);
