@@ -34,6 +34,8 @@ export function useKeptFocus(area: RefObject<HTMLElement | null>, rows?: string)
       childList: rows !== undefined,
       attributeFilter: ['disabled'],
     });
+    // A dialog that closes can't give the keyboard back to a control that went meanwhile.
+    observer.observe(document.body, { childList: true });
     element.addEventListener('focusin', enter);
     window.addEventListener('pointerdown', press, true);
     return () => {

@@ -5,6 +5,7 @@ import { type Market, type MarketRow, type MarketTexts, MarketView } from '#rend
 import { useAppStore } from '#renderer/store';
 import type { MarketPlugin } from '#shared/host';
 import type { PluginRecord } from '#shared/ipc';
+import { legibleName } from '#shared/legible';
 import { formatDay } from './formats.ts';
 import { useInstalls } from './install-job.ts';
 import { InstalledMark } from './installed-mark.tsx';
@@ -42,6 +43,7 @@ function InstallButton(props: { plugin: MarketPlugin; installed: PluginRecord | 
       onClick={() => askToInstall(offer, installed)}
     >
       {t(label)}
+      <span className="sr-only">{legibleName(name)}</span>
     </Button>
   );
 }

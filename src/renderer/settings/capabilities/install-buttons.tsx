@@ -1,5 +1,6 @@
 import { useTranslator } from '#renderer/foundation';
 import { Button } from '#renderer/kit';
+import { legibleName } from '#shared/legible';
 
 /** Each market has the texts of its buttons under its own name. */
 type Area = 'settings.sklm' | 'settings.mcpMarket';
@@ -7,11 +8,12 @@ type Area = 'settings.sklm' | 'settings.mcpMarket';
 /** Leads from an entry to what would be installed, unless it is there already. */
 export function InstallButton(props: {
   area: Area;
+  name: string;
   isInstalled: boolean;
   homepage: string | undefined;
   onClick(): void;
 }) {
-  const { area, isInstalled, homepage, onClick } = props;
+  const { area, name, isInstalled, homepage, onClick } = props;
   const { t } = useTranslator();
   return (
     <Button
@@ -22,6 +24,7 @@ export function InstallButton(props: {
       onClick={onClick}
     >
       {t(isInstalled ? `${area}.installed` : `${area}.install`)}
+      <span className="sr-only">{legibleName(name)}</span>
     </Button>
   );
 }

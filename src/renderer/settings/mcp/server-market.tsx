@@ -124,6 +124,7 @@ export function ServerMarket(props: { installed: readonly string[]; onBack(): vo
         action: (
           <InstallButton
             area="settings.mcpMarket"
+            name={entry.name}
             isInstalled={installed.includes(entry.id)}
             homepage={entry.homepage}
             onClick={() => setOpen(entry)}

@@ -110,6 +110,7 @@ export function SkillMarket(props: { installed: readonly string[]; onBack(): voi
         action: (
           <InstallButton
             area="settings.sklm"
+            name={skill.name}
             isInstalled={installed.includes(skill.id)}
             homepage={skill.homepage}
             onClick={() => setOpen(skill)}
