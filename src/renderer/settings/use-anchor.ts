@@ -19,8 +19,11 @@ export function useAnchor(content: RefObject<HTMLElement | null>): void {
       const place = placeOf(anchor) ?? (holder && placeOf(holder.row));
       if (!place && attempts < ATTEMPTS) return;
       useAppStore.getState().setSettingsAnchor(null);
-      if (!place) return;
+      if (!(place instanceof HTMLElement)) return;
       place.scrollIntoView({ block: 'center' });
+      // From the row, the keyboard goes on to its controls.
+      place.tabIndex = -1;
+      place.focus({ preventScroll: true });
       place.classList.add('settings-anchor-flash');
       place.addEventListener(
         'animationend',
