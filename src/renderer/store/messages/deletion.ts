@@ -9,7 +9,7 @@ import { EMPTY_HISTORY_WINDOW } from '../transcripts/history-window.ts';
 import type { MessageActions } from './message-actions.ts';
 import type { MessageSliceOptions } from './message-slice-options.ts';
 
-/** How long a message can be taken back. */
+/** How long a message can be taken back, and longer while a turn runs. */
 const TAKE_BACK_MS = 6000;
 
 /** The position behind a message and, for a prompt, all that has come of it. */
@@ -93,11 +93,22 @@ export function createDeletion(options: DeletionOptions): DeletionActions {
       deletedMessages: withoutRecordKey(state.deletedMessages, sessionId),
     }));
 
+  const settleLater = (sessionId: string) =>
+    timers.set(
+      sessionId,
+      setTimeout(() => void settleDeletion(sessionId), TAKE_BACK_MS),
+    );
+
   const settleDeletion: DeletionActions['settleDeletion'] = async (sessionId) => {
     const timer = timers.get(sessionId);
     const messageId = store.get().deletedMessages[sessionId];
     if (timer && messageId) {
       clearTimeout(timer);
+      // The transcript of a turn can't be changed, and one may have been begun from elsewhere.
+      if (isSessionRunning(store.get(), sessionId)) {
+        settleLater(sessionId);
+        return;
+      }
       timers.delete(sessionId);
       const deletion = deleteStored(sessionId, messageId).finally(() => {
         underWay.delete(sessionId);
@@ -121,10 +132,7 @@ export function createDeletion(options: DeletionOptions): DeletionActions {
       store.set((state) => ({
         deletedMessages: { ...state.deletedMessages, [sessionId]: messageId },
       }));
-      timers.set(
-        sessionId,
-        setTimeout(() => void settleDeletion(sessionId), TAKE_BACK_MS),
-      );
+      settleLater(sessionId);
     },
     takeBackDeletion(sessionId) {
       if (!timers.has(sessionId)) return;

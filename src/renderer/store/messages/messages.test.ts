@@ -193,6 +193,19 @@ describe('the transcript', () => {
     expect(page.state().deletedMessages).toEqual({});
   });
 
+  it('loses a message after the turn that was begun elsewhere meanwhile', async () => {
+    const page = await openSession(exchange);
+    await page.state().deleteMessageSoon('u2');
+    page.tell('s', { type: 'agent_start' });
+    await page.state().settleDeletion('s');
+    expect(page.state().deletedMessages).toEqual({ s: 'u2' });
+    page.tell('s', { type: 'agent_end' });
+    await page.state().settleDeletion('s');
+    expect(page.ids()).toEqual(['u1', 'a1']);
+    expect(page.sent('sessionReplaceMessages')).toHaveLength(1);
+    expect(page.state().deletedMessages).toEqual({});
+  });
+
   it('stores nothing that only the page has told', async () => {
     const page = await openSession(exchange);
     const error = { code: 'NETWORK_ERROR', message: 'gone', retriable: true };
