@@ -195,12 +195,18 @@ describe('a turn', () => {
     await page.state().configureActiveSession({ mode: 'agent', modelId: 'x' });
     await page.state().configureActiveSession({ mode: 'agent', thinkingLevel: 'low' });
     expect(page.state().sessions.find(({ id }) => id === 's')?.modelId).toBe('x');
-    expect(page.sent('sessionConfigure')).toEqual([]);
+    // A queued prompt may begin before the page hears of the turn's end.
+    const early = [
+      ['s', { modelId: 'x' }],
+      ['s', { modelId: 'x', thinkingLevel: 'low' }],
+    ];
+    expect(page.sent('sessionConfigure')).toEqual(early);
     page.tell('s', { type: 'agent_end' });
     await vi.waitFor(() =>
       expect(page.state().sessions.find(({ id }) => id === 's')?.title).toBe('Better'),
     );
     expect(page.sent('sessionConfigure')).toEqual([
+      ...early,
       ['s', { mode: 'agent', modelId: 'x', thinkingLevel: 'low' }],
     ]);
   });

@@ -180,6 +180,12 @@ export function createSessionSlice({
             session.id === sessionId ? withConfiguration(session, patch) : session,
           ),
         }));
+        // The running turn keeps its model, and a queued prompt begins before the page could send
+        // another. A refusal is told after the turn, when all is sent.
+        const { providerId, modelId, thinkingLevel } = merged;
+        await api
+          .configureSession(sessionId, { providerId, modelId, thinkingLevel })
+          .catch(() => {});
         return;
       }
       waiting.delete(sessionId);

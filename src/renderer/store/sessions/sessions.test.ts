@@ -267,8 +267,8 @@ it('sends a change that was refused again after the next turn', async () => {
   page.script.sessionConfigure = configure;
   page.tell('a', { type: 'agent_start' });
   page.tell('a', { type: 'agent_end' });
-  await vi.waitFor(() => expect(page.sent('sessionConfigure')).toHaveLength(2));
-  expect(page.sent('sessionConfigure')[1]).toEqual(['a', { mode: 'agent', modelId: 'x' }]);
+  await vi.waitFor(() => expect(page.sent('sessionConfigure')).toHaveLength(3));
+  expect(page.sent('sessionConfigure')[2]).toEqual(['a', { mode: 'agent', modelId: 'x' }]);
 });
 
 it('reads the list once more for all who ask while it is read', async () => {
