@@ -197,8 +197,8 @@ describe('a turn', () => {
     expect(page.state().sessions.find(({ id }) => id === 's')?.modelId).toBe('x');
     // A queued prompt may begin before the page hears of the turn's end.
     const early = [
-      ['s', { modelId: 'x' }],
-      ['s', { modelId: 'x', thinkingLevel: 'low' }],
+      ['s', { mode: 'agent', modelId: 'x' }],
+      ['s', { mode: 'agent', modelId: 'x', thinkingLevel: 'low' }],
     ];
     expect(page.sent('sessionConfigure')).toEqual(early);
     page.tell('s', { type: 'agent_end' });
@@ -209,6 +209,14 @@ describe('a turn', () => {
       ...early,
       ['s', { mode: 'agent', modelId: 'x', thinkingLevel: 'low' }],
     ]);
+  });
+
+  it('that plans keeps the mode of its session until it has ended', async () => {
+    const page = await openPage();
+    page.tell('s', { type: 'agent_start' });
+    page.tell('s', { type: 'planning_state', state: 'planning' });
+    await page.state().configureActiveSession({ mode: 'agent', modelId: 'x' });
+    expect(page.sent('sessionConfigure')).toEqual([['s', { modelId: 'x' }]]);
   });
 });
 
