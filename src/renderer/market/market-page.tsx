@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { Button, ChevronLeftIcon } from '#renderer/kit';
 import type { MarketPageTexts } from './market-texts.ts';
@@ -17,6 +17,9 @@ export function MarketPage<Kind extends string>(props: MarketPageProps<Kind>) {
   const { texts, onBack, children, ...sources } = props;
   const { t } = useTranslator();
   const [showsSources, setShowsSources] = useState(false);
+  const title = useRef<HTMLHeadingElement>(null);
+  // The button that led here went with the list.
+  useEffect(() => title.current?.focus({ preventScroll: true }), []);
   return (
     <>
       <header className="market-head">
@@ -25,7 +28,9 @@ export function MarketPage<Kind extends string>(props: MarketPageProps<Kind>) {
           {t(texts.head.back)}
         </button>
         <span aria-hidden="true">/</span>
-        <h3>{t(texts.head.title)}</h3>
+        <h3 ref={title} tabIndex={-1}>
+          {t(texts.head.title)}
+        </h3>
         <p className="truncate">{t(texts.head.hint)}</p>
         <Button onClick={() => setShowsSources(true)}>
           {t(texts.sources.title)} · {sources.sources.length}

@@ -1,5 +1,13 @@
 import { FolderInput } from 'lucide-react';
-import { memo, type ReactNode, useDeferredValue, useMemo, useState } from 'react';
+import {
+  memo,
+  type ReactNode,
+  useDeferredValue,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import { translator, useTranslator } from '#renderer/foundation';
 import {
   Button,
@@ -222,6 +230,12 @@ export function LevelPane<Item extends { id: string }>(props: LevelPaneProps<Ite
     project: entriesIn('project', found).length,
   };
 
+  const market = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    // Back from the market, whose controls are gone.
+    if (document.activeElement === document.body) market.current?.focus({ preventScroll: true });
+  }, []);
+
   const add = () => {
     if (newPlace) return props.onAdd(newPlace);
     const text = translator.t('settings.selectProjectFirst');
@@ -257,7 +271,9 @@ export function LevelPane<Item extends { id: string }>(props: LevelPaneProps<Ite
           }
           onChange={levels.chooseProject}
         />
-        <Button onClick={props.onMarket}>{t(texts.market)}</Button>
+        <Button ref={market} onClick={props.onMarket}>
+          {t(texts.market)}
+        </Button>
         <TooltipButton
           className="btn btn-primary"
           tooltip={addTooltip}
