@@ -1,11 +1,11 @@
 import process from 'node:process';
 import type { Displays } from '../contract/geometry.ts';
 import type { Shell } from '../contract/index.ts';
-import type { BrowserSession } from '../contract/sessions.ts';
 import { SystemApplication } from '../support/application.ts';
 import { Emitter } from '../support/emitter.ts';
 import { createInstanceLock } from '../support/instance-lock.ts';
 import { RequestTable } from '../support/page-requests.ts';
+import { createPlainSession } from '../support/plain-session.ts';
 import { unavailable } from '../support/unavailable-facility.ts';
 
 export interface HeadlessOptions {
@@ -32,23 +32,13 @@ const displays: Displays = {
   onChange: never,
 };
 
-const session: BrowserSession = {
-  partition: '',
-  setRequestFilter() {},
-  setPermissionHandler() {},
-  setDownloadHandler() {},
-  async setProxy() {},
-  resolveProxy: async () => 'DIRECT',
-  fetch: (url, init) => fetch(url, init),
-  async clearStorage() {},
-};
-
 /**
  * A machine without a desktop: its user's own folders, a lock and the network. What only a desktop
  * has throws `Unavailable`.
  */
 export function createHeadlessShell(options: HeadlessOptions): Shell {
   const lock = createInstanceLock();
+  const session = createPlainSession();
   const dispose = async () => lock.dispose();
   return {
     application: new SystemApplication({

@@ -6,11 +6,11 @@ import type { Refusable } from '../contract/events.ts';
 import type { Display, Displays, Point } from '../contract/geometry.ts';
 import type { Shell } from '../contract/index.ts';
 import type { SchemeRequest, SchemeResponse } from '../contract/schemes.ts';
-import type { BrowserSession } from '../contract/sessions.ts';
 import { ChosenTheme } from '../support/chosen-theme.ts';
 import { matchingDisplay, nearestDisplay } from '../support/displays.ts';
 import { Emitter, emitRefusable } from '../support/emitter.ts';
 import { RequestTable } from '../support/page-requests.ts';
+import { createPlainSession } from '../support/plain-session.ts';
 import { unavailable } from '../support/unavailable-facility.ts';
 import {
   MemoryDialogs,
@@ -156,16 +156,7 @@ export function createMemoryShell({
   const requests = new RequestTable();
   const displays = new MemoryDisplays();
   const theme = new ChosenTheme();
-  const session: BrowserSession = {
-    partition: '',
-    setRequestFilter() {},
-    setPermissionHandler() {},
-    setDownloadHandler() {},
-    async setProxy() {},
-    resolveProxy: async () => 'DIRECT',
-    fetch: (url, init) => fetch(url, init),
-    async clearStorage() {},
-  };
+  const session = createPlainSession();
   const system = new MemorySystem();
   const schemes = new Map<string, (request: SchemeRequest) => unknown>();
   const windows = new MemoryWindows({
