@@ -2,14 +2,17 @@ import { type RefObject, useContext, useLayoutEffect } from 'react';
 import { prefersReducedMotion, travelDown } from '#renderer/kit';
 import { FollowContext } from './follow-context.ts';
 
+/** The rows before an element that are in the window, or have just come into it. */
+export function* rowsBefore(element: Element): Generator<Element> {
+  let row = element.previousElementSibling;
+  for (; row && row.getBoundingClientRect().bottom > 0; row = row.previousElementSibling) yield row;
+}
+
 /** The line of a step and what stands above it in the window, in its turn and before that. */
 function* linesDownTo(step: Element, turn: Element): Generator<Element> {
   if (step.firstElementChild) yield step.firstElementChild;
   for (let around: Element | null = step; around; around = around.parentElement) {
-    let row = around.previousElementSibling;
-    for (; row && row.getBoundingClientRect().bottom > 0; row = row.previousElementSibling) {
-      yield row;
-    }
+    yield* rowsBefore(around);
     if (around === turn) return;
   }
 }

@@ -1,5 +1,6 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react';
 import { travelDown } from '#renderer/kit';
+import { rowsBefore } from '../scrolling/calm-closing.ts';
 
 interface Places {
   header: number;
@@ -16,12 +17,6 @@ function placesOf(section: Element): Places {
 export function LastMoment({ onLeave }: { onLeave(): void }) {
   useLayoutEffect(() => onLeave, [onLeave]);
   return null;
-}
-
-/** The rows before an element that are in the window, or have just come into it. */
-function* rowsBefore(element: Element): Generator<Element> {
-  let row = element.previousElementSibling;
-  for (; row && row.getBoundingClientRect().bottom > 0; row = row.previousElementSibling) yield row;
 }
 
 /**
