@@ -10,10 +10,13 @@ import {
 /** The session whose transcript is drawn. */
 export const TranscriptSession = createContext<string | undefined>(undefined);
 
-/** Whether messages of that session can be changed, and answers asked for anew. */
+/**
+ * Whether messages of that session can be changed, and answers asked for anew; without one, of the
+ * session on screen.
+ */
 export function useIsKeptHere(): boolean {
   const sessionId = useContext(TranscriptSession);
-  return useAppStore((state) => isKeptHere(findSession(state, sessionId)));
+  return useAppStore((state) => isKeptHere(findSession(state, sessionId ?? state.activeSessionId)));
 }
 
 /** Whether the agent works in that session; without one, in the session on screen. */

@@ -10,12 +10,12 @@ import {
   languageOfFile,
   UndoIcon,
 } from '#renderer/kit';
-import { findSession, isKeptHere, useAppStore, workspaceChangeOf } from '#renderer/store';
+import { useAppStore, workspaceChangeOf } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
 import type { WorkspaceChangeReview } from '#shared/host';
 import type { FileDiff } from '#shared/ipc';
 import { legibleName } from '#shared/legible';
-import { useIsRunning } from '../session.ts';
+import { useIsKeptHere, useIsRunning } from '../session.ts';
 import { FilePath } from './file-path.tsx';
 
 const STATUS_MARKS = {
@@ -73,7 +73,7 @@ function Rollback({
   const { t } = useTranslator();
   const isRunning = useIsRunning();
   // What another machine has changed lies there.
-  const isHere = useAppStore((state) => isKeptHere(findSession(state, state.activeSessionId)));
+  const isHere = useIsKeptHere();
   const [isBusy, setBusy] = useState(false);
   const [hasConflict, setConflict] = useState(false);
   const [isUnavailable, setUnavailable] = useState(false);
