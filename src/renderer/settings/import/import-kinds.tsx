@@ -198,7 +198,6 @@ export function ServerImport() {
           : 'settings.importAgentScanTransportStdio',
       ),
       detail: target ? <code>{target}</code> : t('settings.importNoTarget'),
-      isUnusable: !target,
     }),
     [t],
   );
@@ -207,7 +206,10 @@ export function ServerImport() {
       description={t('settings.importAgentMcpDesc')}
       scan={async () => {
         const { servers, problems } = await api.scanExternalMcp();
-        return { items: servers, problems };
+        return {
+          items: servers.map((server) => ({ ...server, isUnusable: !server.target })),
+          problems,
+        };
       }}
       run={api.runExternalMcpImport}
       groupsOf={groupsOf}

@@ -10,6 +10,8 @@ import type { ImportGroup } from './groups.ts';
 /** What can be chosen. */
 export interface ImportItem extends ImportSelection {
   isKnown?: true;
+  /** Can't be imported, as the detail of its look says. */
+  isUnusable?: boolean;
 }
 
 /** What one sees of an item. Texts may come from strangers. */
@@ -18,8 +20,6 @@ export interface ImportLook {
   /** Behind the title: what is worth knowing at once. */
   fact?: string | undefined;
   detail?: ReactNode;
-  /** Can't be imported, as the detail says. */
-  isUnusable?: boolean;
 }
 
 export const keyOf = ({ source, externalId }: ImportSelection) => `${source}:${externalId}`;
@@ -73,14 +73,14 @@ function Run<Item extends ImportItem>({ items, chosen, lookOf, onChoose }: RowsP
       {isNear &&
         items.map((item) => {
           const key = keyOf(item);
-          const { title, fact, detail, isUnusable } = lookOf(item);
+          const { title, fact, detail } = lookOf(item);
           return (
             <label key={key} className={joinClassNames('import-row', item.isKnown && 'is-known')}>
               <input
                 type="checkbox"
                 className="ui-check import-check"
                 checked={chosen.has(key)}
-                disabled={item.isKnown || isUnusable}
+                disabled={item.isKnown || item.isUnusable}
                 onChange={(event) => onChoose([key], event.target.checked)}
               />
               <span className="import-title">

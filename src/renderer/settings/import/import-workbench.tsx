@@ -68,10 +68,10 @@ export function ImportWorkbench<Item extends ImportItem>(props: ImportWorkbenchP
     return groupsOf(shown).map((group) => ({
       group,
       keys: group.items
-        .filter((item) => !item.isKnown && !lookOf(item).isUnusable)
+        .filter((item) => !item.isKnown && !item.isUnusable)
         .map((item) => keyOf(item)),
     }));
-  }, [found, query, groupsOf, lookOf, textOf]);
+  }, [found, query, groupsOf, textOf]);
   const allKeys = useMemo(() => groups.flatMap(({ keys }) => keys), [groups]);
 
   const choose = useCallback((keys: readonly string[], isChosen: boolean) => {
