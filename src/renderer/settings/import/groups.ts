@@ -1,3 +1,4 @@
+import { fileReferenceName } from '#shared/composer';
 import type { ImportSessionSummary } from '#shared/ipc';
 
 export interface ImportGroup<Item> {
@@ -23,9 +24,6 @@ export function groupBy<Item>(
   return [...groups.values()];
 }
 
-/** The last part of a path of any system. */
-export const folderName = (path: string): string => path.split(/[\\/]/).findLast(Boolean) ?? path;
-
 /** By project; the chats without one come last. They are sorted already, so the groups are, too. */
 export function groupByProject(
   sessions: readonly ImportSessionSummary[],
@@ -33,7 +31,7 @@ export function groupByProject(
 ): ImportGroup<ImportSessionSummary>[] {
   const groups = groupBy(sessions, ({ projectPath }) => ({
     id: projectPath ?? '',
-    name: projectPath ? folderName(projectPath) : noProject,
+    name: projectPath ? fileReferenceName(projectPath) : noProject,
     path: projectPath ?? undefined,
   }));
   return [...groups.filter(({ id }) => id), ...groups.filter(({ id }) => !id)];

@@ -2,6 +2,7 @@ import { useCallback, useMemo, useState } from 'react';
 import { api, useTranslator } from '#renderer/foundation';
 import { SettingsMenuSelect } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
+import { fileReferenceName } from '#shared/composer';
 import type {
   ImportSessionSummary,
   McpImportCandidate,
@@ -10,7 +11,7 @@ import type {
 } from '#shared/ipc';
 import type { TextKey } from '#shared/texts';
 import { optionsOf } from '../rows.tsx';
-import { folderName, groupBy, groupByProject } from './groups.ts';
+import { groupBy, groupByProject } from './groups.ts';
 import { ImportWorkbench } from './import-workbench.tsx';
 
 const SOURCES = {
@@ -73,7 +74,7 @@ export function SessionImport() {
           : t('settings.importMessages', { count: messageCount });
       // What its group does not say.
       const origin =
-        grouping === 'path' ? t(SOURCES[source]) : projectPath && folderName(projectPath);
+        grouping === 'path' ? t(SOURCES[source]) : projectPath && fileReferenceName(projectPath);
       const facts = [messages, date.format(new Date(updatedAt)), origin];
       return { title, detail: facts.filter(Boolean).join(' · ') };
     },
