@@ -16,7 +16,7 @@ const GROUPS = Object.keys(SETTINGS_GROUP_LABEL_KEYS) as SettingsSection['group'
 function Item({ section, isCurrent }: { section: SettingsSection; isCurrent: boolean }) {
   const { t } = useTranslator();
   const { id, labelKey, experimentalBadgeKey } = section;
-  const SectionIcon = PANES[id]?.icon;
+  const SectionIcon = PANES[id].icon;
   return (
     <button
       type="button"
@@ -24,7 +24,7 @@ function Item({ section, isCurrent }: { section: SettingsSection; isCurrent: boo
       aria-current={isCurrent ? 'page' : undefined}
       onClick={() => useAppStore.getState().setSettingsTab(id)}
     >
-      {SectionIcon && <SectionIcon size={15} />}
+      <SectionIcon size={15} />
       <span className="truncate">{t(labelKey)}</span>
       {experimentalBadgeKey && <Badge tone="warning">{t(experimentalBadgeKey)}</Badge>}
     </button>

@@ -21,7 +21,7 @@ import {
   scaledIcon,
 } from '#renderer/kit';
 import { GeneralPane } from './general/general-pane.tsx';
-import { SETTINGS_SECTIONS, type SettingsSection } from './sections.ts';
+import { SETTINGS_SECTIONS, type SectionId, type SettingsSection } from './sections.ts';
 
 export interface SettingsPane {
   icon: Icon;
@@ -30,8 +30,7 @@ export interface SettingsPane {
   needsSettings?: boolean;
 }
 
-/** The panes by their section. A section is listed, here and in the search, once it has one. */
-export const PANES: Readonly<Record<string, SettingsPane | undefined>> = {
+export const PANES: Readonly<Record<SectionId, SettingsPane>> = {
   general: { icon: scaledIcon(Settings2), content: GeneralPane, needsSettings: true },
   ai: {
     icon: scaledIcon(MessagesSquare),
@@ -97,9 +96,7 @@ export const PANES: Readonly<Record<string, SettingsPane | undefined>> = {
 
 /** Fetches all of them, so that going from one to the next takes no time. */
 export const preloadPanes = () =>
-  Promise.all(Object.values(PANES).map((pane) => pane?.content.preload?.()));
+  Promise.all(Object.values(PANES).map((pane) => pane.content.preload?.()));
 
 export const visibleSettingsSections = (developerMode: boolean): readonly SettingsSection[] =>
-  SETTINGS_SECTIONS.filter(
-    ({ id, developerOnly }) => PANES[id] !== undefined && (developerMode || !developerOnly),
-  );
+  SETTINGS_SECTIONS.filter(({ developerOnly }) => developerMode || !developerOnly);

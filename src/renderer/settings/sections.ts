@@ -10,9 +10,9 @@ export const SETTINGS_GROUP_LABEL_KEYS = {
   system: 'settings.groupSystem',
 } as const satisfies Record<string, TextKey>;
 
-export interface SettingsSection {
+export interface SettingsSection<Id extends string = SectionId> {
   /** The name of the tab in the store. */
-  id: string;
+  id: Id;
   /** The section's name in the navigation and among search results. */
   labelKey: TextKey;
   /** The heading of its page. */
@@ -28,7 +28,7 @@ export interface SettingsSection {
   experimentalBadgeKey?: TextKey;
 }
 
-export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
+const SECTIONS = [
   {
     id: 'general',
     labelKey: 'settings.nav.general',
@@ -322,7 +322,10 @@ export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
       'settings.devTools': [],
     },
   },
-];
+] as const satisfies readonly SettingsSection<string>[];
+
+export type SectionId = (typeof SECTIONS)[number]['id'];
+export const SETTINGS_SECTIONS: readonly SettingsSection[] = SECTIONS;
 
 /** The texts that a section is found by, each with the row or card that holds it. */
 export const settingTextsOf = ({ rows }: SettingsSection): { text: TextKey; row: TextKey }[] =>

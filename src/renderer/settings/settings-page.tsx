@@ -18,7 +18,7 @@ function Pane({ section }: { section: SettingsSection }) {
   const { t } = useTranslator();
   const { isMissing, hasFailed, retry } = useSettingsLoad();
   const { titleKey, experimentalBadgeKey } = section;
-  const { content: Content, needsSettings } = PANES[section.id] ?? {};
+  const { content: Content, needsSettings } = PANES[section.id];
   return (
     <div className="settings-pane">
       <h1 className="settings-section-title">
@@ -32,7 +32,7 @@ function Pane({ section }: { section: SettingsSection }) {
           {hasFailed && <Button onClick={retry}>{t('errors.action.retry')}</Button>}
         </div>
       )}
-      {Content && !(isMissing && needsSettings) && (
+      {!(isMissing && needsSettings) && (
         <CrashBoundary>
           <Suspense fallback={<RoutePending />}>
             <Content />
