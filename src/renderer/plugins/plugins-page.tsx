@@ -47,7 +47,7 @@ const textsOf = ({ id, name, author, description, categories }: MarketPlugin) =>
   ...categories,
 ];
 
-const UPDATE_ACTIONS = ['checkUpdates', 'applyAutoUpdates'];
+const UPDATE_ACTIONS: typeof ACTIONS = ['checkUpdates', 'applyAutoUpdates'];
 
 function ActionsMenu() {
   const { t } = useTranslator();

@@ -13,7 +13,7 @@ const WAYS = {
   ssh: { labelKey: 'settings.remoteHosts.addSsh', Form: SshForm },
   pair: { labelKey: 'settings.remoteHosts.addPair', Form: PairForm },
 } as const;
-const WAY_NAMES: readonly AddWay[] = ['ssh', 'pair'];
+const WAY_NAMES = Object.keys(WAYS) as AddWay[];
 
 const tabId = (way: AddWay) => `remote-host-add-${way}`;
 const panelId = (way: AddWay) => `remote-host-add-panel-${way}`;
