@@ -1,17 +1,16 @@
 // Packs the program that serves a user's sessions on another machine, for the download site whose
 // folder is named. Run it with the application's own Node.js.
-import { execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { cp, mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join, relative, resolve } from 'node:path';
 import process from 'node:process';
 import { pathToFileURL } from 'node:url';
-import { promisify } from 'node:util';
 import { APP_VERSION } from '../src/shared/app/index.ts';
 import { REMOTE_HOST_TARGET, remoteHostBundle } from '../src/shared/racp/bundle.ts';
 import { buildPrograms } from './build.mjs';
 import { layPackages } from './package/packages.mjs';
+import { run } from './package/tools.mjs';
 import { projectRoot } from './runtime.mjs';
 
 const PROGRAMS = {
@@ -117,7 +116,7 @@ export async function packRemoteHost(site) {
       put('wexa-host.js', ENTRY),
       put('install.sh', INSTALL.replace('VERSION', APP_VERSION)),
     ]);
-    await promisify(execFile)('tar', ['-czf', file, folder], { cwd: work });
+    await run('tar', ['-czf', file, folder], { cwd: work });
 
     const target = join(resolve(site), path);
     const archive = await readFile(join(work, file));

@@ -1,14 +1,12 @@
 // The packages that an installed application needs beside its own files, for whichever system.
-import { execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { cp, mkdir, mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
-import { promisify } from 'node:util';
 import { projectRoot } from '../runtime.mjs';
+import { run } from './tools.mjs';
 
-const run = promisify(execFile);
 const lock = JSON.parse(await readFile(join(projectRoot, 'package-lock.json'), 'utf8'));
 const entryOf = (name) => lock.packages[`node_modules/${name}`];
 
