@@ -6,7 +6,7 @@ import { createInterface } from 'node:readline/promises';
 import { text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
 import { replaceFile } from '#main/core';
-import { record } from '#shared/values';
+import { messageOf } from '#shared/errors';
 import type { Foundation } from '../foundation.ts';
 
 /**
@@ -81,7 +81,7 @@ export function doErrands(
     known.add(errand.id);
     const outcome = await run(errand).then(
       (answer) => ({ answer }),
-      (error) => ({ message: String(record(error)?.message ?? error) }),
+      (error) => ({ message: messageOf(error) }),
     );
     const file = answerFile(application.folder('userData'), errand.id);
     await replaceFile(file, JSON.stringify(outcome), 0o600).catch(() => {});

@@ -1,7 +1,6 @@
 import { homedir, hostname } from 'node:os';
 import process from 'node:process';
-import type { SendToRenderer } from '#main/core';
-import { gatherWords } from '#main/core';
+import { gatherWords, type SendToRenderer } from '#main/core';
 import { hasServiceKey, provideServiceKey } from '#main/providers';
 import { createRacpServer, openPairedDevices, type RacpServer } from '#main/racp-server';
 import { APP_VERSION } from '#shared/app';

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join, posix, relative, resolve, sep, win32 } from 'node:path';
+import { isFile } from '../packages/files.ts';
 import { assertInPackage, refuse } from './contained.ts';
 import { readPackage } from './entries.ts';
 
@@ -14,8 +15,6 @@ export interface PackageSkills {
   /** True when the package declares no extensions: its index is something else then. */
   skillsOnly: boolean;
 }
-
-const isFile = async (path: string) => (await stat(path).catch(() => undefined))?.isFile() ?? false;
 
 function requireRelative(path: unknown): string {
   if (typeof path !== 'string' || !path.trim()) {
