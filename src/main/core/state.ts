@@ -138,3 +138,10 @@ export function createMainProcessState(systemIsDark: boolean): MainProcessState 
     keybindings: undefined,
   };
 }
+
+/** The main window for a dialog to belong to; nothing when it has gone. */
+export function dialogOwner({
+  mainWindow,
+}: Pick<MainWindowState, 'mainWindow'>): ShellWindow | undefined {
+  return mainWindow && !mainWindow.isDestroyed ? mainWindow : undefined;
+}

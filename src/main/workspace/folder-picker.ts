@@ -1,4 +1,4 @@
-import type { AppearanceState, MainWindowState } from '#main/core';
+import { type AppearanceState, dialogOwner, type MainWindowState } from '#main/core';
 import type { Logger } from '#main/log';
 import type { Dialogs } from '#platform';
 import { resolveLocale } from '#shared/locales';
@@ -23,11 +23,6 @@ export interface FolderChoice {
 export function createFolderPicker({ dialogs, state, logger }: FolderPickerOptions) {
   let isOpen = false;
 
-  const owner = () => {
-    const window = state.mainWindow;
-    return window && !window.isDestroyed ? window : undefined;
-  };
-
   const report = (event: string, data: object) => {
     const level = event === 'failed' ? 'warn' : 'info';
     logger.app('diagnostics', level, `project folder picker ${event}`, { data });
@@ -36,7 +31,7 @@ export function createFolderPicker({ dialogs, state, logger }: FolderPickerOptio
   return async ({ multiple = false, defaultPath }: FolderChoice = {}): Promise<string[]> => {
     if (isOpen) return [];
     isOpen = true;
-    const window = owner();
+    const window = dialogOwner(state);
     const detached = !window;
     const start = performance.now();
     const durationMs = () => Math.round(performance.now() - start);
@@ -55,7 +50,7 @@ export function createFolderPicker({ dialogs, state, logger }: FolderPickerOptio
       );
       const count = paths.length;
       report('completed', { detached, durationMs: durationMs(), canceled: count === 0, count });
-      return window && owner() !== window ? [] : paths;
+      return window && dialogOwner(state) !== window ? [] : paths;
     } catch (error) {
       report('failed', { detached, durationMs: durationMs() });
       throw error;

@@ -1,4 +1,4 @@
-import type { IpcRegistrar, MainWindowState } from '#main/core';
+import { dialogOwner, type IpcRegistrar, type MainWindowState } from '#main/core';
 import type { Dialogs, Page, UrlSchemes } from '#platform';
 import { VIDEO_SCHEME, VideoPreviews } from './files/video-previews.ts';
 
@@ -16,13 +16,7 @@ export function registerVideoCommands(
 ): void {
   const previews = new VideoPreviews({
     resolvePath,
-    chooseSavePath(name) {
-      const window = state.mainWindow;
-      return dialogs.save(
-        { defaultPath: name },
-        window?.isDestroyed ? undefined : (window ?? undefined),
-      );
-    },
+    chooseSavePath: (name) => dialogs.save({ defaultPath: name }, dialogOwner(state)),
   });
   schemes.handle(VIDEO_SCHEME, (request) => previews.respond(request));
 

@@ -1,5 +1,5 @@
 import { dirname } from 'node:path';
-import { type AppearanceState, createInOrder, type MainWindowState } from '#main/core';
+import { type AppearanceState, createInOrder, dialogOwner, type MainWindowState } from '#main/core';
 import type { Dialogs, MessageBoxOptions, ShellWindow } from '#platform';
 import { legible, legibleName } from '#shared/legible';
 import { resolveLocale } from '#shared/locales';
@@ -85,8 +85,7 @@ export function createConsent({ dialogs, state, now = Date.now }: ConsentOptions
   ): Promise<Answer | undefined> {
     if (signal.aborted || isSilenced(id)) return undefined;
     const { text } = textsIn(resolveLocale(state.updaterLocale));
-    const window = state.mainWindow;
-    const answer = await show(text, window && !window.isDestroyed ? window : undefined);
+    const answer = await show(text, dialogOwner(state));
     countAnswer(id, answer === undefined);
     return answer;
   }

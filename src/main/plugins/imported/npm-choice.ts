@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join } from 'node:path';
-import { type MainWindowState, replaceFile } from '#main/core';
+import { dialogOwner, type MainWindowState, replaceFile } from '#main/core';
 import { findNpm, type Npm } from '#main/mcp';
 import type { Dialogs } from '#platform';
 import type { Texts } from '#shared/texts';
@@ -33,10 +33,6 @@ export function createNpmChoice(options: NpmChoiceOptions) {
 
   return async (): Promise<Npm | undefined> => {
     const { text } = texts();
-    const owner = () => {
-      const window = state.mainWindow;
-      return window && !window.isDestroyed ? window : undefined;
-    };
     const known = await remembered();
     const found = (known && (await find(known))) || (await find());
     if (found) return found;
@@ -52,7 +48,7 @@ export function createNpmChoice(options: NpmChoiceOptions) {
           defaultId: 1,
           cancelId: 0,
         },
-        owner(),
+        dialogOwner(state),
       );
       if (button !== 1) return undefined;
       const { paths } = await dialogs.open(
@@ -64,7 +60,7 @@ export function createNpmChoice(options: NpmChoiceOptions) {
           // The Node.js that belongs to it lies beside the link.
           keepLinks: true,
         },
-        owner(),
+        dialogOwner(state),
       );
       [chosen] = paths;
       if (!chosen) return undefined;
@@ -77,7 +73,7 @@ export function createNpmChoice(options: NpmChoiceOptions) {
         const buttons = [text('common.close')];
         await dialogs.messageBox(
           { type: 'warning', title: text('plugins.npmSaveFailedTitle'), message, buttons },
-          owner(),
+          dialogOwner(state),
         );
       }
       return npm;

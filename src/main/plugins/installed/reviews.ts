@@ -1,4 +1,4 @@
-import type { AppearanceState, MainWindowState } from '#main/core';
+import { type AppearanceState, dialogOwner, type MainWindowState } from '#main/core';
 import type { Dialogs, OpenDialogOptions } from '#platform';
 import type { PluginRow } from '#shared/host';
 import type { PluginAccessReview } from '#shared/ipc';
@@ -52,9 +52,7 @@ export function createPluginPicker({ dialogs, state }: PluginPickerOptions) {
     isOpen = true;
     try {
       const { text } = textsIn(resolveLocale(state.updaterLocale));
-      const window = state.mainWindow;
-      const owner = window && !window.isDestroyed ? window : undefined;
-      const { paths } = await dialogs.open({ ...options, title: text(title) }, owner);
+      const { paths } = await dialogs.open({ ...options, title: text(title) }, dialogOwner(state));
       return paths[0];
     } finally {
       isOpen = false;

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { copyFile, link, lstat, mkdir, realpath, rename, stat, symlink } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
 import process from 'node:process';
-import { openPath } from '#main/core';
+import { dialogOwner, openPath } from '#main/core';
 import type { Dialogs, ShellWindow, SystemShell } from '#platform';
 import { CodedError } from '#shared/errors';
 import { legibleName } from '#shared/legible';
@@ -84,7 +84,6 @@ export function createFileOpener({ dialogs, system, state, dataDir }: FileOpener
     if (isAsking) return false;
     isAsking = true;
     const { text } = textsIn(resolveLocale(state.updaterLocale));
-    const window = state.mainWindow;
     try {
       const button = await dialogs.messageBox(
         {
@@ -95,7 +94,7 @@ export function createFileOpener({ dialogs, system, state, dataDir }: FileOpener
           defaultId: 0,
           cancelId: 0,
         },
-        window && !window.isDestroyed ? window : undefined,
+        dialogOwner(state),
       );
       return button === 1;
     } finally {
