@@ -1,12 +1,12 @@
 import * as z from 'zod';
-import { PERMISSION_MODES, SESSION_THINKING_LEVELS } from '#shared/chat';
-import type { RacpMethods, RacpOperation } from '#shared/racp';
+import { PERMISSION_MODES, SESSION_MODES, SESSION_THINKING_LEVELS } from '#shared/chat';
+import { RACP_DECISIONS, type RacpMethods, type RacpOperation } from '#shared/racp';
 import type { Params } from '#shared/rpc';
 
 const id = z.string().min(1).max(512);
 const session = z.object({ sessionId: id });
 const turn = z.object({ turnId: id });
-const mode = z.enum(['agent', 'plan', 'goal']).optional();
+const mode = z.enum(SESSION_MODES).optional();
 const permissionMode = z.enum(PERMISSION_MODES).optional();
 const context = z.object({ requestId: id, idempotencyKey: id.optional() });
 const after = z.object({ epoch: z.string(), sequence: z.int().min(0) }).optional();
@@ -51,7 +51,7 @@ export const PARAMS: {
   'turn/interrupt': turn,
   'approval/respond': z.object({
     approvalId: id,
-    decision: z.enum(['allow-once', 'allow-session', 'deny', 'approve', 'reject']),
+    decision: z.enum(RACP_DECISIONS),
     permissionMode,
     context,
   }),

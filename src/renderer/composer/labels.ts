@@ -1,14 +1,17 @@
 import { readStoredText, writeStoredText } from '#renderer/store';
-import { PERMISSION_MODES, type PermissionMode, type SessionMode } from '#shared/chat';
+import {
+  PERMISSION_MODES,
+  type PermissionMode,
+  SESSION_MODES,
+  type SessionMode,
+} from '#shared/chat';
 import type { TextKey } from '#shared/texts';
 
-/** The modes in the order in which the composer goes through them, with their names. */
 export const MODE_LABELS: Record<SessionMode, TextKey> = {
   agent: 'settings.modeAgent',
   plan: 'settings.modePlan',
   goal: 'settings.modeGoal',
 };
-const SESSION_MODES = Object.keys(MODE_LABELS) as SessionMode[];
 
 /** The one behind it; the first again after the last, and for a mode that is none. */
 export function nextMode(mode: SessionMode): SessionMode {

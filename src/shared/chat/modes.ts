@@ -1,5 +1,9 @@
-/** The purpose of a session's agent: to act, to write a plan first, or to propose a goal. */
-export type SessionMode = 'agent' | 'plan' | 'goal';
+/**
+ * The purpose of a session's agent: to act, to write a plan first, or to propose a goal. The composer
+ * goes through them in this order.
+ */
+export const SESSION_MODES = ['agent', 'plan', 'goal'] as const;
+export type SessionMode = (typeof SESSION_MODES)[number];
 
 /** The two things that a planning session submits for approval. */
 export type ProposalKind = 'plan' | 'goal';

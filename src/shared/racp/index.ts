@@ -5,6 +5,5 @@ export { RACP_ERROR_CODES, RacpError, type RacpRemoteError } from './errors.ts';
 export * from './events.ts';
 export * from './frames.ts';
 export * from './methods.ts';
-export type * from './records.ts';
-export { RACP_DEFAULT_LIMITS } from './records.ts';
+export * from './records.ts';
 export * from './roles.ts';

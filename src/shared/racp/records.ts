@@ -38,7 +38,8 @@ export interface RacpApprovalRequest
 }
 
 /** The first three answer a tool call, the others a plan or a goal. */
-export type RacpDecision = 'allow-once' | 'allow-session' | 'deny' | 'approve' | 'reject';
+export const RACP_DECISIONS = ['allow-once', 'allow-session', 'deny', 'approve', 'reject'] as const;
+export type RacpDecision = (typeof RACP_DECISIONS)[number];
 
 export interface RacpApprovalResult {
   /** "expired" when nobody answered in time, "canceled" when the turn ended before. */

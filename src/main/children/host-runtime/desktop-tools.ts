@@ -1,7 +1,7 @@
 import type { Contributions, PluginToolContext } from '#main/contributions';
 import type { SessionProjects } from '#main/core';
 import type { Logger } from '#main/log';
-import type { SessionMode } from '#shared/chat';
+import { SESSION_MODES, type SessionMode } from '#shared/chat';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
 import type { HostClient, HostNotifications, PluginExecutionResult } from '#shared/host';
 
@@ -34,7 +34,7 @@ const failed = (errorCode: string, error: string): Outcome => ({
   content: { error },
 });
 
-const MODES: ReadonlySet<unknown> = new Set<SessionMode>(['agent', 'plan', 'goal']);
+const MODES: ReadonlySet<unknown> = new Set(SESSION_MODES);
 const sessionMode = (value: unknown) => (MODES.has(value) ? (value as SessionMode) : undefined);
 
 /** Error codes that the agent is told beside the message. Others are the plugin's own affair. */
