@@ -36,8 +36,7 @@ export const targetKey = ({ platform, arch }: RemoteTarget) => `${platform}-${ar
 /** The digest of the artifact in a file as "sha256sum" writes it, or of a file with nothing else. */
 export function parseChecksumFile(text: string, artifactName: string): string | undefined {
   for (const line of text.split('\n')) {
-    const [digest = '', ...words] =
-      line.trim().toLowerCase() === '' ? [] : line.trim().split(/\s+/);
+    const [digest = '', ...words] = line.trim().split(/\s+/);
     if (!/^[0-9a-f]{64}$/i.test(digest)) continue;
     const name = words.join(' ').replace(/^\*/, '').split('/').at(-1);
     if (!name || name === artifactName) return digest.toLowerCase();
