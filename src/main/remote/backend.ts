@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { AgentPromptRequest, PlanProposal, QueueSummary } from '#shared/chat';
+import type { AgentPromptRequest, QueueSummary } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import type { SessionConfiguration } from '#shared/host';
 import { IPC, type RequestAnswer, type RequestArgs } from '#shared/ipc';
@@ -12,7 +12,7 @@ import {
   parseRemoteSessionId,
   sessionIdForCall,
 } from './ids.ts';
-import { racpSessionToSummary, snapshotToSessionDetail } from './records.ts';
+import { racpSessionToSummary, snapshotToSessionDetail, waitingPlan } from './records.ts';
 import type { RemoteBackend } from './router.ts';
 
 export interface RemoteBackendOptions {
@@ -77,27 +77,6 @@ function addressOf(args: readonly unknown[]): Address {
   const parsed = parseRemoteSessionId(sessionId);
   if (!parsed) throw internal('malformed remote session id');
   return { sessionId, hostSessionId: parsed.hostSessionId };
-}
-
-/** A stand-in for a proposal that was told to an earlier run of the application. */
-function unknownPlan(resolution: RequestArgs<'plansResolve'>[0]): PlanProposal {
-  const { proposalId: id, sessionId, turnId, toolCallId, version = 1 } = resolution;
-  const now = new Date().toISOString();
-  return {
-    id,
-    sessionId,
-    turnId,
-    toolCallId,
-    kind: 'plan',
-    status: 'pending',
-    title: '',
-    question: '',
-    plan: '',
-    artifact: { relativePath: '', sha256: '', sizeBytes: 0 },
-    version,
-    createdAt: now,
-    updatedAt: now,
-  };
 }
 
 /** The members that have a value. */
@@ -320,9 +299,9 @@ export function createRemoteBackend(options: RemoteBackendOptions): SessionBacke
       });
       sessions.forgetPlan(hostSessionId);
       return {
-        // The session's next planning event brings the real one.
+        // One that an earlier run of the application was told of is not known here.
         proposal: {
-          ...(known?.id === proposalId ? known : unknownPlan(resolution)),
+          ...(known?.id === proposalId ? known : waitingPlan({ ...resolution, id: proposalId })),
           status: isApproved ? 'approved' : 'rejected',
           updatedAt: new Date().toISOString(),
         },

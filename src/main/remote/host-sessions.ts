@@ -1,7 +1,7 @@
 import type { AgentEventEnvelope, PlanProposal, QueueSummary, SessionRecord } from '#shared/chat';
 import type { RacpEvent, RacpSession, RacpTurn } from '#shared/racp';
 import { makeRemoteSessionId } from './ids.ts';
-import { racpSessionToSummary, turnToQueueSummary } from './records.ts';
+import { racpSessionToSummary, turnToQueueSummary, waitingPlan } from './records.ts';
 
 export interface HostSessionsOptions {
   hostKey: string;
@@ -109,31 +109,11 @@ export function createHostSessions(options: HostSessionsOptions): HostSessions {
 
     plan: (hostSessionId) => plans.get(hostSessionId),
     forgetPlan: (hostSessionId) => void plans.delete(hostSessionId),
-    followPlan(hostSessionId, { sessionId, turnId = '', ts, event }) {
+    followPlan(hostSessionId, { sessionId, turnId, ts, event }) {
       if (event.type !== 'planning_state') return;
-      const { state, proposalId, kind = 'plan', title = '', question = '' } = event;
-      if (state !== 'awaiting_approval' || !proposalId) {
-        plans.delete(hostSessionId);
-        return;
-      }
-      const at = new Date(ts).toISOString();
-      plans.set(hostSessionId, {
-        id: proposalId,
-        sessionId,
-        turnId,
-        toolCallId: '',
-        kind,
-        status: 'pending',
-        title,
-        question,
-        plan: event.plan ?? '',
-        artifact: NO_ARTIFACT,
-        version: event.version ?? 1,
-        createdAt: at,
-        updatedAt: at,
-      });
+      const { state, proposalId: id } = event;
+      if (state !== 'awaiting_approval' || !id) plans.delete(hostSessionId);
+      else plans.set(hostSessionId, waitingPlan({ ...event, id, sessionId, turnId }, ts));
     },
   };
 }
-
-const NO_ARTIFACT = { relativePath: '', sha256: '', sizeBytes: 0 };

@@ -1,4 +1,4 @@
-import type { QueueSummary, SessionRecord, SessionWindow } from '#shared/chat';
+import type { PlanProposal, QueueSummary, SessionRecord, SessionWindow } from '#shared/chat';
 import type { RacpSession, RacpSessionSnapshot, RacpTurn } from '#shared/racp';
 
 /** The record of a session as the window lists it. */
@@ -54,3 +54,28 @@ export const turnToQueueSummary = (
   position: queuePosition ?? place,
   createdAt: startedAt ?? new Date().toISOString(),
 });
+
+/** A proposal that waits for the user, as far as it is known. Its file is on the other machine. */
+export function waitingPlan(
+  known: Pick<PlanProposal, 'id' | 'sessionId'> & Partial<PlanProposal>,
+  ts = Date.now(),
+): PlanProposal {
+  const { id, sessionId, turnId = '', toolCallId = '', kind = 'plan' } = known;
+  const { title = '', question = '', plan = '', version = 1 } = known;
+  const at = new Date(ts).toISOString();
+  return {
+    id,
+    sessionId,
+    turnId,
+    toolCallId,
+    kind,
+    status: 'pending',
+    title,
+    question,
+    plan,
+    artifact: { relativePath: '', sha256: '', sizeBytes: 0 },
+    version,
+    createdAt: at,
+    updatedAt: at,
+  };
+}
