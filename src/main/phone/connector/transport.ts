@@ -11,11 +11,11 @@ import {
   MEDIA_ROOT_VARIABLE,
   type StagedFile,
 } from '#shared/phone';
+import { readNdjsonLines } from '#shared/rpc';
 import { readIncoming } from '../files/incoming.ts';
 import type { PhoneFile } from '../files/types.ts';
 import { MediaDelivery } from './delivery.ts';
 import { readConnectorEvent } from './events.ts';
-import { createLineReader } from './lines.ts';
 
 /** A connector that was told to end has this long. */
 const END_MS = 2000;
@@ -75,7 +75,6 @@ class ConnectorTransport implements PhoneTransport {
   readonly #options: PhoneTransportOptions;
   readonly #delivery: MediaDelivery;
   readonly #reads = new Set<Promise<unknown>>();
-  readonly #readLines = createLineReader(MAX_LINE_BYTES);
   #isStopped = false;
   #sendsMedia = false;
   #incoming: { id: string; files: StagedFile[] } | undefined;
@@ -89,7 +88,10 @@ class ConnectorTransport implements PhoneTransport {
     const end = () => this.#end();
     child.on('error', end).on('exit', end);
     for (const stream of [child.stdin, child.stdout, child.stderr]) stream?.on('error', end);
-    child.stdout?.on('data', (chunk: Buffer) => this.#read(chunk));
+    if (child.stdout) {
+      const limit = { maxFrameBytes: MAX_LINE_BYTES, onError: end };
+      readNdjsonLines(child.stdout, (line) => this.#read(line), limit);
+    }
     child.stderr?.resume();
     // A program that could not be started has no streams to close.
     const tidy = () => void this.#tidy();
@@ -149,13 +151,10 @@ class ConnectorTransport implements PhoneTransport {
     this.#options.onExit();
   }
 
-  #read(chunk: Buffer): void {
+  #read(line: string): void {
     if (this.#isStopped) return;
     try {
-      for (const line of this.#readLines(chunk)) {
-        this.#handle(readConnectorEvent(line));
-        if (this.#isStopped) return;
-      }
+      this.#handle(readConnectorEvent(line));
     } catch {
       this.#end();
     }
