@@ -11,7 +11,7 @@ export * from './lost-programs.ts';
 export * from './open-outside.ts';
 export * from './paths.ts';
 export * from './push.ts';
-export * from './read-text.ts';
+export * from './read-answer.ts';
 export * from './registrar.ts';
 export * from './regular-file.ts';
 export * from './replace-file.ts';

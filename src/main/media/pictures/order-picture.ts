@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import { readBytes } from '#main/core';
 import { networkRefusalBehind } from '#shared/network';
 import { record, recordsOf } from '#shared/values';
 import { MAX_PICTURE_BYTES, type Picture, pictureFailure, readPicture } from './picture.ts';
@@ -56,21 +57,14 @@ function bodyOf({ modelId }: PictureEndpoint, { prompt, images }: PictureOrder) 
   return form;
 }
 
-async function readBytes(response: Response, maxBytes: number): Promise<Buffer<ArrayBuffer>> {
+async function readBody(response: Response, maxBytes: number): Promise<Buffer<ArrayBuffer>> {
   const { headers, body } = response;
   if (Number(headers.get('content-length')) > maxBytes) {
     await body?.cancel();
     throw pictureFailure('IMAGE_TOO_LARGE');
   }
   if (!body) throw pictureFailure('IMAGE_EMPTY_RESPONSE');
-  const chunks: Uint8Array[] = [];
-  let size = 0;
-  for await (const chunk of body) {
-    size += chunk.byteLength;
-    if (size > maxBytes) throw pictureFailure('IMAGE_TOO_LARGE');
-    chunks.push(chunk);
-  }
-  return Buffer.concat(chunks);
+  return readBytes(response, maxBytes, () => pictureFailure('IMAGE_TOO_LARGE'));
 }
 
 /**
@@ -91,7 +85,7 @@ async function download(address: string, signal: AbortSignal, progress: Progress
     await response.body?.cancel();
     throw pictureFailure('IMAGE_DOWNLOAD_FAILED');
   }
-  return readBytes(response, MAX_PICTURE_BYTES);
+  return readBody(response, MAX_PICTURE_BYTES);
 }
 
 /** The one picture in an answer, or the address where it lies. */
@@ -122,7 +116,7 @@ async function askFor(
     const isRefused = response.status === 401 || response.status === 403;
     throw pictureFailure(isRefused ? 'IMAGE_AUTH_FAILED' : `IMAGE_HTTP_${response.status}`);
   }
-  const answer = await readBytes(response, MAX_ANSWER_BYTES);
+  const answer = await readBody(response, MAX_ANSWER_BYTES);
 
   progress.reach('decode_response');
   const { b64_json: encoded, url: place } = readAnswer(answer.toString('utf8'));
