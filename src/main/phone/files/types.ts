@@ -1,3 +1,4 @@
+import { pictureType } from '#shared/media';
 import { PHONE_FILE_TYPES, type PhoneFileType } from '#shared/phone';
 
 /** A file from the phone, or for it, of a type that its bytes confirm. */
@@ -23,15 +24,13 @@ const FILM_BRANDS = new Set([
   'MSNV',
   'dash',
 ]);
-const PNG_SIGNATURE = Buffer.from([137, 80, 78, 71, 13, 10, 26, 10]);
-const JPEG_START = Buffer.from([255, 216, 255]);
 const JPEG_END = Buffer.from([255, 217]);
 
 const reads = (bytes: Buffer, at: number, text: string) =>
   bytes.toString('latin1', at, at + text.length) === text;
 
 /** Some phones put a byte before the header. */
-export const isVoice = (bytes: Buffer) => {
+const isVoice = (bytes: Buffer) => {
   const start = bytes[0] === 2 ? 1 : 0;
   return bytes.length > start + SILK.length && reads(bytes, start, SILK);
 };
@@ -51,12 +50,15 @@ export function hasKnownBrand(bytes: Buffer): boolean {
 }
 
 function typeOf(bytes: Buffer): PhoneFileType | undefined {
-  const isPng = bytes.length >= 24 && bytes.indexOf(PNG_SIGNATURE) === 0;
-  if (isPng && reads(bytes, 12, 'IHDR')) return 'image/png';
-  // A JPEG that was cut off has no end.
-  if (bytes.subarray(0, 3).equals(JPEG_START) && bytes.includes(JPEG_END, 2)) return 'image/jpeg';
-  const isWebp = bytes.length >= 16 && reads(bytes, 0, 'RIFF') && reads(bytes, 8, 'WEBP');
-  if (isWebp) return 'image/webp';
+  switch (pictureType(bytes)) {
+    case 'image/png':
+      return bytes.length >= 24 && reads(bytes, 12, 'IHDR') ? 'image/png' : undefined;
+    case 'image/jpeg':
+      // A JPEG that was cut off has no end.
+      return bytes.includes(JPEG_END, 2) ? 'image/jpeg' : undefined;
+    case 'image/webp':
+      return bytes.length >= 16 ? 'image/webp' : undefined;
+  }
   if (isFilm(bytes)) return 'video/mp4';
   return isVoice(bytes) ? 'audio/silk' : undefined;
 }
