@@ -1,5 +1,4 @@
 import type { SpeechHttpCall } from '#main/contributions';
-import { withTimeLimit } from '#main/core';
 import { CodedError, messageOf } from '#shared/errors';
 import { record, trimmed } from '#shared/values';
 import { audioType, UNKNOWN_TYPE } from './audio-types.ts';
@@ -143,7 +142,7 @@ export async function sendSpeechCall(
     ...(content !== undefined && { body: content }),
     // Another address would get the recording.
     redirect: 'error',
-    signal: withTimeLimit(new AbortController().signal, TIME_LIMIT_MS),
+    signal: AbortSignal.timeout(TIME_LIMIT_MS),
   }).catch((error) => {
     throw new CodedError('NETWORK_ERROR', messageOf(error) || 'speech request failed');
   });
