@@ -8,7 +8,6 @@ import receipts
 import service
 from service import Failure, Refused
 
-MODEL = "MiniMax-H3"
 LONGEST_PAUSE = 5
 OVER = ("completed", "failed", "cancelled")
 
@@ -18,6 +17,7 @@ def run(args: list, prompt) -> dict:
     commands = parser.add_subparsers(dest="command", required=True)
     generate = commands.add_parser("generate")
     generate.add_argument("--out", required=True)
+    generate.add_argument("--model", required=True)
     generate.add_argument("--seconds", type=int, required=True)
     generate.add_argument("--resolution", required=True)
     generate.add_argument("--ratio", required=True)
@@ -26,13 +26,14 @@ def run(args: list, prompt) -> dict:
     wait = commands.add_parser("wait")
     wait.add_argument("task")
     wait.add_argument("--out", required=True)
+    wait.add_argument("--model", required=True)
     for name in ("status", "billing"):
         commands.add_parser(name).add_argument("task")
     options = parser.parse_args(args)
     if options.command == "generate":
         return order(options, prompt)
     if options.command == "wait":
-        return fetch(options.task, options.out)
+        return fetch(options.task, options)
     if options.command == "status":
         return state_of(options.task)
     return {"orders": [service.look_up(f"/orders/{options.task}")]}
@@ -47,7 +48,7 @@ def order(options, prompt: str) -> dict:
     path = options.out + ".task.json"
     task = uuid.uuid4().hex
     body = {
-        "model": MODEL,
+        "model": options.model,
         "prompt": prompt,
         "seconds": options.seconds,
         "resolution": options.resolution,
@@ -57,7 +58,7 @@ def order(options, prompt: str) -> dict:
         references = getattr(options, kind)
         if references:
             body[kind] = [receipts.media_address(reference) for reference in references]
-    receipt = {"kind": "video", "model": MODEL, "count": 1, "out": options.out, "task_id": task}
+    receipt = receipt_of(task, options)
     receipts.write(path, {**receipt, "submission_state": "submitted", "status": "unknown"})
     try:
         film = service.order("/videos", body, task, f"/videos/{task}")
@@ -65,13 +66,23 @@ def order(options, prompt: str) -> dict:
         receipts.write(path, {**receipt, "submission_state": "refused", "status": "failed"})
         raise
     # The service may have a name of its own for it.
-    return fetch(str(film.get("id", task)), options.out)
+    return fetch(str(film.get("id", task)), options)
 
 
-def fetch(task: str, out: str) -> dict:
+def receipt_of(task: str, options) -> dict:
+    return {
+        "kind": "video",
+        "model": options.model,
+        "count": 1,
+        "out": options.out,
+        "task_id": task,
+    }
+
+
+def fetch(task: str, options) -> dict:
     """Waits for a film that was ordered. One that takes too long can be fetched later."""
-    receipt = {"kind": "video", "model": MODEL, "count": 1, "out": out, "task_id": task}
-    path = out + ".task.json"
+    receipt = receipt_of(task, options)
+    path = options.out + ".task.json"
     until = time.monotonic() + service.PATIENCE
     pause = 0.2
     status = None
@@ -85,8 +96,8 @@ def fetch(task: str, out: str) -> dict:
         time.sleep(pause)
         pause = min(pause * 1.5, LONGEST_PAUSE)
     if status == "completed":
-        receipts.keep(out, service.ask(f"/videos/{task}/content"))
-        return {**state, "file": out}
+        receipts.keep(options.out, service.ask(f"/videos/{task}/content"))
+        return {**state, "file": options.out}
     if status in OVER:
         raise Failure(f"The film was not made: {status}.")
     return state

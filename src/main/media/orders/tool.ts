@@ -8,6 +8,7 @@ import {
   assertTessaryProvider,
   type ImageGenerationBinding,
   PLATFORM_IMAGE_MODELS,
+  PLATFORM_VIDEO_MODEL,
   TESSARY_ORIGIN,
 } from '#shared/models';
 import { TOOLS } from '#shared/tools';
@@ -154,7 +155,7 @@ async function scriptRequest(
 ): Promise<ScriptOptions['request']> {
   const { directory, providerId, imageGeneration } = options;
   const { operation, prompt, ratio } = request;
-  const film = join(directory, 'video.mp4');
+  const film = ['--out', join(directory, 'video.mp4'), `--model=${PLATFORM_VIDEO_MODEL}`];
   const { images, videos, audios } = await prepareReferences(request, options);
 
   if (operation === 'image') {
@@ -167,7 +168,7 @@ async function scriptRequest(
   }
   if (operation === 'video-create') {
     const { seconds = 4, resolution = '768P' } = request;
-    const args = ['generate', '--out', film, '--seconds', String(seconds)];
+    const args = ['generate', ...film, '--seconds', String(seconds)];
     args.push('--resolution', resolution, '--ratio', ratio ?? '16:9');
     args.push(...images.map((path) => `--image=${path}`));
     args.push(...videos.map((path) => `--video=${path}`));
@@ -184,7 +185,7 @@ async function scriptRequest(
   if (!taskId) throw invalid('A taskId or video receipt is required.');
   const args = {
     'video-status': ['status', taskId],
-    'video-download': ['wait', taskId, '--out', film],
+    'video-download': ['wait', taskId, ...film],
     billing: ['billing', taskId],
   }[operation];
   return { script: 'video', args };
