@@ -48,7 +48,7 @@ export const NEVER: SharedRecord = { gone: {}, floor: {}, members: {} };
 
 export const covers = (clock: Clock, [run, count]: Dot): boolean => (clock[run] ?? 0) >= count;
 
-const isWithin = (clock: Clock, other: Clock) =>
+export const isWithin = (clock: Clock, other: Clock) =>
   Object.entries(clock).every((dot) => covers(other, dot));
 
 export function latest(...clocks: readonly Clock[]): Clock {

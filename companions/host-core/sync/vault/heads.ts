@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import type { ConfigSyncCategory } from '#shared/host';
 import { CATEGORIES } from '../categories.ts';
+import { latest } from '../record.ts';
 import { isVaultName } from './names.ts';
 
 const DAY_MS = 24 * 60 * 60_000;
@@ -37,26 +38,18 @@ export function readHead(text: string): Head | undefined {
   }
 }
 
-const highest = (lists: readonly Readonly<Record<string, number>>[]): Record<string, number> => {
-  const all = new Map<string, number>();
-  for (const [key, value] of lists.flatMap(Object.entries<number>)) {
-    all.set(key, Math.max(all.get(key) ?? 0, value));
-  }
-  return Object.fromEntries(all);
-};
-
 /** Joins several heads. Those that another one replaces do not count. */
 export function mergeHeads(heads: ReadonlyMap<string, Head>): Head {
   const replaced = new Set([...heads.values()].flatMap(({ replaces }) => replaces));
   const current = [...heads].flatMap(([key, value]) => (replaced.has(key) ? [] : value));
-  const dropped = highest(current.map((value) => value.dropped));
+  const dropped = latest(...current.map((value) => value.dropped));
   const packs = new Map(current.flatMap((value) => Object.entries(value.packs)));
   for (const key of Object.keys(dropped)) packs.delete(key);
   const revisions = new Map(
     current.flatMap((value) => value.revisions).map((revision) => [revision.name, revision]),
   );
   return {
-    seen: highest([...heads.values()].map(({ seen }) => seen)),
+    seen: latest(...[...heads.values()].map(({ seen }) => seen)),
     packs: Object.fromEntries(packs),
     replaces: [...heads.keys()],
     dropped,

@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { ConfigSyncCategory, ConfigSyncRemoteMode } from '#shared/host';
 import { SyncError } from '../failure.ts';
 import type { Memory } from '../memory.ts';
+import { isWithin, latest } from '../record.ts';
 import type { RemoteFile, RemoteFolder, VaultFolder } from './folder.ts';
 import { type Head, KEPT_MS, mergeHeads, nextHead, readHead } from './heads.ts';
 import { currentKey } from './keys.ts';
@@ -45,11 +46,6 @@ const LATE_LISTINGS = 3;
 const MISSING_PAUSE_MS = 20_000;
 /** A run of one change asks no more than this; what is left to clear away waits for the next. */
 const MOST_REQUESTS = 8;
-
-const isNewer = (
-  memory: Readonly<Record<string, number>>,
-  read: Readonly<Record<string, number>>,
-) => Object.entries(memory).some(([device, count]) => (read[device] ?? 0) < count);
 
 /** The sealed files of a vault. None of them is ever written twice. */
 export class Vault {
@@ -122,17 +118,13 @@ export class Vault {
   /** Remembers the heads that were read, to notice when the vault has fewer. */
   remember({ head }: Reading): void {
     const { memory } = this.#options;
-    const seen = { ...memory.get('seen') };
-    if (!isNewer(head.seen, seen)) return;
-    for (const [device, count] of Object.entries(head.seen)) {
-      seen[device] = Math.max(seen[device] ?? 0, count);
-    }
-    memory.set('seen', seen);
+    const seen = memory.get('seen') ?? {};
+    if (!isWithin(head.seen, seen)) memory.set('seen', latest(seen, head.seen));
   }
 
   /** Whether this device has seen more than the vault has now. */
   isSetBack({ head }: Reading): boolean {
-    return isNewer(this.#options.memory.get('seen') ?? {}, head.seen);
+    return !isWithin(this.#options.memory.get('seen') ?? {}, head.seen);
   }
 
   /** Nothing for a pack that is lost or damaged. */
