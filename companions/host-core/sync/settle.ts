@@ -1,4 +1,5 @@
 import {
+  covers,
   type Here,
   inForce,
   isAlive,
@@ -75,7 +76,7 @@ function takeOver(
   const rivals: [string, Members[string]][] = [];
   for (const [name, versions] of Object.entries(members)) {
     const now = here?.[name];
-    if (versions.every(({ dot: [run, count] }) => (now?.stands[run] ?? 0) >= count)) continue;
+    if (versions.every(({ dot }) => covers(now?.stands ?? {}, dot))) continue;
     const best = newest(versions);
     const isOne = versions.every(({ value }) => isSame(value, best?.value));
     if (isOne || mayYield(name)) {

@@ -9,6 +9,7 @@ import type { Ledger } from './ledger.ts';
 import {
   type Changes,
   type Here,
+  inForce,
   isSame,
   type Members,
   revive,
@@ -198,8 +199,7 @@ export class Settler {
     const { row, record, asked, open, isChange } = plan;
     const { key } = row;
     const hasFailed = this.#hasFailed(key, plan.wanted);
-    const before = parseHere(row);
-    let here = hasFailed ? before : plan.here;
+    let here = hasFailed ? parseHere(row) : plan.here;
     if (isChange && !hasFailed) {
       add(this.arrived, row.category, key);
       // Values read back count as arrived, so that they are not taken for changes by the user.
@@ -207,10 +207,10 @@ export class Settler {
         found &&
         here &&
         Object.fromEntries(
-          [...new Set([...Object.keys(here), ...Object.keys(found)])].map((name) => {
-            const stands = here?.[name]?.stands ?? {};
-            return [name, found[name] === undefined ? { stands } : { value: found[name], stands }];
-          }),
+          [...new Set([...Object.keys(here), ...Object.keys(found)])].map((name) => [
+            name,
+            inForce(found[name], here?.[name]?.stands ?? {}),
+          ]),
         );
     }
     // Questions that can't be read whole are not offered.
