@@ -13,10 +13,11 @@ import {
 } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative } from 'node:path';
 import { CodedError } from '#shared/errors';
-import { isInUse, onceReleased } from '#shared/files';
+import { onceReleased } from '#shared/files';
 import { createPackageNameCheck } from '#shared/plugins';
 import type { Place } from '#shared/projects';
 import { readRegularFile } from '../files/regular-file.ts';
+import { replaceText } from '../files/replace-text.ts';
 
 export interface DocumentKind {
   /** Their folder below ".agents". */
@@ -209,17 +210,7 @@ export function createDocuments(kind: DocumentKind, agentsFolder: string): Docum
 
     async change(document, text) {
       // A link goes on leading to the document that it was made for.
-      const path = await realpath(document.path);
-      const draft = join(dirname(path), `.${randomUUID()}.tmp`);
-      try {
-        await writeFile(draft, text, { mode: (await stat(path)).mode, flush: true });
-        await onceReleased(() => rename(draft, path)).catch((error) => {
-          if (!isInUse(error)) throw error;
-          return writeFile(path, text, { flush: true });
-        });
-      } finally {
-        await rm(draft, { force: true });
-      }
+      await replaceText(await realpath(document.path), text);
       return { ...document, text };
     },
 

@@ -1,10 +1,9 @@
-import { randomUUID } from 'node:crypto';
 import { statSync } from 'node:fs';
-import { mkdir, realpath, rename, rm, writeFile } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
-import { onceReleased } from '#shared/files';
+import { mkdir, realpath, rm } from 'node:fs/promises';
+import { basename, dirname } from 'node:path';
 import type { Core } from '../../core.ts';
 import { readRegularFile } from '../../files/regular-file.ts';
+import { replaceText } from '../../files/replace-text.ts';
 import type { ProjectGroups } from '../../projects/groups.ts';
 import type { Members } from '../record.ts';
 import { settingRows } from './application.ts';
@@ -38,14 +37,7 @@ export function instructionThings(
 
   async function writeWhole(text: string): Promise<void> {
     await mkdir(dirname(file), { recursive: true });
-    const target = await realpath(file).catch(() => file);
-    const draft = join(dirname(target), `.${randomUUID()}.tmp`);
-    try {
-      await writeFile(draft, text, { flush: true });
-      await onceReleased(() => rename(draft, target));
-    } finally {
-      await rm(draft, { force: true });
-    }
+    await replaceText(await realpath(file).catch(() => file), text);
   }
 
   function template(): Members | undefined {
