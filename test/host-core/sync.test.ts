@@ -47,10 +47,13 @@ describe.each(SERVERS)('over %s, in the mode %s', (name, mode, conditionalWrites
     expect((await one.call('providers.list', {})).providers).toMatchObject([
       { id: provider.id, name: 'Mine', models: [{ id: 'm' }] },
     ]);
+    const imageGeneration = { providerId: provider.id, modelId: 'm' };
+    await other.call('settings.set', { imageGeneration });
     await one.call('providers.delete', { id: provider.id });
     await one.call('configSync.syncNow');
     await other.call('configSync.syncNow');
     expect(await other.call('providers.list', {})).toEqual({ providers: [] });
+    expect(await other.call('settings.get')).toMatchObject({ imageGeneration: null });
   });
 });
 

@@ -95,7 +95,7 @@ export function createSync(core: Core, options: SyncOptions): Sync {
   const things: AllThings = {
     application: applicationThings(database),
     projects: projectThings(ids, groups),
-    providers: providerThings(core, secrets),
+    providers: providerThings(core, options),
     plugins: pluginThings(options.plugins),
     mcp: serverThings(servers, ids, join(agentsFolder, 'servers')),
     skills: documentThings({

@@ -2,7 +2,7 @@ import { type ProviderRow, TESSARY_BASE_URL, TESSARY_VENDOR_KEY } from '#shared/
 import { type Json, record } from '#shared/values';
 import type { Core } from '../../core.ts';
 import { readStoredJson } from '../../database/stored-json.ts';
-import { providerFields, secretRef } from '../../providers/providers.ts';
+import { type ProviderStore, providerFields, secretRef } from '../../providers/providers.ts';
 import type { Secrets } from '../../providers/secrets.ts';
 import type { Members } from '../record.ts';
 import type { StoredThings } from './things.ts';
@@ -32,7 +32,10 @@ export const isOwnProvider = ({
   baseUrl.replace(/\/+$/, '') !== TESSARY_BASE_URL;
 
 /** The providers that the user has set up, without their keys and the values of their headers. */
-export function providerThings({ database, now }: Core, secrets: Secrets): StoredThings {
+export function providerThings(
+  { database, now }: Core,
+  { secrets, providers }: { secrets: Secrets; providers: Pick<ProviderStore, 'handlers'> },
+): StoredThings {
   const select = 'SELECT id, position, enabled, fields FROM providers';
   const all = database.prepare<[], Row>(`${select} ORDER BY id`);
   const byId = database.prepare<[string], Row>(`${select} WHERE id = ?`);
@@ -41,7 +44,6 @@ export function providerThings({ database, now }: Core, secrets: Secrets): Store
     VALUES (@id, @position, @enabled, @fields, @updatedAt)
     ON CONFLICT DO UPDATE SET position = excluded.position, enabled = excluded.enabled,
       fields = excluded.fields, updated_at = excluded.updated_at`);
-  const remove = database.prepare<[string]>('DELETE FROM providers WHERE id = ?');
 
   function membersOf(row: Row): Members | undefined {
     const stored = parseRow(row);
@@ -84,8 +86,7 @@ export function providerThings({ database, now }: Core, secrets: Secrets): Store
       const before = row && parseRow(row);
       if (before && !isOwnProvider(before)) throw new Error('the provider is not the user’s own');
       if (!wanted) {
-        secrets.write(secretRef(id), '');
-        remove.run(id);
+        providers.handlers['providers.delete']({ id });
         return;
       }
       const { position = 0, enabled = true, modelOrder, ...members } = wanted;
