@@ -20,8 +20,7 @@ function draw(below: number): number {
 
 const mode = serverName === 'webdav-server' ? 'appendOnly' : 'strict';
 const connection = { ...connectionTo(await server(serverName), mode), includeSecrets: false };
-const folders = [0, 1, 2].map(() => startDevice());
-const devices: HostCore[] = [...folders];
+const devices = [0, 1, 2].map(() => startDevice());
 for (const device of devices) await joinVault(device, connection);
 
 const alive = new Map<string, string>();

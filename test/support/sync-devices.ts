@@ -1,7 +1,8 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { ConfigSyncCategory, ConfigSyncConnection, ConfigSyncRemoteMode } from '#shared/host';
+import type { ConfigSyncConnection, ConfigSyncRemoteMode } from '#shared/host';
+import { CATEGORIES } from '../../companions/host-core/sync/categories.ts';
 import { HostCore } from './host-core.ts';
 import { type ServerName, startWebDavServer } from './webdav-servers.ts';
 
@@ -15,18 +16,13 @@ export async function endAll(): Promise<void> {
   for (const end of ends.splice(0).reverse()) await end();
 }
 
-const ALL: ConfigSyncCategory[] = [
-  ...(['application', 'providers', 'credentials', 'mcp', 'skills', 'subagents'] as const),
-  ...(['instructions', 'projects', 'plugins', 'automation', 'memory'] as const),
-];
-
 export function connectionTo(
   endpoint: string,
   remoteMode: ConfigSyncRemoteMode = 'strict',
   isWhole = true,
 ): ConfigSyncConnection {
   const categories = Object.fromEntries(
-    ALL.map((name) => [name, isWhole || !/credentials|memory/.test(name)]),
+    CATEGORIES.map((name) => [name, isWhole || !/credentials|memory/.test(name)]),
   ) as ConfigSyncConnection['categories'];
   return {
     endpoint,
