@@ -171,11 +171,7 @@ export class Vault {
     const { folder, memory, key } = this.#options;
     const device = memory.get('device') ?? randomName(10);
     memory.set('device', device);
-    const known = memory.get('seen') ?? {};
-    const seen = { ...head.seen };
-    for (const [name, count] of Object.entries(known))
-      seen[name] = Math.max(seen[name] ?? 0, count);
-
+    const seen = latest(head.seen, memory.get('seen') ?? {});
     const name = randomName();
     const next = nextHead(
       { ...head, seen },
