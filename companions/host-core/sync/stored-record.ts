@@ -46,16 +46,15 @@ function versionOf([run, count, at, past, value]: Entry): Version {
   return version;
 }
 
-export function readRecord(text: string): SharedRecord {
-  const { gone = {}, floor = {}, members = {} }: Stored = JSON.parse(text);
-  return {
-    gone,
-    floor,
-    members: Object.fromEntries(
-      Object.entries(members).map(([name, entries]) => [name, entries.map(versionOf)]),
-    ),
-  };
-}
+const recordOf = ({ gone = {}, floor = {}, members = {} }: Stored): SharedRecord => ({
+  gone,
+  floor,
+  members: Object.fromEntries(
+    Object.entries(members).map(([name, entries]) => [name, entries.map(versionOf)]),
+  ),
+});
+
+export const readRecord = (text: string): SharedRecord => recordOf(JSON.parse(text));
 
 const isCount = (value: unknown) => Number.isSafeInteger(value) && Number(value) >= 0;
 
@@ -75,21 +74,12 @@ const isEntry = (value: unknown): value is Entry =>
 
 /** A record as another device has sent it; nothing for what is none. */
 export function receivedRecord(value: unknown): SharedRecord | undefined {
-  const { gone, floor, members = {} } = objectOf(value) ?? {};
+  const given = objectOf(value);
+  const { members = {} } = given ?? {};
   const lists = objectOf(members);
-  if (!isClock(gone) || !isClock(floor) || !lists) return undefined;
+  if (!given || !isClock(given.gone) || !isClock(given.floor) || !lists) return undefined;
   const isSound = Object.entries(lists).every(
     ([name, entries]) => name !== '__proto__' && Array.isArray(entries) && entries.every(isEntry),
   );
-  if (!isSound) return undefined;
-  return {
-    gone: gone ?? {},
-    floor: floor ?? {},
-    members: Object.fromEntries(
-      Object.entries(lists as Record<string, Entry[]>).map(([name, entries]) => [
-        name,
-        entries.map(versionOf),
-      ]),
-    ),
-  };
+  return isSound ? recordOf(given) : undefined;
 }
