@@ -26,11 +26,11 @@ import {
   textOfAsked,
   textOfHere,
 } from './rows.ts';
-import { type Answer, type Question, settle } from './settle.ts';
+import { type Answer, type Question, type SettleOptions, settle } from './settle.ts';
 import { sidesOf } from './sides.ts';
 import { inSlices } from './slices.ts';
 import { readRecord } from './stored-record.ts';
-import type { AllThings } from './things/things.ts';
+import type { AllThings, Things } from './things/things.ts';
 
 export interface SettlerOptions {
   database: Database;
@@ -137,8 +137,7 @@ export class Settler {
       return { ...plan, here: before, wanted: undefined, isChange: false };
     }
     const result = settle(record, before, {
-      mayYield: (member) => things.mayYield?.(member) ?? false,
-      guarded: (wanted, now) => things.guarded?.(wanted, now, key) ?? [],
+      ...rulesOf(things, key),
       answerTo: (question) => asked.answers?.[this.#ask(row, question).digest],
     });
     const wanted = valuesOf(result.here);
@@ -290,8 +289,7 @@ export class Settler {
     const made = decided(record, here, answer, this.#changes);
     // The user has seen these very values: they are not asked about once more.
     const after = settle(made, here, {
-      mayYield: (member) => things.mayYield?.(member) ?? false,
-      guarded: (wanted, now) => things.guarded?.(wanted, now, key) ?? [],
+      ...rulesOf(things, key),
       answerTo: () => undefined,
     });
     const allowed = after.questions
@@ -315,6 +313,12 @@ export class Settler {
     return this.#ledger.unsettled.size > 0;
   }
 }
+
+/** What a category says about changes of its things. */
+const rulesOf = (things: Things, key: string): Omit<SettleOptions, 'answerTo'> => ({
+  mayYield: (member) => things.mayYield?.(member) ?? false,
+  guarded: (wanted, now) => things.guarded?.(wanted, now, key) ?? [],
+});
 
 function add(lists: Map<ConfigSyncCategory, string[]>, category: ConfigSyncCategory, key: string) {
   const keys = lists.get(category);
