@@ -11,7 +11,7 @@ import type { Connection } from './connection.ts';
 import { SyncError, type SyncFailure } from './failure.ts';
 import type { Ledger } from './ledger.ts';
 import type { Memory } from './memory.ts';
-import { type RunOptions, restore, synchronise } from './run.ts';
+import { captureMet, type RunOptions, restore, synchronise } from './run.ts';
 import type { Settler } from './settler.ts';
 import { retryDelay, statusOf } from './state.ts';
 import type { ProjectIds } from './things/projects.ts';
@@ -87,8 +87,7 @@ export class SyncEngine {
   async #look(): Promise<void> {
     const { connection, ledger, memory } = this.#options;
     if (!connection.key()) return;
-    const met = memory.get('met') ?? [];
-    await ledger.capture(connection.categories().filter((category) => met.includes(category)));
+    await captureMet({ ledger, memory, categories: connection.categories() });
     if (!this.#countChanges()) return;
     this.announce();
     if (!this.#failure) this.#schedule(RUN_AFTER_CHANGE_MS);
@@ -305,10 +304,10 @@ export class SyncEngine {
   async decide(id: string, digest: string, answer: 'approve' | 'reject'): Promise<void> {
     const { ledger, settler, connection, memory } = this.#options;
     const work = this.#inTurn(async () => {
-      const met = memory.get('met') ?? [];
-      await ledger.capture(connection.categories().filter((category) => met.includes(category)));
+      const categories = connection.categories();
+      await captureMet({ ledger, memory, categories });
       const keys = settler.decide(id, digest, answer);
-      await settler.settle(connection.categories());
+      await settler.settle(categories);
       this.#countChanges();
       this.announce();
       const why = answer === 'approve' && settler.failureOf(keys);

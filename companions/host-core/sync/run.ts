@@ -38,6 +38,16 @@ const SECOND_LOOK_MS = 5000;
 /** More goes up in parts, each of which counts by itself. */
 const PART_BYTES = 32 * 1024 * 1024;
 
+/** Takes up the user's changes, apart from categories that have not met what others share. */
+export async function captureMet({
+  ledger,
+  memory,
+  categories,
+}: Pick<RunOptions, 'ledger' | 'memory' | 'categories'>): Promise<void> {
+  const met = memory.get('met') ?? [];
+  await ledger.capture(categories.filter((category) => met.includes(category)));
+}
+
 /**
  * Brings this device and the vault to the same state. May be cut off anywhere: what is written
  * before its head is ignored by everybody, and the next run does it again.
@@ -45,9 +55,8 @@ const PART_BYTES = 32 * 1024 * 1024;
 export async function synchronise(options: RunOptions): Promise<RunResult> {
   const { ledger, settler, memory, categories, vault, folder, assertGoesOn, tell } = options;
   const requests = folder.requests;
-  const met = memory.get('met') ?? [];
   tell?.({ phase: 'capture' });
-  await ledger.capture(categories.filter((category) => met.includes(category)));
+  await captureMet(options);
 
   const unread = new Set<string>();
   let reading = await receive(options, unread);
@@ -59,6 +68,7 @@ export async function synchronise(options: RunOptions): Promise<RunResult> {
     mostBytes: PART_BYTES,
     ...(options.earlyPackBytes && { packBytes: options.earlyPackBytes }),
   });
+  const met = memory.get('met') ?? [];
   const newcomers = categories.filter((category) => !met.includes(category));
   if (newcomers.length > 0) {
     await ledger.capture(newcomers, true, (...begun) => early.add(...begun));
@@ -149,9 +159,8 @@ async function receive(options: RunOptions, unread = new Set<string>()): Promise
  * harm has to be allowed here before it does.
  */
 export async function restore(options: RunOptions, revisionId: string): Promise<void> {
-  const { ledger, settler, vault, memory, categories, assertGoesOn } = options;
-  const met = memory.get('met') ?? [];
-  await ledger.capture(categories.filter((category) => met.includes(category)));
+  const { ledger, settler, vault, categories, assertGoesOn } = options;
+  await captureMet(options);
   const { head } = await receive(options);
   await settler.settle(categories);
   const revision = head.revisions.find(({ name }) => name === revisionId);
