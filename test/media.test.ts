@@ -37,7 +37,9 @@ it('makes several pictures in one call, shows them, and goes by them next', asyn
   await prompt('draw a fox, an owl and a hare');
   await allow();
   await see('.thread', 'Here are all 3 pictures.');
-  expect(orders().map((order) => order.prompt)).toEqual(['a fox', 'an owl', 'a hare']);
+  // Two are sent at a time, and either may arrive first.
+  const prompts = orders().map((order) => order.prompt);
+  expect(prompts.sort()).toEqual(['a fox', 'a hare', 'an owl']);
   await expectCounts({
     '.generated-image-card img': 1,
     '.generated-image-set .image-strip img': 3,
