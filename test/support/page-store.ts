@@ -1,13 +1,10 @@
 import { onTestFinished, vi } from 'vitest';
-import type { AccountSnapshot } from '#shared/account';
 import type { AgentEvent, SessionRecord, SessionWindow, TranscriptMessage } from '#shared/chat';
 import type { ProviderRow } from '#shared/models';
 import { createAppStore } from '../../src/renderer/store/app-store.ts';
 import { installWindowBridge, type Script } from './window-bridge.ts';
 
 const CREATED_AT = '2026-01-01T00:00:00.000Z';
-
-const SUBSCRIBER = { user: {}, subscriptions: [{ status: 'active' }] } as AccountSnapshot;
 
 export const session = (id: string, more: Partial<SessionRecord> = {}): SessionRecord => ({
   id,
@@ -46,7 +43,7 @@ export function signal<Value = void>() {
 }
 
 /**
- * The page's store on a main process that keeps sessions, for somebody who has subscribed. `script` answers instead
+ * The page's store on a main process that keeps sessions and nothing else. `script` answers instead
  * of it.
  */
 export function createPage(script: Script = {}) {
@@ -95,9 +92,6 @@ export function createPage(script: Script = {}) {
     projectSet: (path) => ({ workspace: { path, name: path } }),
     notificationList: () => ({ notifications: [], unreadCount: 0 }),
     plansPending: () => ({ plans: [] }),
-    pluginList: () => ({ plugins: [] }),
-    pluginThemes: () => [],
-    accountSnapshot: () => ({ ok: true, value: SUBSCRIBER }),
     sessionList: () => ({
       sessions: [...sessions.values()].map((record) => {
         const messageCount = transcripts.get(record.id)?.length;

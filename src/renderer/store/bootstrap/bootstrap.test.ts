@@ -14,7 +14,7 @@ const plan = (sessionId: string, more: Partial<PlanProposal> = {}) =>
     ...more,
   }) as PlanProposal;
 
-it('starts without plugins, and with an empty draft', async () => {
+it('starts with areas that are still to come, and with an empty draft', async () => {
   const page = createPage({
     sessionList: () => ({ sessions: [session('a', { mode: 'plan' })] }),
     projectGet: () => ({ workspace: { path: '/work/', name: 'work' } }),

@@ -4,6 +4,7 @@ import type { PlanProposal } from '#shared/chat';
 import { ErrorCodes, messageOf } from '#shared/errors';
 import { latestSessionOutcomes } from '#shared/notices';
 import type { AppSettings } from '#shared/settings';
+import { orNothing } from '../areas.ts';
 import { readKnownModels } from '../catalog/known-models.ts';
 import { restoreDrafts } from '../drafts/kept-drafts.ts';
 import { withNavEntry } from '../navigation/nav-stack.ts';
@@ -34,7 +35,7 @@ async function readSnapshot() {
       api.listProviders(),
       api.getProject(),
       api.getOnboarding(),
-      api.listPlugins(),
+      orNothing(api.listPlugins(), { plugins: [] }),
       api.listNotifications({ limit: NOTIFICATION_LIMIT }),
       api.pendingPlans(),
     ]);

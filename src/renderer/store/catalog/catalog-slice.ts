@@ -2,6 +2,7 @@ import { api } from '#renderer/foundation';
 import type { ModelListResult } from '#shared/ipc';
 import type { ModelInfo } from '#shared/models';
 import { accountEpoch } from '../account/account.ts';
+import { orNothing } from '../areas.ts';
 import { keepKnown } from '../same-data.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
 import type { StoreAccess } from '../store-access.ts';
@@ -99,8 +100,7 @@ export function createCatalogSlice({ store, runtime }: CatalogSliceOptions): Cat
     },
 
     refreshPlugins() {
-      pluginLoad ??= api
-        .listPlugins()
+      pluginLoad ??= orNothing(api.listPlugins(), { plugins: [] })
         .then(({ plugins }) => store.set({ plugins }))
         .finally(() => {
           pluginLoad = undefined;
@@ -108,7 +108,7 @@ export function createCatalogSlice({ store, runtime }: CatalogSliceOptions): Cat
       return pluginLoad;
     },
     async refreshPluginThemes() {
-      const next = await api.listPluginThemes();
+      const next = await orNothing(api.listPluginThemes(), []);
       store.set(({ pluginThemes }) => ({ pluginThemes: keepKnown(next, pluginThemes) }));
     },
     async refreshPluginViews() {

@@ -5,6 +5,7 @@ import {
   accountEpoch,
   announceChatRequired,
 } from '../account/account.ts';
+import { isStillToCome } from '../areas.ts';
 
 /** The time that a prompt waits for host-core, which keeps the account, to come back. */
 const RESTART_MS = 5000;
@@ -26,11 +27,14 @@ async function readAccount(scope: 'local' | 'access'): Promise<AccountSnapshot |
 const isSubscribed = (account: AccountSnapshot) =>
   accountAccessStatus(account, false, null, Date.now() / 1000) === 'subscribed';
 
+/** True where the application knows no accounts yet: the main process alone decides. */
+const whenUnknown = isStillToCome;
+
 /** Whether the account has paid for what the service's models do. */
 export function hasSubscription(): Promise<boolean> {
   return readAccount('access').then(
     (account) => account !== undefined && isSubscribed(account),
-    () => false,
+    whenUnknown,
   );
 }
 
@@ -50,7 +54,7 @@ export async function ensureChatAccess({ existingLocalSession = false } = {}): P
     const account = await readAccount('access');
     return !account || isSubscribed(account);
   };
-  const mayChat = await check().catch(() => false);
+  const mayChat = await check().catch(whenUnknown);
   // After signing out or in meanwhile, no message: the user knows why.
   if (!isCurrent()) return false;
   if (!mayChat) announceChatRequired();
