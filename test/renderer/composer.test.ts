@@ -230,7 +230,8 @@ describe('the field', () => {
     await vi.waitFor(async () => expect(await written()).toMatch(/^Please/));
     expect((await written()).match(/fix/g)).toHaveLength(1);
     await gallery.page.locator('[aria-label="Undo enhancement"]').click();
-    expect(await written()).toBe('fix [board.ts]');
+    await vi.waitFor(async () => expect(await written()).toBe('fix [board.ts]'));
+    await gallery.page.waitForSelector('.composer-input:focus');
     await type('!');
     expect(await written()).toBe('fix [board.ts]!');
   });
