@@ -67,6 +67,7 @@ export class X11Window implements NativeWindow {
   #normal: Rectangle;
   #minimum: Size | undefined;
   #isShown = false;
+  #isMinimized = false;
   #states = new Set<AtomName>();
   #alwaysOnTop: boolean;
   #everywhere = false;
@@ -128,6 +129,8 @@ export class X11Window implements NativeWindow {
       this.#stretch(state);
       return;
     }
+    const wasMinimized = this.#isMinimized;
+    this.#isMinimized = state === 'minimized';
     if (state === 'minimized') {
       server.ask(id, 'WM_CHANGE_STATE', [ICONIC]);
       return;
@@ -137,8 +140,12 @@ export class X11Window implements NativeWindow {
       if (other !== state && state !== 'fullscreen') this.#setStates(atoms, false);
     }
     this.#setStates(STATE_ATOMS[state] ?? [], true);
-    if (this.#isShown) server.client.MapWindow(id);
-    else this.#reports.emit({ state });
+    if (!this.#isShown) this.#reports.emit({ state });
+    else if (wasMinimized) {
+      server.client.MapWindow(id);
+      // Mapping alone is lost while the window manager has yet to minimise the window.
+      this.focus();
+    }
   }
 
   setMinimumSize(size: Size): void {
@@ -364,9 +371,10 @@ export class X11Window implements NativeWindow {
       server.words(id, '_NET_WM_STATE'),
     ]);
     if (!this.#isShown || managed === undefined) return;
+    this.#isMinimized = managed === ICONIC;
     const has = (name: AtomName) => atoms.includes(server.atom(name));
     let state: WindowState = 'normal';
-    if (managed === ICONIC) state = 'minimized';
+    if (this.#isMinimized) state = 'minimized';
     else if (has('_NET_WM_STATE_FULLSCREEN')) state = 'fullscreen';
     else if (has('_NET_WM_STATE_MAXIMIZED_VERT')) state = 'maximized';
     // A hidden window comes back in the state that the user gave it.
