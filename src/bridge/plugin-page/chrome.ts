@@ -26,8 +26,8 @@ type ChromeMode = 'legacy' | 'safe-area' | 'paint-through';
 const MODES: Record<string, ChromeMode> = { v2: 'safe-area', v3: 'paint-through' };
 
 const STYLE = `
-  :host { all: initial; position: fixed; inset: 0 0 auto; z-index: 2147483646; pointer-events: none;
-    height: ${BAR_HEIGHT}px; color: var(--foreground); font: 10px/1 system-ui, sans-serif;
+  :host { all: initial; position: fixed; inset: 0 0 auto; z-index: 2147483647; pointer-events: none;
+    height: ${BAR_HEIGHT}px; color: var(--wexa-plugin-panel-page-foreground); font: 10px/1 system-ui, sans-serif;
     -webkit-app-region: drag; user-select: none; }
   :host([data-chrome-mode="legacy"]), :host([data-chrome-mode="safe-area"]) { pointer-events: auto; }
   /* Without a frame of the system, the window would run into what lies behind it. */
@@ -41,13 +41,14 @@ const STYLE = `
     border: 1px solid color-mix(in srgb, currentcolor 16%, transparent);
     background: color-mix(in srgb, currentcolor 6%, transparent); }
   button { all: unset; flex: 1; display: grid; place-items: center; border-radius: 12px;
-    color: color-mix(in srgb, var(--foreground) 58%, transparent);
+    color: color-mix(in srgb, var(--wexa-plugin-panel-page-foreground) 58%, transparent);
     transition: background-color 150ms, color 150ms; }
-  button:hover { color: var(--foreground);
-    background: color-mix(in srgb, var(--foreground) 8%, transparent); }
+  button:hover { color: var(--wexa-plugin-panel-page-foreground);
+    background: color-mix(in srgb, var(--wexa-plugin-panel-page-foreground) 8%, transparent); }
   button.close:hover { color: #fff; background: rgb(210 43 51 / 78%); }
   button:focus-visible {
-    box-shadow: inset 0 0 0 2px color-mix(in srgb, var(--foreground) 50%, transparent); }
+    box-shadow: inset 0 0 0 2px
+      color-mix(in srgb, var(--wexa-plugin-panel-page-foreground) 50%, transparent); }
   svg { width: 12px; height: 12px; fill: none; stroke: currentcolor; }
   @media (prefers-reduced-motion) { button { transition: none; } }`;
 
@@ -57,6 +58,18 @@ const GLYPHS = {
   restore: 'M1.5 3.5h7v7h-7zM3.5 3.5v-2h7v7h-2',
   close: 'M2 2l8 8M10 2l-8 8',
 };
+
+/** For a page whose own letters have no colour. */
+const FALLBACK_FOREGROUND = { light: '#1a1c1f', dark: '#ffffff' };
+
+/** The application's theme when the window was opened. */
+function themeOf(host: BridgeHost): 'light' | 'dark' {
+  const { theme } = PLUGIN_PAGE_ARGUMENTS;
+  const isGiven = (name: string) => host.arguments.includes(theme + name);
+  if (isGiven('light')) return 'light';
+  if (isGiven('dark')) return 'dark';
+  return matchMedia('(prefers-color-scheme: light)').matches ? 'light' : 'dark';
+}
 
 const whenParsed = (work: () => void) => {
   if (document.readyState === 'loading') {
@@ -165,6 +178,8 @@ function addPanelChrome(host: BridgeHost): void {
 
   const chrome = document.createElement(TAG);
   chrome.setAttribute('role', 'toolbar');
+  const theme = themeOf(host);
+  chrome.dataset.theme = theme;
   chrome.dataset.chromeMode = mode;
   const inside = chrome.attachShadow({ mode: 'closed' });
   const style = document.createElement('style');
@@ -220,7 +235,11 @@ function addPanelChrome(host: BridgeHost): void {
     isMaximized = next;
     show();
   };
-  const sample = () => chrome.style.setProperty('--foreground', getComputedStyle(body).color);
+  const sample = () => {
+    const colors = [body, root].map((element) => getComputedStyle(element).color);
+    const color = colors.find((one) => one !== 'rgba(0, 0, 0, 0)') ?? FALLBACK_FOREGROUND[theme];
+    chrome.style.setProperty('--wexa-plugin-panel-page-foreground', color);
+  };
 
   show();
   sample();

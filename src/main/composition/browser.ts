@@ -2,10 +2,11 @@ import { join } from 'node:path';
 import { type BrowserHost, createBrowserHost } from '#main/browser';
 import type { Contributions } from '#main/contributions';
 import type { AppearanceState, Backends, MainEvents, SendToRenderer } from '#main/core';
+import type { Logger } from '#main/log';
 import { BROWSER_PARTITION } from '#main/network';
 import { type DockedPlace, windowKeys } from '#main/plugins';
 import type { Shell } from '#platform';
-import { CodedError } from '#shared/errors';
+import { CodedError, messageOf } from '#shared/errors';
 import { legibleName } from '#shared/legible';
 import { resolveLocale } from '#shared/locales';
 import { isAllowedHttpUrl } from '#shared/network';
@@ -20,6 +21,7 @@ export interface BrowserCompositionOptions {
   dock: DockedPlace;
   contributions: Contributions;
   backends: Backends;
+  logger: Pick<Logger, 'app'>;
   dataDir: string;
   sendToRenderer: SendToRenderer;
   safeOpenExternal(url: string): Promise<void>;
@@ -72,7 +74,11 @@ export function composeBrowser(options: BrowserCompositionOptions): BrowserHost 
     onOpenUrl: (url, sessionId) =>
       void openLink(url, sessionId)
         .catch(tellNotOpened)
-        .catch(() => {}),
+        .catch((error) =>
+          options.logger.app('plugin', 'warn', 'browser.link.open.failed', {
+            data: messageOf(error),
+          }),
+        ),
   });
   // Agents and plugins delete sessions, too, of which the window closes no pages.
   options.events.sessions.event(({ reason, sessionId }) => {

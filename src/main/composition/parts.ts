@@ -222,6 +222,7 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     dock,
     contributions,
     backends,
+    logger,
     dataDir,
     sendToRenderer,
     safeOpenExternal,

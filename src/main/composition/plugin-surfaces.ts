@@ -9,7 +9,7 @@ import {
   type PluginRuntimeOptions,
 } from '#main/plugins';
 import type { Shell } from '#platform';
-import { stableCode } from '#shared/errors';
+import { messageOf, stableCode } from '#shared/errors';
 import { resolveLocale } from '#shared/locales';
 import { loggableUrl } from '#shared/network';
 import { textsIn } from '#shared/translations';
@@ -39,11 +39,16 @@ export function composePluginSurfaces(options: PluginSurfacesOptions) {
     state,
     bridgePath: options.bridgePath,
     callFromPage: options.callFromPage,
-    onRefused: ({ pluginId, url }) =>
-      audit({ pluginId, api: 'page.request', ok: false, url: loggableUrl(url) }),
-    onCallFailed(pluginId, channel, error) {
+    onBlockedRequest({ pluginId, url, isView }) {
+      const api = isView ? 'view.egress' : 'panel.egress';
+      const data = { api, ok: false, url: loggableUrl(url) };
+      const code = 'PERMISSION_DENIED';
+      logger.app('plugin', 'warn', 'plugin.api', { pluginId, code, data });
+    },
+    onBridgeError(pluginId, channel, error) {
       const code = stableCode(error) ?? 'PANEL_BRIDGE_FAILED';
-      logger.app('plugin', 'warn', 'plugin.panel.bridge', { pluginId, code, data: { channel } });
+      const data = { channel, error: messageOf(error) };
+      logger.app('plugin', 'warn', 'plugin.panel.bridge', { pluginId, code, data });
     },
   });
   const panels = createPluginPanels({

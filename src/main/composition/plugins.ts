@@ -163,7 +163,8 @@ export function composePlugins(options: PluginsOptions): {
     registerDropped: files.registerDropped,
     audit,
     onCrash({ pluginId, name, ...data }) {
-      logger.app('plugin', 'error', 'plugin crashed', { pluginId, data });
+      const code = 'PLUGIN_CRASHED';
+      logger.app('plugin', 'error', 'plugin host process crashed', { pluginId, code, data });
       const message = texts().text('pluginNotice.crashed', { name });
       toast(message);
       installed.noteFault(pluginId, message);
@@ -181,8 +182,9 @@ export function composePlugins(options: PluginsOptions): {
       events.plugins.emit({ reason: 'service', pluginId });
     },
     onReloaded({ pluginId, name, ok, message = '' }) {
-      const level = ok ? 'info' : 'warn';
-      logger.app('plugin', level, 'development plugin reloaded', { pluginId, data: message });
+      const data = { ok, message };
+      const level = ok ? 'info' : 'error';
+      logger.app('plugin', level, 'development plugin reloaded', { pluginId, data });
       const { text } = texts();
       toast(
         ok
@@ -228,7 +230,6 @@ export function composePlugins(options: PluginsOptions): {
   });
   const installed = createInstalledPlugins({
     backends,
-    logger,
     events,
     plugins,
     onListed(rows) {

@@ -162,6 +162,7 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
   registerPluginIpc({
     registrar,
     backends,
+    logger,
     events,
     state,
     dialogs: shell.dialogs,

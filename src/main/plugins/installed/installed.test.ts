@@ -31,11 +31,20 @@ function setUp(load: (path: string) => Promise<void> = async () => {}) {
     },
   };
   const logger = { app() {} };
-  const installed = createInstalledPlugins({ backends, events, plugins, logger, onListed() {} });
+  const installed = createInstalledPlugins({ backends, events, plugins, onListed() {} });
   const { registrar, invoke } = createRequests();
   const dialogs = { open: async () => ({ paths: [] }) };
   const state = { mainWindow: null, updaterLocale: 'en' };
-  registerInstalledPluginIpc({ registrar, backends, events, installed, plugins, dialogs, state });
+  registerInstalledPluginIpc({
+    registrar,
+    backends,
+    logger,
+    events,
+    installed,
+    plugins,
+    dialogs,
+    state,
+  });
   return { rows, running, heard, host, invoke };
 }
 

@@ -1,12 +1,10 @@
 import type { Backends, MainEvents } from '#main/core';
-import type { Logger } from '#main/log';
 import { messageOf } from '#shared/errors';
 import type { MarketMethods, PluginRow } from '#shared/host';
 import type { PluginRuntime } from '../process/runtime.ts';
 
 export interface InstalledPluginsOptions {
   backends: Pick<Backends, 'host'>;
-  logger: Pick<Logger, 'app'>;
   events: Pick<MainEvents, 'plugins'>;
   plugins: Pick<PluginRuntime, 'find' | 'loadFromPath' | 'unload'>;
   /** Gets all plugins in their order, each time they are read. */
@@ -92,7 +90,6 @@ export function createInstalledPlugins(options: InstalledPluginsOptions): Instal
       await list();
       await follow(pluginId);
     } finally {
-      options.logger.app('plugin', 'info', 'plugin changed', { pluginId, data: { reason } });
       events.plugins.emit({ reason, pluginId });
     }
   }

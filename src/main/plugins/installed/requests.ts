@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises';
 import type { Backends, IpcRegistrar, MainEvents } from '#main/core';
+import type { Logger } from '#main/log';
 import { CodedError } from '#shared/errors';
 import type { PluginRow } from '#shared/host';
 import type { PluginAccessReview } from '#shared/ipc';
@@ -17,6 +18,7 @@ import {
 export interface InstalledPluginIpcOptions extends PluginPickerOptions {
   registrar: Pick<IpcRegistrar, 'handle'>;
   backends: Pick<Backends, 'host'>;
+  logger: Pick<Logger, 'app'>;
   events: Pick<MainEvents, 'plugins'>;
   installed: InstalledPlugins;
   plugins: Pick<PluginRuntime, 'unload' | 'devApproval'>;
@@ -29,6 +31,8 @@ const reviewed = (review: PluginAccessReview) => ({ canceled: false, review }) a
 export function registerInstalledPluginIpc(options: InstalledPluginIpcOptions): void {
   const { registrar, backends, events, installed, plugins } = options;
   const { host } = backends;
+  const log = (message: string, pluginId: string, data?: object) =>
+    options.logger.app('plugin', 'info', message, { pluginId, data });
   const { settle } = installed;
   const pick = createPluginPicker(options);
 
@@ -106,20 +110,27 @@ export function registerInstalledPluginIpc(options: InstalledPluginIpcOptions): 
   registrar.handle('pluginEnable', async (id) => {
     const answer = await host().call('plugins.enable', { id });
     await settle('enable', id);
+    log('plugin enabled', id);
     return answer;
   });
-  registrar.handle('pluginDisable', (id) =>
-    endBefore('disable', id, () => host().call('plugins.disable', { id })),
-  );
-  registrar.handle('pluginUninstall', (id) =>
-    endBefore('uninstall', id, () => host().call('plugins.uninstall', { id })),
-  );
+  registrar.handle('pluginDisable', async (id) => {
+    const answer = await endBefore('disable', id, () => host().call('plugins.disable', { id }));
+    log('plugin disabled', id);
+    return answer;
+  });
+  registrar.handle('pluginUninstall', async (id) => {
+    const answer = await endBefore('uninstall', id, () => host().call('plugins.uninstall', { id }));
+    log('plugin uninstalled', id);
+    return answer;
+  });
 
   registrar.handle('pluginSetAutoUpdate', (change) => host().call('plugins.setAutoUpdate', change));
   registrar.handle('pluginSetScope', async (change) => {
     const answer = await host().call('plugins.setScope', change);
     // Contributions are filtered by project at each use, so nothing has to start anew.
     await installed.list();
+    const { mode, projects = [] } = change.scope;
+    log('plugin scope changed', change.id, { mode, projects: projects.length });
     events.plugins.emit({ reason: 'scope', pluginId: change.id });
     return answer;
   });

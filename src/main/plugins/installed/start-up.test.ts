@@ -20,7 +20,6 @@ function setUp(loadFromPath: (path: string) => Promise<never>) {
   };
   const installed = createInstalledPlugins({
     backends: fakeBackends(() => host),
-    logger,
     events: createMainEvents(),
     onListed: (rows) => log.push(`${rows.length} listed`),
     plugins: {

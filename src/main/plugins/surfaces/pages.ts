@@ -49,9 +49,9 @@ export interface PluginPagesOptions {
   /** The runtime is made later than what it can ask for. */
   callFromPage: PageCalls;
   /** A page has asked for something that its plugin has not declared. */
-  onRefused(refusal: { pluginId: string; url: string }): void;
+  onBlockedRequest(request: { pluginId: string; url: string; isView: boolean }): void;
   /** A call has failed whose page does not wait for it. */
-  onCallFailed(pluginId: string, channel: string, error: unknown): void;
+  onBridgeError(pluginId: string, channel: string, error: unknown): void;
 }
 
 /** How long a page that has been closed may still be heard. */
@@ -99,7 +99,7 @@ export function createPluginPages(options: PluginPagesOptions): PluginPages {
     const surface = surfaces.get(sender.page);
     if (!surface) return;
     call(sender, args, false).catch((error) =>
-      options.onCallFailed(surface.run.id, String(args[0] ?? ''), error),
+      options.onBridgeError(surface.run.id, String(args[0] ?? ''), error),
     );
   });
   requests.listen(PLUGIN_PAGE_CHANNELS.drop, ({ page }, paths) => {
@@ -150,7 +150,7 @@ export function createPluginPages(options: PluginPagesOptions): PluginPages {
         const place = URL.parse(url)?.host ?? url;
         if (told.has(place) || told.size >= MOST_TOLD) return;
         told.add(place);
-        options.onRefused({ pluginId: run.id, url });
+        options.onBlockedRequest({ pluginId: run.id, url, isView: !surface.controlWindow });
       };
       const domains = domainsOf(run);
       surfaces.set(page, { ...surface, dropped: createDroppedPaths() });

@@ -34,8 +34,8 @@ function setUp(manifest: Parameters<typeof fakePluginRun>[0] = {}) {
       calls.push(call);
       return call.channel;
     },
-    onRefused: vi.fn(),
-    onCallFailed: vi.fn(),
+    onBlockedRequest: vi.fn(),
+    onBridgeError: vi.fn(),
   });
   const onLost = vi.fn();
   const panels = createPluginPanels({ ...shell, pages, state, onLost });
