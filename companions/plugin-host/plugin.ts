@@ -92,12 +92,12 @@ export function createPlugin(port: Port, calls: Calls): Plugin {
     },
   };
 
-  /** A listener that fails keeps the next ones from nothing. */
-  async function tell(what: string, listener: (...args: unknown[]) => unknown, args: unknown[]) {
+  /** A listener that fails keeps the next ones from nothing. `subject` tells the log of whom and what. */
+  async function tell(subject: string, listener: (...args: unknown[]) => unknown, args: unknown[]) {
     try {
       await listener(...args);
     } catch (error) {
-      port.log('warn', `${what} failed: ${wordsOf(error)}`);
+      port.log('warn', `${subject}: ${wordsOf(error)}`);
     }
   }
 
@@ -126,10 +126,12 @@ export function createPlugin(port: Port, calls: Calls): Plugin {
       const args = message.event === 'bus.message' ? [message.message] : message.args;
       if (message.event === 'bus.message') {
         const handler = subscriptions.get(message.subscriptionId);
-        if (handler) void tell('bus handler', handler, args);
+        const { topic } = message.message;
+        if (handler) void tell(`bus handler failed for ${topic}`, handler, args);
       }
-      for (const listener of listeners.get(message.event) ?? []) {
-        void tell(`listener of ${message.event}`, listener, args);
+      // A copy: a listener may add others, which hear of the next event.
+      for (const listener of [...(listeners.get(message.event) ?? [])]) {
+        void tell(`event handler failed for ${message.event}`, listener, args);
       }
     },
   };

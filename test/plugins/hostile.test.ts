@@ -42,7 +42,7 @@ it.each(Object.entries(DEEDS))(
     const lines: unknown[] = [];
     const bench = createPluginBench({
       limits: { unloadMs: 300 },
-      audit: (entry) => entry.api === 'plugin.log' && lines.push(entry),
+      audit: (entry) => /^plugin\.(?:log|stdio)$/.test(entry.api) && lines.push(entry),
     });
     const permissions = ['agent.tool.register'];
     const tool = `await wexa.agent.registerTool({ name: 'ping', execute: () => process.pid });`;

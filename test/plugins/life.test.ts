@@ -106,6 +106,27 @@ it('keeps the process of a plugin from all that the gate does not see', async ()
   server.close();
 });
 
+it('hears of an event in all its listeners, also after one that fails or adds another', async () => {
+  const lines: unknown[] = [];
+  const { load, runtime } = start({
+    audit: ({ api, level, message }) =>
+      api.startsWith('plugin.') && message && lines.push([api, level, message]),
+  });
+  const onLoad = `
+    const event = 'session:turnEnded';
+    wexa.events.on(event, () => { throw new Error('too late'); });
+    wexa.events.on(event, function again() { wexa.events.on(event, () => again()); });
+    wexa.events.on(event, ({ reason }) => console.log(reason));`;
+  await load('a.one', { onLoad });
+  runtime.find('a.one')?.tell('session:turnEnded', { reason: 'done' });
+  await vi.waitFor(() =>
+    expect(lines).toEqual([
+      ['plugin.log', 'warn', 'event handler failed for session:turnEnded: too late'],
+      ['plugin.stdio', 'info', 'done'],
+    ]),
+  );
+});
+
 it('runs resident services, also after a crash, until the plugin is ended', async () => {
   const { load, run, runtime, news } = start();
   const onLoad = `

@@ -1,6 +1,7 @@
 import type { Contributions } from '#main/contributions';
 import type { DesktopControl } from '#main/control';
 import type { Backends, MainEvents, MainProcessState, SendToRenderer } from '#main/core';
+import type { Logger } from '#main/log';
 import {
   createApplicationHandlers,
   createBrowserHandlers,
@@ -28,6 +29,7 @@ const THEME_PACE_MS = 100;
 export interface PluginDesktopOptions {
   shell: Shell;
   dataDir: string;
+  logger: Pick<Logger, 'app'>;
   backends: Backends;
   desktopShell: DesktopShell;
   workspace: Pick<CurrentWorkspace, 'groups' | 'workspacePathFor'>;
@@ -82,6 +84,8 @@ export function composePluginDesktop(options: PluginDesktopOptions) {
     shortcuts: shell.shortcuts,
     hostBindings: desktopShell.hostGlobalShortcutBindings,
     audit,
+    onRefused: ({ pluginId, ...data }) =>
+      options.logger.app('plugin', 'warn', 'plugin global shortcut refused', { pluginId, data }),
   });
   const clipboardHistory = createClipboardHistory();
 

@@ -9,20 +9,28 @@ import type { PluginRun } from '../process/run.ts';
 import type { Handlers, HostCall } from './handler.ts';
 import { invalid, refusal } from './refusal.ts';
 
-const LARGEST_PAYLOAD = 64 * 1024;
-const MOST_SUBSCRIPTIONS = 16;
-const MOST_MESSAGES = 100;
-const WINDOW_MS = 10_000;
+const MAX_BUS_PAYLOAD_BYTES = 64 * 1024;
+const MAX_BUS_SUBSCRIPTIONS_PER_PLUGIN = 16;
+const MAX_BUS_PUBLISH_PER_WINDOW = 100;
+const BUS_RATE_WINDOW_MS = 10_000;
 
-interface Subscription {
+interface BusSubscription {
   run: PluginRun;
   pattern: string;
 }
 
 const textOf = (value: unknown) => String(value ?? '');
 
+/** Writes to the log what came of a call about a topic. */
+const auditBus = (
+  call: HostCall,
+  member: 'publish' | 'subscribe' | 'unsubscribe',
+  topic: string,
+  facts: { ok: boolean; errorCode?: string; delivered?: number },
+) => call.audit({ api: `plugin.bus.${member}`, topic, ...facts });
+
 /** A pattern counts as it is declared; without wildcards, any declared pattern that covers it will do. */
-const maySubscribe = (declared: readonly string[] | undefined | null, pattern: string) =>
+const busSubscribeAllowed = (declared: readonly string[] | undefined | null, pattern: string) =>
   declared?.includes(pattern) ||
   (isValidBusTopic(pattern) && busTopicAllowed(declared ?? [], pattern));
 
@@ -42,15 +50,10 @@ function readPayload(payload: unknown): { value: unknown; bytes: number } {
  */
 export function createBusHandlers(now: () => number = Date.now): Handlers<'bus'> {
   /** In the order in which they were made. */
-  const subscriptions = new Map<string, Subscription>();
+  const subscriptions = new Map<string, BusSubscription>();
   const readers = new WeakSet<PluginRun>();
   const windows = new WeakMap<PluginRun, { start: number; count: number }>();
   let lastId = 0;
-
-  function refuse(call: HostCall, topic: string, errorCode: string, code: string, message: string) {
-    call.audit({ ok: false, topic, errorCode });
-    return refusal(code, message);
-  }
 
   function endWith(run: PluginRun): void {
     if (readers.has(run)) return;
@@ -64,33 +67,37 @@ export function createBusHandlers(now: () => number = Date.now): Handlers<'bus'>
   }
 
   /** Messages that are refused count as well. */
-  function isTooFast(run: PluginRun): boolean {
+  function busRateExceeded(run: PluginRun): boolean {
     const time = now();
     const window = windows.get(run);
-    if (!window || time - window.start >= WINDOW_MS) {
+    if (!window || time - window.start >= BUS_RATE_WINDOW_MS) {
       windows.set(run, { start: time, count: 1 });
       return false;
     }
     window.count += 1;
-    return window.count > MOST_MESSAGES;
+    return window.count > MAX_BUS_PUBLISH_PER_WINDOW;
   }
 
   return {
     'bus.publish'(call, given, payload) {
       const { run } = call;
       const topic = textOf(given);
+      const refuse = (errorCode: string, code: string, message: string) => {
+        auditBus(call, 'publish', topic, { ok: false, errorCode });
+        return refusal(code, message);
+      };
       if (!isValidBusTopic(topic)) throw invalid(`invalid bus topic: ${topic}`);
       if (!busTopicAllowed(run.manifest.contributes?.bus?.publish ?? [], topic)) {
         const message = `topic not declared for publish: ${topic}`;
-        throw refuse(call, topic, 'TOPIC_NOT_DECLARED', 'PERMISSION_DENIED', message);
+        throw refuse('TOPIC_NOT_DECLARED', 'PERMISSION_DENIED', message);
       }
       const { value, bytes } = readPayload(payload);
-      if (bytes > LARGEST_PAYLOAD) {
+      if (bytes > MAX_BUS_PAYLOAD_BYTES) {
         const message = 'bus payload too large';
-        throw refuse(call, topic, 'PAYLOAD_TOO_LARGE', 'INVALID_ARGUMENT', message);
+        throw refuse('PAYLOAD_TOO_LARGE', 'INVALID_ARGUMENT', message);
       }
-      if (isTooFast(run)) {
-        throw refuse(call, topic, 'RATE_LIMITED', 'RATE_LIMITED', 'bus publish rate exceeded');
+      if (busRateExceeded(run)) {
+        throw refuse('RATE_LIMITED', 'RATE_LIMITED', 'bus publish rate exceeded');
       }
 
       const at = new Date(now()).toISOString();
@@ -102,28 +109,32 @@ export function createBusHandlers(now: () => number = Date.now): Handlers<'bus'>
         reader.deliver(id, message);
         delivered += 1;
       }
-      call.audit({ ok: true, topic, delivered });
+      auditBus(call, 'publish', topic, { ok: true, delivered });
       return { ok: true, delivered };
     },
 
     'bus.subscribe'(call, given) {
       const { run } = call;
       const pattern = textOf(given);
+      const refuse = (errorCode: string, code: string, message: string) => {
+        auditBus(call, 'subscribe', pattern, { ok: false, errorCode });
+        return refusal(code, message);
+      };
       if (!isValidBusTopicPattern(pattern)) throw invalid(`invalid bus topic pattern: ${pattern}`);
-      if (!maySubscribe(run.manifest.contributes?.bus?.subscribe, pattern)) {
+      if (!busSubscribeAllowed(run.manifest.contributes?.bus?.subscribe, pattern)) {
         const message = `topic not declared for subscribe: ${pattern}`;
-        throw refuse(call, pattern, 'TOPIC_NOT_DECLARED', 'PERMISSION_DENIED', message);
+        throw refuse('TOPIC_NOT_DECLARED', 'PERMISSION_DENIED', message);
       }
       const own = [...subscriptions.values()].filter((other) => other.run === run);
-      if (own.length >= MOST_SUBSCRIPTIONS) {
+      if (own.length >= MAX_BUS_SUBSCRIPTIONS_PER_PLUGIN) {
         const message = 'too many bus subscriptions';
-        throw refuse(call, pattern, 'LIMIT_EXCEEDED', 'LIMIT_EXCEEDED', message);
+        throw refuse('LIMIT_EXCEEDED', 'LIMIT_EXCEEDED', message);
       }
       lastId += 1;
       const subscriptionId = `bus${lastId}`;
       subscriptions.set(subscriptionId, { run, pattern });
       endWith(run);
-      call.audit({ ok: true, topic: pattern });
+      auditBus(call, 'subscribe', pattern, { ok: true });
       return { subscriptionId, pattern };
     },
 
@@ -132,7 +143,7 @@ export function createBusHandlers(now: () => number = Date.now): Handlers<'bus'>
       const subscription = subscriptions.get(id);
       if (subscription?.run === call.run) {
         subscriptions.delete(id);
-        call.audit({ ok: true, topic: subscription.pattern });
+        auditBus(call, 'unsubscribe', subscription.pattern, { ok: true });
       }
       return { ok: true };
     },

@@ -14,6 +14,7 @@ function bench({ platform = 'linux', hostBindings = ['Alt+Shift+W'] } = {}) {
     shortcuts,
     hostBindings: () => hostBindings,
     audit: (entry) => log.push(entry),
+    onRefused() {},
     platform,
   });
   const plugin = (id: string, options: Parameters<typeof fakePluginRun>[0] = {}) => {

@@ -1,6 +1,6 @@
 import type { Contributions, PluginShortcut } from '#main/contributions';
 import type { GlobalShortcuts } from '#platform';
-import { CodedError, stableCode } from '#shared/errors';
+import { stableCode } from '#shared/errors';
 import {
   defaultKeybinding,
   isAllowedKeybinding,
@@ -22,6 +22,8 @@ export interface PluginShortcutsOptions {
   /** The application's own, as they are set now. */
   hostBindings(): readonly string[];
   audit: Audit;
+  /** A plugin did not get the keys that it wanted. */
+  onRefused(refused: { pluginId: string; accelerator: string; code: string }): void;
   platform?: string;
 }
 
@@ -144,8 +146,9 @@ export function createPluginShortcuts({
       audit({ ...entry, ok: true, accelerator: shortcut.accelerator });
       return { id, accelerator: shortcut.accelerator, command, registered: true };
     } catch (error) {
-      const errorCode = error instanceof CodedError ? error.errorCode : 'SHORTCUT_UNAVAILABLE';
+      const errorCode = stableCode(error) ?? 'SHORTCUT_UNAVAILABLE';
       audit({ ...entry, ok: false, errorCode, accelerator });
+      options.onRefused({ pluginId: run.id, accelerator, code: errorCode });
       return { id, accelerator, command, registered: false, error: errorCode };
     }
   }

@@ -7,11 +7,11 @@ import {
   isNetUrlAllowed,
   mcpServerError,
   type PluginMcpServer,
-  parseNetDomains,
   pluginToolName,
   resolveMcpRefs,
 } from '#shared/plugins';
 import { record } from '#shared/values';
+import { assertEgress, netDomains } from '../api/network/domains.ts';
 import type { PluginRun } from '../process/run.ts';
 import { type Audit, createSkipped } from './audit.ts';
 
@@ -34,16 +34,6 @@ function assertAllowed(run: PluginRun, server: PluginMcpServer): void {
   if (!run.granted.has(permission)) throw denied(`missing ${permission}`);
 }
 
-/** The addresses that the plugin's servers may have, or send on to. */
-function createUrlGuard({ manifest }: PluginRun): (url: string) => void {
-  const parsed = parseNetDomains(manifest.net?.domains);
-  const domains = parsed.ok ? parsed.domains : [];
-  return (url) => {
-    if (isNetUrlAllowed(url, domains)) return;
-    throw denied(`endpoint not in manifest.net.domains: ${url}`);
-  };
-}
-
 /** Connects the MCP servers that plugins bring, and gives the agent their tools. */
 export function createMcpServerEntry(options: McpServerEntryOptions) {
   const { contributions, audit, createClient, readSettings, patienceMs = PATIENCE_MS } = options;
@@ -59,19 +49,21 @@ export function createMcpServerEntry(options: McpServerEntryOptions) {
     const fault = mcpServerError(server);
     if (fault) throw new CodedError('PLUGIN_INVALID', fault);
     assertAllowed(run, server);
-    const assertUrlAllowed = createUrlGuard(run);
     const isRemote = server.transport === 'http';
-    if (isRemote) assertUrlAllowed(server.url);
+    if (isRemote && !isNetUrlAllowed(server.url, netDomains(run))) {
+      throw denied(`endpoint not in manifest.net.domains: ${server.url}`);
+    }
     const resolved = resolveMcpRefs(isRemote ? server.headers : server.env, settings);
     if (!resolved.ok) throw new CodedError('CONFIG_MISSING', resolved.error);
+    const auditAs = (step: string) => (entry: object) =>
+      audit({ pluginId: run.id, api: `plugin.mcp.${step}`, ...entry });
     const client = createClient({
       server,
       values: resolved.values,
       rootPath: run.path,
       pluginId: run.id,
-      assertUrlAllowed,
-      audit: ({ step, ...entry }) =>
-        audit({ pluginId: run.id, api: `plugin.mcp.${step}`, ...entry }),
+      assertUrlAllowed: (url) => assertEgress({ run, audit: auditAs('redirect') }, url),
+      audit: ({ step, ...entry }) => auditAs(step)(entry),
     });
     run.ended.addEventListener('abort', () => void client.close(), { once: true });
     return client;

@@ -109,7 +109,8 @@ export function createChannel(options: ChannelOptions): Channel {
     if (!message) return countStray();
     if (message.t === 'log') {
       countStray();
-      return log(message);
+      const { level, message: text } = message;
+      return log({ api: 'plugin.log', level, message: text });
     }
     if (message.t === 'call') {
       if (calls.add(message) > MOST_WAITING) options.onLost('it floods the application with calls');
@@ -123,8 +124,11 @@ export function createChannel(options: ChannelOptions): Channel {
         : { error: new CodedError(message.error.code, message.error.message) },
     );
   });
-  process.onStdout((text) => text.trim() && log({ level: 'info', message: text.trimEnd() }));
-  process.onStderr((text) => text.trim() && log({ level: 'error', message: text.trimEnd() }));
+  const logOutput = (level: LogLine['level']) => (text: string) => {
+    if (text.trim()) log({ api: 'plugin.stdio', level, message: text.trimEnd() });
+  };
+  process.onStdout(logOutput('info'));
+  process.onStderr(logOutput('error'));
 
   /** Any answer will do, also a refusal: code that loops gives none. */
   async function lookForLife(limitMs: number): Promise<void> {

@@ -188,7 +188,7 @@ export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntim
       process: child,
       gate,
       invocations,
-      log: ({ id: pluginId }, line) => audit({ pluginId, api: 'plugin.log', ...line }),
+      log: ({ id: pluginId }, line) => audit({ pluginId, ...line }),
       onCrash: handleCrash,
     });
     runs.set(id, run);

@@ -1,13 +1,23 @@
 import { loggableUrl } from '#shared/network';
 import { isNetSocketUrlAllowed, isNetUrlAllowed, parseNetDomains } from '#shared/plugins';
 import { record } from '#shared/values';
+import type { PluginRun } from '../../process/run.ts';
 import type { HostCall } from '../handler.ts';
 import { denied } from '../refusal.ts';
 
+/** The hosts that a plugin's manifest names. */
+export function netDomains({ manifest }: PluginRun): string[] {
+  const parsed = parseNetDomains(manifest.net?.domains);
+  return parsed.ok ? parsed.domains : [];
+}
+
 /** Refuses what leads to a host that the plugin's manifest does not name. */
-export function assertDeclared(call: HostCall, url: string, kind: 'request' | 'socket'): void {
-  const parsed = parseNetDomains(call.run.manifest.net?.domains);
-  const domains = parsed.ok ? parsed.domains : [];
+export function assertEgress(
+  call: Pick<HostCall, 'run' | 'audit'>,
+  url: string,
+  kind: 'request' | 'socket' = 'request',
+): void {
+  const domains = netDomains(call.run);
   const isAllowed = kind === 'socket' ? isNetSocketUrlAllowed : isNetUrlAllowed;
   if (isAllowed(url, domains)) return;
   call.audit({ ok: false, errorCode: 'PERMISSION_DENIED', url: loggableUrl(url) });

@@ -6,7 +6,7 @@ import { record } from '#shared/values';
 import type { Handler, HostCall } from '../handler.ts';
 import { createRunLimit } from '../limit.ts';
 import { denied, invalid, refusal } from '../refusal.ts';
-import { assertDeclared, headersOf } from './domains.ts';
+import { assertEgress, headersOf } from './domains.ts';
 
 /** The answer to a plugin's request, also when the server refuses. */
 export interface PluginFetchAnswer {
@@ -81,7 +81,7 @@ export function createPluginFetch(dispatcher: Dispatcher): Handler {
       }
 
       const next = new URL(location, url);
-      assertDeclared(call, next.href, 'request');
+      assertEgress(call, next.href);
       if (next.origin !== new URL(url).origin) {
         for (const name of [...headers.keys()]) {
           if (isCredentialHeader(name)) headers.delete(name);
@@ -103,7 +103,7 @@ export function createPluginFetch(dispatcher: Dispatcher): Handler {
     const request = record(given) ?? {};
     const url = String(request.url ?? '');
     if (!/^https?:\/\//i.test(url)) throw invalid('only http(s) URLs allowed');
-    assertDeclared(call, url, 'request');
+    assertEgress(call, url);
 
     const answer = await limit(call.run, () => exchange(call, url, request)).catch((error) => {
       const refused = networkRefusalBehind(error);

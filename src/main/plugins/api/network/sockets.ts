@@ -6,7 +6,7 @@ import { record } from '#shared/values';
 import type { PluginRun } from '../../process/run.ts';
 import type { Handlers, HostCall } from '../handler.ts';
 import { invalid, notFound, refusal } from '../refusal.ts';
-import { assertDeclared, headersOf } from './domains.ts';
+import { assertEgress, headersOf } from './domains.ts';
 import { openSocket, type Socket } from './socket.ts';
 
 const MOST_SOCKETS = 4;
@@ -133,7 +133,7 @@ export function createPluginSockets({
     async 'net.websocket.connect'(call, given) {
       const request = record(given) ?? {};
       const url = String(request.url ?? '');
-      assertDeclared(call, url, 'socket');
+      assertEgress(call, url, 'socket');
       try {
         const socketId = await connect(call.run, url, request);
         call.audit({ ok: true, url: loggableUrl(url), socketId });
