@@ -9,6 +9,8 @@ export interface SkillCatalogEntry {
   homepage?: string;
   categories?: string[];
   verified?: boolean;
+  /** What is to know before it is installed. */
+  notes?: string;
   /** The market source that has it. Built-in entries have none. */
   sourceId?: string;
 }

@@ -31,6 +31,7 @@ export function readSkillEntry(fields: SkillCatalogEntry): SkillCatalogEntry {
   const { id, url, homepage, categories, verified } = fields;
   const description = trimmed(fields.description);
   const author = trimmed(fields.author);
+  const notes = trimmed(fields.notes);
   return {
     id,
     url,
@@ -42,5 +43,6 @@ export function readSkillEntry(fields: SkillCatalogEntry): SkillCatalogEntry {
       categories: categories.filter((category) => typeof category === 'string'),
     }),
     ...(verified === true && { verified }),
+    ...(notes && { notes }),
   };
 }

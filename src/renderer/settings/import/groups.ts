@@ -36,3 +36,7 @@ export function groupByProject(
   }));
   return [...groups.filter(({ id }) => id), ...groups.filter(({ id }) => !id)];
 }
+
+/** The machine that an address leads to, also where the address lacks its beginning. */
+export const hostOfUrl = (address: string): string =>
+  URL.parse(address)?.host || address.replace(/^https?:\/\//, '').replace(/\/.*/s, '');

@@ -11,7 +11,7 @@ import type {
 } from '#shared/ipc';
 import type { TextKey } from '#shared/texts';
 import { optionsOf } from '../rows.tsx';
-import { groupBy, groupByProject } from './groups.ts';
+import { groupBy, groupByProject, hostOfUrl } from './groups.ts';
 import { ImportWorkbench } from './import-workbench.tsx';
 
 const SOURCES = {
@@ -100,6 +100,8 @@ export function SessionImport() {
       foundText={(count) => t('settings.importFound', { count })}
       emptyText={t('settings.importNone')}
       selectAllText={t('settings.importSelectAll')}
+      selectGroupText={(name) => t('settings.importSelectGroup', { name })}
+      resultKey="settings.importResult"
       option={
         <SettingsMenuSelect
           label={t('settings.importGroupBy')}
@@ -119,7 +121,7 @@ export function ModelImport() {
   const groupsOf = useGroupsBySource<ModelConfigImportCandidate>();
   const lookOf = useCallback(
     ({ name, modelIds, baseUrl, hasSecret }: ModelConfigImportCandidate) => {
-      const host = URL.parse(baseUrl ?? '')?.host;
+      const host = hostOfUrl(baseUrl ?? '');
       const models = t('settings.importModelsCount', { count: modelIds.length });
       return {
         title: name,
@@ -141,6 +143,8 @@ export function ModelImport() {
       foundText={(count) => t('settings.importModelsFound', { count })}
       emptyText={t('settings.importModelsNone')}
       selectAllText={t('settings.importModelsSelectAll')}
+      selectGroupText={(name) => t('settings.importModelsSelectGroup', { name })}
+      resultKey="settings.importResult"
     />
   );
 }
@@ -174,6 +178,10 @@ export function SkillImport() {
       foundText={(count) => t('settings.importAgentScanFoundSkills', { count })}
       emptyText={t('settings.importAgentScanNone')}
       selectAllText={t('settings.importSelectAll')}
+      selectGroupText={(name) =>
+        t('common.labelled', { label: t('settings.importSelectAll'), value: name })
+      }
+      resultKey="settings.importAgentScanResult"
       option={
         <SettingsMenuSelect
           label={t('settings.importAgentScanMode')}
@@ -219,6 +227,10 @@ export function ServerImport() {
       foundText={(count) => t('settings.importAgentScanFoundMcp', { count })}
       emptyText={t('settings.importAgentScanNone')}
       selectAllText={t('settings.importSelectAll')}
+      selectGroupText={(name) =>
+        t('common.labelled', { label: t('settings.importSelectAll'), value: name })
+      }
+      resultKey="settings.importAgentScanResult"
     />
   );
 }

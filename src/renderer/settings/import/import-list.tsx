@@ -101,13 +101,14 @@ export interface ImportGroupRowsProps<Item> extends Omit<RowsProps<Item>, 'items
   /** The keys of those that can be chosen. */
   keys: readonly string[];
   isOpen: boolean;
+  /** The name of the box that chooses all of them. */
+  checkLabel: string;
   onToggle(id: string): void;
 }
 
 function GroupRows<Item extends ImportItem>(props: ImportGroupRowsProps<Item>) {
-  const { group, keys, isOpen, onToggle, ...rows } = props;
+  const { group, keys, isOpen, checkLabel, onToggle, ...rows } = props;
   const { id, name, path, items } = group;
-  const { t } = useTranslator();
   const runs = useMemo(
     () =>
       Array.from({ length: Math.ceil(items.length / RUN_LENGTH) }, (_, run) =>
@@ -118,12 +119,7 @@ function GroupRows<Item extends ImportItem>(props: ImportGroupRowsProps<Item>) {
   return (
     <section className="import-group" aria-label={name}>
       <header>
-        <CheckAll
-          keys={keys}
-          chosen={rows.chosen}
-          label={t('settings.importSelectGroup', { name })}
-          onChange={rows.onChoose}
-        />
+        <CheckAll keys={keys} chosen={rows.chosen} label={checkLabel} onChange={rows.onChoose} />
         <button type="button" aria-expanded={isOpen} onClick={() => onToggle(id)}>
           <h3 className="truncate">{name}</h3>
           <span className="tabular">{items.length}</span>

@@ -4,6 +4,7 @@ import { useTranslator } from '#renderer/foundation';
 import { Button, HelpIcon, Notice, SearchField } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import type { ImportCounts, ImportProblem, ImportSelection } from '#shared/ipc';
+import type { TextKey } from '#shared/texts';
 import type { ImportGroup } from './groups.ts';
 import {
   CheckAll,
@@ -35,6 +36,10 @@ export interface ImportWorkbenchProps<Item> {
   foundText(count: number): string;
   emptyText: string;
   selectAllText: string;
+  /** The same for one group. */
+  selectGroupText(name: string): string;
+  /** Gets the counts. */
+  resultKey: TextKey;
   /** A choice that concerns this kind only. */
   option?: ReactNode;
 }
@@ -108,7 +113,7 @@ export function ImportWorkbench<Item extends ImportItem>(props: ImportWorkbenchP
       const { failures: failed, ...counts } = await run(
         items.map(({ source, externalId }) => ({ source, externalId })),
       );
-      useAppStore.getState().showToast(t('settings.importResult', { ...counts }), {
+      useAppStore.getState().showToast(t(props.resultKey, { ...counts }), {
         variant: counts.failed > 0 ? 'error' : 'success',
       });
       setFailures(failed);
@@ -172,6 +177,7 @@ export function ImportWorkbench<Item extends ImportItem>(props: ImportWorkbenchP
           key={group.id}
           group={group}
           keys={keys}
+          checkLabel={props.selectGroupText(group.name)}
           isOpen={!closed.has(group.id)}
           chosen={chosen}
           lookOf={lookOf}

@@ -61,7 +61,7 @@ export function InstructionsPane() {
       description={t('settings.instructionsGlobalDesc')}
     >
       <div className="project-text">
-        <code className="truncate" title={file?.path}>
+        <code className="settings-instruction-path truncate" title={file?.path}>
           <bdi>{file?.path}</bdi>
         </code>
         {problem && (

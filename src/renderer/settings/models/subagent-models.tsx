@@ -52,8 +52,8 @@ export function SubagentModelPicker(props: SubagentModelPickerProps) {
   return (
     <SearchMenu
       label={label}
-      searchLabel={t('settings.defaultModelSearch')}
-      emptyText={t('settings.noModelMatches')}
+      searchLabel={t('extensions.subagents.modelSearch')}
+      emptyText={t('extensions.subagents.modelNoMatches')}
       align="start"
       matchAnchorWidth
       items={items}

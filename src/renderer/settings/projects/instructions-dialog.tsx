@@ -9,11 +9,14 @@ const TEXTS = {
   saved: 'project.instructionsSaved',
 } as const;
 
+/** Stands in place of a path: the agent hears of such a text under this name, too. */
+const GROUP_SOURCE = 'ChatGPT Project instructions';
+
 /** A project that is more than its folder has its text at host-core; of others it is a file there. */
 const storageOf = ({ path, groupId }: WrittenProject) =>
   groupId
     ? {
-        place: undefined,
+        place: GROUP_SOURCE,
         read: async () => (await api.getProjectGroupInstructions(groupId)).content,
         save: async (text: string) =>
           (await api.saveProjectGroupInstructions(groupId, text)).content,
@@ -35,11 +38,9 @@ export function InstructionsDialog(props: { project: WrittenProject; onClose(): 
     <ProjectTextDialog {...props} {...storage} texts={TEXTS} empty="">
       {(text, change, isResting) => (
         <>
-          {place && (
-            <code className="truncate" title={place}>
-              <bdi>{place}</bdi>
-            </code>
-          )}
+          <code className="settings-instruction-path truncate" title={place}>
+            <bdi>{place}</bdi>
+          </code>
           <Textarea
             aria-label={t('project.editInstructions')}
             spellCheck={false}

@@ -40,6 +40,8 @@ export type ProjectDialog =
 
 interface ProjectDetailProps {
   entry: ProjectEntry;
+  /** By path; the detail keeps it up, so that it opens again as it was left. */
+  shownSessions: Map<string, number>;
   onDialog(dialog: ProjectDialog): void;
 }
 
@@ -47,7 +49,7 @@ const run = (action: () => unknown) => void (async () => action())().catch(showE
 
 const rows = () => [...document.querySelectorAll<HTMLElement>('.projects-row')];
 
-function ActionsMenu({ entry, onDialog }: ProjectDetailProps) {
+function ActionsMenu({ entry, onDialog }: Omit<ProjectDetailProps, 'shownSessions'>) {
   const { t } = useTranslator();
   const { name, path, pinned, archived, sessions } = entry;
   const key = folderKey(path);
@@ -106,10 +108,14 @@ function ActionsMenu({ entry, onDialog }: ProjectDetailProps) {
   );
 }
 
-function Sessions({ entry, onDialog }: ProjectDetailProps) {
+function Sessions({ entry, shownSessions, onDialog }: ProjectDetailProps) {
   const { t, language } = useTranslator();
   const { found: sessions = entry.sessions } = entry;
-  const [limit, setLimit] = useState(SESSIONS_STEP);
+  const [limit, setLimit] = useState(shownSessions.get(entry.path) ?? SESSIONS_STEP);
+  const showUpTo = (next: number) => {
+    shownSessions.set(entry.path, next);
+    setLimit(next);
+  };
   if (sessions.length === 0) return <p className="is-aside">{t('project.noSessions')}</p>;
   const hidden = sessions.length - limit;
   return (
@@ -155,12 +161,12 @@ function Sessions({ entry, onDialog }: ProjectDetailProps) {
         })}
       </ul>
       {hidden > 0 && (
-        <Button variant="ghost" size="sm" onClick={() => setLimit(limit + SESSIONS_STEP)}>
+        <Button variant="ghost" size="sm" onClick={() => showUpTo(limit + SESSIONS_STEP)}>
           {t('project.showMoreSessions', { count: hidden })}
         </Button>
       )}
       {hidden <= 0 && sessions.length > SESSIONS_STEP && (
-        <Button variant="ghost" size="sm" onClick={() => setLimit(SESSIONS_STEP)}>
+        <Button variant="ghost" size="sm" onClick={() => showUpTo(SESSIONS_STEP)}>
           {t('project.showFewerSessions')}
         </Button>
       )}

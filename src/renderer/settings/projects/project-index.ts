@@ -35,7 +35,7 @@ export interface ProjectSources {
 }
 
 const keyOf = folderKey;
-const timeOf = (date: string) => Date.parse(date) || 0;
+const timestampOf = (date: string) => Date.parse(date) || 0;
 
 /** Pinned ones first, then the latest. What is known of one project from several places is one entry. */
 export function buildProjectIndex(sources: ProjectSources, now = Date.now()): ProjectEntry[] {
@@ -83,7 +83,7 @@ export function buildProjectIndex(sources: ProjectSources, now = Date.now()): Pr
     const known = members.get(key);
     if (known) known.push(session);
     else members.set(key, [session]);
-    note(projectFromPath(session.projectPath), timeOf(session.updatedAt));
+    note(projectFromPath(session.projectPath), timestampOf(session.updatedAt));
   }
 
   const complete = [...entries.values()].map((entry): ProjectEntry => {
@@ -95,7 +95,11 @@ export function buildProjectIndex(sources: ProjectSources, now = Date.now()): Pr
       pinned: mark?.pinned ?? entry.pinned,
       archived: mark?.archived === true,
       sessions: related.sort(
-        (a, b) => timeOf(b.updatedAt) - timeOf(a.updatedAt) || a.id.localeCompare(b.id),
+        (a, b) =>
+          timestampOf(b.updatedAt) - timestampOf(a.updatedAt) ||
+          timestampOf(b.createdAt) - timestampOf(a.createdAt) ||
+          a.title.localeCompare(b.title) ||
+          a.id.localeCompare(b.id),
       ),
     };
   });

@@ -107,12 +107,15 @@ function useTag({ path, archived }: ProjectEntry) {
 interface ProjectRowProps {
   entry: ProjectEntry;
   isSelected: boolean;
+  /** By path: how many sessions the user has asked to see. */
+  shownSessions: Map<string, number>;
   onSelect(path: string | undefined): void;
   onDialog(dialog: ProjectDialog): void;
 }
 
 /** Drawn alone when it opens or closes: there may be hundreds. */
-const ProjectRow = memo(({ entry, isSelected, onSelect, onDialog }: ProjectRowProps) => {
+const ProjectRow = memo((props: ProjectRowProps) => {
+  const { entry, isSelected, shownSessions, onSelect, onDialog } = props;
   const { name, path, pinned, archived, sessions, openedAt } = entry;
   const { t, language } = useTranslator();
   const tag = useTag(entry);
@@ -146,7 +149,7 @@ const ProjectRow = memo(({ entry, isSelected, onSelect, onDialog }: ProjectRowPr
       </button>
       {isSelected && (
         <section className="projects-inspector" aria-label={name}>
-          <ProjectDetail entry={entry} onDialog={onDialog} />
+          <ProjectDetail entry={entry} shownSessions={shownSessions} onDialog={onDialog} />
         </section>
       )}
     </li>
@@ -167,6 +170,7 @@ export function ProjectsPane() {
   const found = useMemo(() => filterProjectIndex(index, query), [index, query]);
   const sections = useMemo(() => groupProjects(found, sort, language), [found, sort, language]);
   const list = useRef<HTMLDivElement>(null);
+  const [shownSessions] = useState(() => new Map<string, number>());
 
   /** The arrows go from project to project, and Enter opens the one that is shown. */
   const answerKey = (event: KeyboardEvent) => {
@@ -240,6 +244,7 @@ export function ProjectsPane() {
                   key={entry.path}
                   entry={entry}
                   isSelected={entry.path === selected}
+                  shownSessions={shownSessions}
                   onSelect={setSelected}
                   onDialog={setDialog}
                 />

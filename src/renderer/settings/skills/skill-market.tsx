@@ -208,6 +208,11 @@ function SkillPreviewSheet(props: {
       <SheetSection title={t('settings.sklm.willInstall')}>
         <code className="market-target">{legibleName(skill?.url ?? '')}</code>
       </SheetSection>
+      {skill?.notes && (
+        <div className="market-notes">
+          <p>{legible(t('settings.sklm.notes') + skill.notes)}</p>
+        </div>
+      )}
       <SheetSection title={t('settings.sklm.preview')}>
         {isLoading && <p role="status">{t('common.loading')}</p>}
         {failure && (
