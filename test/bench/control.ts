@@ -81,7 +81,7 @@ async function callOften(client: OfficialClient): Promise<void> {
 const folder = temporaryFolder();
 const ours = await startTestControlServer(folder.path, () => answer);
 const official = await connect(await startOfficial());
-const client = await connect(ours.connection.url, ours.connection.token);
+const client = await connect(ours.connectionInfo.url, ours.connectionInfo.token);
 for (const count of [1, 100, 1000]) {
   answer = sessionsOf(count);
   await compare(

@@ -1,6 +1,6 @@
 // How long it takes to connect a server, list its tools and call one a thousand times, beside the
 // protocol's official client.
-import { createMcpClient, type McpClientOptions } from '#main/mcp';
+import { createMcpServerClient, type McpClientOptions } from '#main/mcp';
 import { compare } from '#test/compare';
 import { fetchPackages } from '#test/fetched-packages';
 import { mcpProgram, startMcpWebServer } from '#test/mcp-server';
@@ -35,7 +35,7 @@ async function useOfficial(transport: unknown): Promise<void> {
 }
 
 async function useOurs(server: McpClientOptions['server']): Promise<void> {
-  const client = createMcpClient({ server, commandPolicy: 'trusted' });
+  const client = createMcpServerClient({ server, commandPolicy: 'trusted' });
   await client.connect();
   for (let call = 0; call < CALLS; call += 1) await client.callTool('echo', { text: 'hello' });
   void client.close();

@@ -21,9 +21,12 @@ const server = await startTestControlServer(folder.path, () => ({}));
 
 /** The suite can't send a token, so this passes its requests on with one. */
 const relay = createServer((asked, answered) => {
-  const authorization = `Bearer ${server.connection.token}`;
+  const authorization = `Bearer ${server.connectionInfo.token}`;
   const { method, headers } = asked;
-  const passed = request(server.connection.url, { method, headers: { ...headers, authorization } });
+  const passed = request(server.connectionInfo.url, {
+    method,
+    headers: { ...headers, authorization },
+  });
   passed.on('response', (response) => {
     answered.writeHead(response.statusCode ?? 500, response.headers);
     response.pipe(answered);

@@ -4,10 +4,10 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
 import process from 'node:process';
-import { createMcpClient, createMcpSignIn } from '#main/mcp';
+import { createMcpOAuthManager, createMcpServerClient } from '#main/mcp';
 import { CodedError } from '#shared/errors';
 import type { HostClient } from '#shared/host';
-import type { McpSignInEvent } from '#shared/ipc';
+import type { McpOAuthEvent } from '#shared/ipc';
 import { runSuite } from './suite.ts';
 
 const LIMIT_MS = 10_000;
@@ -52,24 +52,24 @@ async function browse(address: string): Promise<void> {
 async function meetServer(url: string): Promise<void> {
   const server = { id: 'suite', label: 'Suite', transport: 'http', url, enabled: true } as const;
   const host = createSecretHost() as HostClient;
-  let end = (_: McpSignInEvent) => {};
-  const ended = new Promise<McpSignInEvent>((resolve) => {
+  let end = (_: McpOAuthEvent) => {};
+  const ended = new Promise<McpOAuthEvent>((resolve) => {
     end = resolve;
   });
-  const signIn = createMcpSignIn({
+  const signIn = createMcpOAuthManager({
     backends: { host: () => host },
     logger: { app: (_, __, message, fields) => console.error(message, fields) },
     allowInsecureUserEndpointsEnabled: () => false,
     openExternal: browse,
     renderPage: (isSignedIn, message) => `${isSignedIn} ${message}`,
     emit: (event) => ['done', 'error'].includes(event.kind) && end(event),
-    onSignedIn: async ({ id }) => ({ serverId: id, state: 'ready', toolCount: 0, updatedAt: 0 }),
+    onAuthorized: async ({ id }) => ({ serverId: id, state: 'ready', toolCount: 0, updatedAt: 0 }),
   });
 
   async function tryTools(): Promise<void> {
-    const token = await signIn.readToken(server);
+    const token = await signIn.getValidAccessToken(server);
     const values = token ? { authorization: `Bearer ${token}` } : undefined;
-    const client = createMcpClient({ server, values });
+    const client = createMcpServerClient({ server, values });
     for (const { name } of await client.connect()) await client.callTool(name, { a: 5, b: 3 });
     await client.close();
   }

@@ -2,12 +2,12 @@ import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import process from 'node:process';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import type { McpClient } from '#main/mcp';
+import type { McpServerClient } from '#main/mcp';
 import { type JsonRecord, record, recordsOf } from '#shared/values';
 import { startWholeApplication, type WholeApplication } from '#test/whole-application';
 
 let whole: WholeApplication;
-let client: McpClient;
+let client: McpServerClient;
 let projectPath: string;
 
 const readConnection = async () =>
@@ -18,8 +18,8 @@ beforeAll(async () => {
   whole = await startWholeApplication();
   const { url, token } = await vi.waitFor(readConnection);
   // The service's address is read when its rules are loaded.
-  const { createMcpClient } = await import('#main/mcp');
-  client = createMcpClient({
+  const { createMcpServerClient } = await import('#main/mcp');
+  client = createMcpServerClient({
     server: { id: 'desktop', transport: 'http', url },
     values: { authorization: `Bearer ${token}` },
   });

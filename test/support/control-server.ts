@@ -1,4 +1,4 @@
-import { createDesktopControl, startControlServer } from '#main/control';
+import { createMcpControlController, startMcpControlServer } from '#main/control';
 import type { InvokeInternal } from '#main/core';
 
 /** The control server of an application in which every request is answered by `answer`. */
@@ -7,12 +7,12 @@ export const startTestControlServer = (
   answer: () => unknown,
   log: (...entry: unknown[]) => void = () => {},
 ) =>
-  startControlServer({
+  startMcpControlServer({
     dataDir,
     version: '1.2.3',
     port: 0,
     logger: { app: log },
-    control: createDesktopControl({
+    control: createMcpControlController({
       invokeInternal: (async () => answer()) as unknown as InvokeInternal,
       collaboration: { invoke: async () => undefined },
       tellWindow() {},

@@ -166,8 +166,8 @@ export async function startDesktopAgent(
     agentExtensions: { cancelPrompts() {} },
     userMcp: createUserMcpRuntime({
       logger,
-      readToken: async () => undefined,
-      readServiceKey: () => Promise.reject(new Error('no key')),
+      getValidAccessToken: async () => undefined,
+      marvaneCredential: () => Promise.reject(new Error('no key')),
     }),
     listReadyPluginModels: () => [
       { key: 'service/gpt-6-luna', availableForSubagents: true, isDefault: true },

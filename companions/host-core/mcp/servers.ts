@@ -3,8 +3,9 @@ import { basename } from 'node:path';
 import * as z from 'zod';
 import { CodedError, messageOf } from '#shared/errors';
 import {
-  isMarketDataServer,
-  MARKET_DATA_SERVER,
+  isBuiltinMarvaneMcp,
+  MARVANE_MCP,
+  MARVANE_MCP_ID,
   type McpMethods,
   type McpServerRecord,
 } from '#shared/host';
@@ -86,7 +87,7 @@ const isRemote = ({ transport }: Definition) => transport === 'http';
  * leave out its name and its transport.
  */
 function parseDefinition({ id, text }: ItemDocument): { server?: Definition; reason?: string } {
-  if (!ID.test(id) || isMarketDataServer({ id })) return { reason: `"${id}" can't be its name` };
+  if (!ID.test(id) || isBuiltinMarvaneMcp({ id })) return { reason: `"${id}" can't be its name` };
   try {
     const { url, transport = url ? 'http' : 'stdio', ...rest } = record(JSON.parse(text)) ?? {};
     const { data, error } = definition.safeParse({ label: id, ...rest, transport, url });
@@ -149,12 +150,12 @@ export function createMcpServers(
 
   /** Of the service. It lies in no file. */
   function marketData(): McpServerRecord {
-    const { enabled = false } = choices.of(MARKET_DATA_SERVER.id, {});
-    return { ...MARKET_DATA_SERVER, enabled, scope: GLOBAL_SCOPE };
+    const { enabled = false } = choices.of(MARVANE_MCP_ID, {});
+    return { ...MARVANE_MCP, enabled, scope: GLOBAL_SCOPE };
   }
 
   function assertChangeable(id: string): void {
-    if (!isMarketDataServer({ id })) return;
+    if (!isBuiltinMarvaneMcp({ id })) return;
     throw new CodedError('INVALID_ARGUMENT', 'A built-in server can only be switched off');
   }
 
@@ -201,7 +202,7 @@ export function createMcpServers(
     }),
     'mcp.upsert': accept(z.object({ server: saved }), async ({ server }) => {
       const { id, enabled, scope: where, level, projectPath, ...given } = server;
-      if (isMarketDataServer(server)) {
+      if (isBuiltinMarvaneMcp(server)) {
         choices.change(id, {}, { enabled });
         return { server: marketData() };
       }
@@ -216,7 +217,7 @@ export function createMcpServers(
     'mcp.setEnabled': accept(
       enabling.extend({ agreedTo: z.string().optional() }),
       async ({ id, enabled, agreedTo, ...where }) => {
-        if (isMarketDataServer({ id })) {
+        if (isBuiltinMarvaneMcp({ id })) {
           choices.change(id, {}, { enabled });
           return { server: marketData() };
         }

@@ -1,4 +1,4 @@
-import { startControlServer } from '#main/control';
+import { startMcpControlServer } from '#main/control';
 import { APP_VERSION } from '#shared/app';
 import { messageOf } from '#shared/errors';
 import type { Foundation } from './foundation.ts';
@@ -11,7 +11,7 @@ export function openControlServer(
 ): void {
   if (env.WEXA_DESKTOP_MCP_CONTROL !== '1') return;
   const port = env.WEXA_DESKTOP_MCP_PORT ? Number(env.WEXA_DESKTOP_MCP_PORT) : undefined;
-  const starting = startControlServer({ dataDir, control, version: APP_VERSION, port, logger });
+  const starting = startMcpControlServer({ dataDir, control, version: APP_VERSION, port, logger });
   starting.catch((error) => {
     const data = messageOf(error);
     logger.app('runtime', 'warn', 'MCP control server failed to start', { data });

@@ -1,10 +1,10 @@
 import type { AppearanceState, Backends, Ends, MainEvents, SendToRenderer } from '#main/core';
 import type { Logger } from '#main/log';
 import {
-  createMcpSignIn,
+  createMcpOAuthManager,
   createUserMcpRuntime,
-  type McpSignIn,
-  readServiceKey,
+  type McpOAuthManager,
+  marvaneCredential,
   renderSignInPage,
   type UserMcpRuntime,
 } from '#main/mcp';
@@ -23,15 +23,18 @@ export interface McpOptions {
 }
 
 /** The user's MCP servers, and the sign-in to those that want one: each works with the other. */
-export function composeMcp(options: McpOptions): { userMcp: UserMcpRuntime; mcpSignIn: McpSignIn } {
+export function composeMcp(options: McpOptions): {
+  userMcp: UserMcpRuntime;
+  mcpOAuth: McpOAuthManager;
+} {
   const { backends, logger, state, network, sendToRenderer, events, ends } = options;
   const userMcp = createUserMcpRuntime({
     logger,
-    readToken: (server) => mcpSignIn.readToken(server),
-    readServiceKey: () => readServiceKey(backends),
-    onLateFailure: (pluginId) => events.plugins.emit({ reason: 'mcp', pluginId }),
+    getValidAccessToken: (server) => mcpOAuth.getValidAccessToken(server),
+    marvaneCredential: () => marvaneCredential(backends.getHost),
+    onLateChange: (pluginId) => events.plugins.emit({ reason: 'mcp', pluginId }),
   });
-  const mcpSignIn = createMcpSignIn({
+  const mcpOAuth = createMcpOAuthManager({
     backends,
     logger,
     allowInsecureUserEndpointsEnabled: network.allowInsecureUserEndpointsEnabled,
@@ -39,13 +42,13 @@ export function composeMcp(options: McpOptions): { userMcp: UserMcpRuntime; mcpS
     renderPage: (isSignedIn, message) =>
       renderSignInPage(resolveLocale(state.updaterLocale), isSignedIn, message),
     emit: (event) => sendToRenderer('mcpOauth', event),
-    async onSignedIn(server) {
+    async onAuthorized(server) {
       const status = await userMcp.test(server);
       events.plugins.emit({ reason: 'mcp', pluginId: server.id });
       return status;
     },
   });
-  ends.add('withdrawing from the desktop', () => mcpSignIn.dispose());
+  ends.add('withdrawing from the desktop', () => mcpOAuth.disposeAll());
   ends.add('ending the back ends', () => userMcp.disposeAll());
-  return { userMcp, mcpSignIn };
+  return { userMcp, mcpOAuth };
 }

@@ -10,7 +10,7 @@ import { createSessionLaunchRuntime, type SessionLaunchRuntime } from '#main/age
 import type { BrowserHost } from '#main/browser';
 import type { ChildrenState } from '#main/children';
 import { type Contributions, createContributions } from '#main/contributions';
-import { createDesktopControl, type DesktopControl } from '#main/control';
+import { createMcpControlController, type DesktopControl } from '#main/control';
 import {
   type Backends,
   createBackends,
@@ -29,7 +29,7 @@ import {
   type SessionProjects,
   tellPage,
 } from '#main/core';
-import type { McpSignIn, UserMcpRuntime } from '#main/mcp';
+import type { McpOAuthManager, UserMcpRuntime } from '#main/mcp';
 import { createNetwork, type Network, standInsAt } from '#main/network';
 import { createPhoneConnection, findConnector, type PhoneConnection } from '#main/phone';
 import {
@@ -128,7 +128,7 @@ export interface Parts {
   browserHost: BrowserHost;
   contributions: Contributions;
   userMcp: UserMcpRuntime;
-  mcpSignIn: McpSignIn;
+  mcpOAuth: McpOAuthManager;
   remoteHosts: RemoteHosts;
 
   registrar: IpcRegistrar;
@@ -194,7 +194,7 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     sendToRenderer,
     hasWindow: () => state.mainWindow !== null && !state.mainWindow.isDestroyed,
   });
-  const { userMcp, mcpSignIn } = composeMcp({
+  const { userMcp, mcpOAuth } = composeMcp({
     backends,
     logger,
     state,
@@ -374,7 +374,7 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     getRouter: () => remoteHosts.router,
     untilStarted: () => state.backendsStarting,
   });
-  const control = createDesktopControl({
+  const control = createMcpControlController({
     invokeInternal,
     collaboration: turns.collaboration,
     tellWindow: (change) => sendToRenderer('sessionsChanged', change),
@@ -473,7 +473,7 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     browserHost,
     contributions,
     userMcp,
-    mcpSignIn,
+    mcpOAuth,
     remoteHosts,
     registrar,
     invokeInternal,

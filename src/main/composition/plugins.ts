@@ -11,7 +11,7 @@ import {
   stripWinLongPrefix,
 } from '#main/core';
 import type { Logger } from '#main/log';
-import { createMcpClient } from '#main/mcp';
+import { createMcpServerClient } from '#main/mcp';
 import type { Network } from '#main/network';
 import {
   createAgentExtensionEntry,
@@ -148,7 +148,7 @@ export function composePlugins(options: PluginsOptions): {
     createMcpServerEntry({
       contributions,
       audit,
-      createClient: createMcpClient,
+      createClient: createMcpServerClient,
       readSettings: pluginDesktop.settings.read,
     }),
   ];

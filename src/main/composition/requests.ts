@@ -191,7 +191,7 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     backends,
     events,
     userMcp: parts.userMcp,
-    mcpSignIn: parts.mcpSignIn,
+    mcpOAuth: parts.mcpOAuth,
     refreshUserMcp: () => launch.refreshUserMcp(),
     getCurrentWorkspacePath,
   });

@@ -1,5 +1,5 @@
 import type { Backends } from '#main/core';
-import { readLoginPath, searchPath } from '#main/mcp';
+import { probedLoginPath, userLookupPath } from '#main/mcp';
 
 /**
  * An application that was started from the desktop lacks the PATH of the user's terminals, and on
@@ -12,9 +12,9 @@ export async function takeTerminalPath(
   booted: Promise<void>,
 ): Promise<void> {
   if (env.TERM) return;
-  const login = await readLoginPath();
+  const login = await probedLoginPath();
   if (!login) return;
-  const path = searchPath(env.PATH ?? '', login);
+  const path = userLookupPath(env.PATH ?? '', login);
   env.PATH = path;
   // Host-core has been started before, with the old one.
   await booted;

@@ -3,14 +3,14 @@ import { expect, it, vi } from 'vitest';
 import type { InvokeInternal } from '#main/core';
 import { REDACTED } from '#main/log';
 import { type JsonRecord, record } from '#shared/values';
-import { type ControlCall, createDesktopControl } from './control.ts';
+import { type ControlInvocation, createMcpControlController } from './control.ts';
 
 /** Every request answers the same. */
 function createControl(answer?: unknown) {
   const asked: unknown[][] = [];
   const told: unknown[] = [];
   const collaborate = vi.fn(async () => 'delivered');
-  const control = createDesktopControl({
+  const control = createMcpControlController({
     invokeInternal: (async (...request: unknown[]) => {
       asked.push(request);
       return answer;
@@ -34,7 +34,7 @@ it('lists what was reviewed, and what only plugins may do', () => {
 });
 
 const session = { sessionId: 's' };
-it.each<[string, Partial<ControlCall>, string]>([
+it.each<[string, Partial<ControlInvocation>, string]>([
   [' ', {}, 'INVALID_PARAMS'],
   [' session/list', {}, 'NOT_FOUND'],
   ['secrets/set', {}, 'NOT_FOUND'],

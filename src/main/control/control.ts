@@ -4,11 +4,11 @@ import { CodedError } from '#shared/errors';
 import type { RequestKey, SessionPushes } from '#shared/ipc';
 import { record, trimmed } from '#shared/values';
 import { withRealFolder } from './folders.ts';
-import { type ControlOperation, type ControlRisk, REVIEWED_OPERATIONS } from './operations.ts';
-import { withoutSecrets, withSecretsHidden } from './secrets.ts';
-import { windowNews } from './window-news.ts';
+import { CONTROL_OPERATION_SPECS, type ControlOperation, type ControlRisk } from './operations.ts';
+import { mcpControlRendererEvent } from './renderer-event.ts';
+import { stripSecretMaterial, withSecretsHidden } from './secrets.ts';
 
-export interface ControlCall {
+export interface ControlInvocation {
   operation: string;
   args?: unknown[];
   /** The acknowledgement that a dangerous call needs. */
@@ -31,7 +31,7 @@ export interface DesktopControl {
   /** The risk of a call, which certain arguments raise; nothing for an unknown operation. */
   riskOf(operation: string, args: readonly unknown[]): ControlRisk | undefined;
   /** Runs an operation as the window's own request does. The window has been told when it answers. */
-  invoke(call: ControlCall): Promise<unknown>;
+  invoke(call: ControlInvocation): Promise<unknown>;
 }
 
 export interface DesktopControlOptions {
@@ -40,7 +40,7 @@ export interface DesktopControlOptions {
   tellWindow(change: SessionPushes['sessionsChanged']): void;
 }
 
-const MAX_ARGUMENTS = 32;
+const MAX_ARGUMENT_ITEMS = 32;
 
 /**
  * Some requests of harmless operations are dangerous: they let an agent work unasked, or cut a
@@ -56,7 +56,7 @@ function isDangerousRequest(operation: string, request: unknown): boolean {
 }
 
 const OPERATIONS: readonly ControlOperation[] = [
-  ...REVIEWED_OPERATIONS.map(({ key: _, ...operation }) => operation),
+  ...CONTROL_OPERATION_SPECS.map(({ key: _, ...operation }) => operation),
   ...SESSION_COLLABORATION_OPERATIONS.map(({ argumentShape, ...operation }) => ({
     ...operation,
     argumentShape: [argumentShape],
@@ -65,12 +65,12 @@ const OPERATIONS: readonly ControlOperation[] = [
 ];
 const RISKS = new Map(OPERATIONS.map(({ id, risk }) => [id, risk]));
 /** The requests behind the operations. */
-const KEYS = new Map<string, RequestKey>(REVIEWED_OPERATIONS.map(({ id, key }) => [id, key]));
+const KEYS = new Map<string, RequestKey>(CONTROL_OPERATION_SPECS.map(({ id, key }) => [id, key]));
 
 const riskOf: DesktopControl['riskOf'] = (operation, [request]) =>
   isDangerousRequest(operation, request) ? 'dangerous' : RISKS.get(operation);
 
-export function createDesktopControl(options: DesktopControlOptions): DesktopControl {
+export function createMcpControlController(options: DesktopControlOptions): DesktopControl {
   /** Others may send anything, as a page may: the handlers check what they get. */
   const ask = options.invokeInternal as (key: RequestKey, ...args: unknown[]) => Promise<unknown>;
 
@@ -84,7 +84,7 @@ export function createDesktopControl(options: DesktopControlOptions): DesktopCon
       const risk = riskOf(operation, Array.isArray(given) ? given : []);
       if (!risk) throw new CodedError('NOT_FOUND', `operation is not exposed: ${operation}`);
       if (!Array.isArray(given)) throw new CodedError('INVALID_PARAMS', 'args must be an array');
-      if (given.length > MAX_ARGUMENTS) {
+      if (given.length > MAX_ARGUMENT_ITEMS) {
         throw new CodedError('INVALID_PARAMS', 'too many IPC arguments');
       }
       if (risk === 'dangerous' && call.confirm !== true) {
@@ -92,12 +92,12 @@ export function createDesktopControl(options: DesktopControlOptions): DesktopCon
         throw new CodedError('CONFIRMATION_REQUIRED', message);
       }
 
-      const args = await withRealFolder(operation, given.map(withoutSecrets));
+      const args = await withRealFolder(operation, given.map(stripSecretMaterial));
       const key = KEYS.get(operation);
       const result = key
         ? await ask(key, ...args)
         : await options.collaboration.invoke({ ...call, args });
-      const change = windowNews({ id: operation, args, result, source });
+      const change = mcpControlRendererEvent({ id: operation, args, result, source });
       if (change) options.tellWindow(change);
       return withSecretsHidden(result);
     },

@@ -118,7 +118,7 @@ export type OperationId = (typeof IPC.invoke)[ReviewedKey] extends infer Channel
     : never
   : never;
 
-export const REVIEWED_OPERATIONS = (Object.entries(REVIEWED) as [ReviewedKey, Row][]).map(
+export const CONTROL_OPERATION_SPECS = (Object.entries(REVIEWED) as [ReviewedKey, Row][]).map(
   ([key, [risk, description, ...argumentShape]]) => {
     const id = IPC.invoke[key].slice('wexa-desktop/'.length) as OperationId;
     return { key, id, description, risk, argumentShape };

@@ -2,7 +2,7 @@ import { REDACTED, SECRET_MEMBER } from '#main/log';
 import { type JsonRecord, record } from '#shared/values';
 
 /** Members that hold a secret wherever they stand. */
-const SECRET_FIELDS = new Set([
+const SECRET_FIELD_NAMES = new Set([
   'secretvalue',
   'secret_value',
   'apikey',
@@ -32,7 +32,7 @@ function replaceSecrets(value: unknown, put: string | undefined, isMap = false):
   for (const [name, member] of Object.entries(members)) {
     const known = name.toLowerCase();
     const isSecret =
-      SECRET_FIELDS.has(known) ||
+      SECRET_FIELD_NAMES.has(known) ||
       (isMap && SECRET_MEMBER.test(name)) ||
       (holdsSecret && name === 'value' && typeof member === 'string');
     // Without a value, or with a yes or no, it only says whether there is one.
@@ -47,7 +47,7 @@ function replaceSecrets(value: unknown, put: string | undefined, isMap = false):
 }
 
 /** Takes secrets out of what others send: they are only entered in the window. */
-export const withoutSecrets = (value: unknown) => replaceSecrets(value, undefined);
+export const stripSecretMaterial = (value: unknown) => replaceSecrets(value, undefined);
 
 /** Hides secrets in what others get, so that they still see that there is one. */
 export const withSecretsHidden = (value: unknown) => replaceSecrets(value, REDACTED);

@@ -1,4 +1,4 @@
-const INHERITED = [
+const INHERITED_ENV_KEYS = [
   'PATH',
   'SystemRoot',
   'windir',
@@ -14,7 +14,7 @@ const INHERITED = [
 /** The environment of foreign programs: enough to run, and no keys. */
 export function minimalChildEnv(env: NodeJS.ProcessEnv = process.env): Record<string, string> {
   return Object.fromEntries(
-    INHERITED.flatMap((name) => {
+    INHERITED_ENV_KEYS.flatMap((name) => {
       const value = env[name];
       return value ? [[name, value]] : [];
     }),

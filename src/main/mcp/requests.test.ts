@@ -28,23 +28,27 @@ function setUp() {
   const events = createMainEvents();
   events.plugins.event(({ pluginId }) => told.push(pluginId));
   const status: McpServerStatus = { serverId: 'a', state: 'ready', toolCount: 1, updatedAt: 0 };
-  const mcpSignIn = {
+  const mcpOAuth = {
     start: vi.fn(),
     cancel: vi.fn(),
-    hasToken: async () => true,
-    forget: vi.fn(async () => {}),
-    move: vi.fn(async () => {}),
+    hasOAuth: async () => true,
+    deleteOAuth: vi.fn(async () => {}),
+    transferOAuth: vi.fn(async () => {}),
   };
   registerMcpIpc({
     registrar,
     backends: fakeBackends(() => host),
     events,
-    userMcp: { readStatuses: async () => [status], test: async () => status, forget: vi.fn() },
-    mcpSignIn,
+    userMcp: {
+      refreshStatuses: async () => [status],
+      test: async () => status,
+      invalidate: vi.fn(),
+    },
+    mcpOAuth,
     refreshUserMcp: async () => {},
     getCurrentWorkspacePath: () => '/work',
   });
-  return { host, invoke, mcpSignIn };
+  return { host, invoke, mcpOAuth };
 }
 
 beforeEach(() => {
@@ -76,13 +80,13 @@ it.each([
 });
 
 it('forgets a sign-in with the last server of its name, and takes it along to a new name', async () => {
-  const { invoke, mcpSignIn } = setUp();
+  const { invoke, mcpOAuth } = setUp();
   await invoke('mcpRemove', { id: 'known', level: 'global' });
-  expect(mcpSignIn.forget).not.toHaveBeenCalled();
+  expect(mcpOAuth.deleteOAuth).not.toHaveBeenCalled();
   stored = [];
   await invoke('mcpRemove', { id: 'known', level: 'project', projectPath: '/work' });
-  expect(mcpSignIn.forget).toHaveBeenCalledWith('known');
+  expect(mcpOAuth.deleteOAuth).toHaveBeenCalledWith('known');
   await invoke('mcpTransfer', { id: 'known', from: {}, to: { level: 'project' } });
-  expect(mcpSignIn.move).toHaveBeenCalledWith('known', 'known-2');
+  expect(mcpOAuth.transferOAuth).toHaveBeenCalledWith('known', 'known-2');
   expect(told.at(-1)).toBe('known-2');
 });

@@ -1,18 +1,21 @@
 import type { Backends, IpcRegistrar, MainEvents } from '#main/core';
 import { CodedError, messageOf } from '#shared/errors';
-import { isMarketDataServer, type McpServerRecord } from '#shared/host';
+import { isBuiltinMarvaneMcp, type McpServerRecord } from '#shared/host';
 import type { McpServerStatus } from '#shared/ipc';
 import type { Place } from '#shared/projects';
+import type { McpOAuthManager } from './oauth/manager.ts';
 import { parsePastedServers } from './pasted-servers.ts';
 import type { UserMcpRuntime } from './runtime/runtime.ts';
-import type { McpSignIn } from './sign-in/sign-in.ts';
 
 export interface McpIpcOptions {
   registrar: IpcRegistrar;
   backends: Pick<Backends, 'host'>;
   events: Pick<MainEvents, 'plugins'>;
-  userMcp: Pick<UserMcpRuntime, 'readStatuses' | 'test' | 'forget'>;
-  mcpSignIn: Pick<McpSignIn, 'start' | 'cancel' | 'hasToken' | 'forget' | 'move'>;
+  userMcp: Pick<UserMcpRuntime, 'refreshStatuses' | 'test' | 'invalidate'>;
+  mcpOAuth: Pick<
+    McpOAuthManager,
+    'start' | 'cancel' | 'hasOAuth' | 'deleteOAuth' | 'transferOAuth'
+  >;
   /** Hands the servers of the current project to the runtime anew. Never fails. */
   refreshUserMcp(): Promise<unknown>;
   getCurrentWorkspacePath(): string | null;
@@ -20,7 +23,7 @@ export interface McpIpcOptions {
 
 /** Registers the requests about the user's MCP servers, which host-core keeps. */
 export function registerMcpIpc(options: McpIpcOptions): void {
-  const { registrar, events, userMcp, mcpSignIn, refreshUserMcp } = options;
+  const { registrar, events, userMcp, mcpOAuth, refreshUserMcp } = options;
   const { host } = options.backends;
 
   const tell = (serverId?: string) =>
@@ -35,7 +38,7 @@ export function registerMcpIpc(options: McpIpcOptions): void {
   /** A first start may have to fetch the server, which no prompt should wait for. */
   async function testAside(server: McpServerRecord): Promise<void> {
     if (server.enabled !== true) return;
-    const statuses = await userMcp.readStatuses(options.getCurrentWorkspacePath());
+    const statuses = await userMcp.refreshStatuses(options.getCurrentWorkspacePath());
     const isReady = statuses.some(
       ({ serverId, state }) => serverId === server.id && state === 'ready',
     );
@@ -48,7 +51,7 @@ export function registerMcpIpc(options: McpIpcOptions): void {
   const withSignIn = async (status: McpServerStatus): Promise<McpServerStatus> => ({
     ...status,
     hasOauth:
-      !isMarketDataServer({ id: status.serverId }) && (await mcpSignIn.hasToken(status.serverId)),
+      !isBuiltinMarvaneMcp({ id: status.serverId }) && (await mcpOAuth.hasOAuth(status.serverId)),
   });
 
   /** Finds a server that the user has agreed to, also when it is switched off. */
@@ -74,7 +77,7 @@ export function registerMcpIpc(options: McpIpcOptions): void {
   registrar.handle('mcpList', async (place = {}) => {
     const listed = await host().call('mcp.list', place);
     await refreshUserMcp();
-    const statuses = await userMcp.readStatuses(options.getCurrentWorkspacePath());
+    const statuses = await userMcp.refreshStatuses(options.getCurrentWorkspacePath());
     return { ...listed, statuses: await Promise.all(statuses.map(withSignIn)) };
   });
 
@@ -87,14 +90,14 @@ export function registerMcpIpc(options: McpIpcOptions): void {
 
   registrar.handle('mcpRemove', async (request) => {
     const answer = await host().call('mcp.remove', request);
-    userMcp.forget(request.id);
-    if (!(await isStillUsed(request.id))) await mcpSignIn.forget(request.id).catch(() => {});
+    userMcp.invalidate(request.id);
+    if (!(await isStillUsed(request.id))) await mcpOAuth.deleteOAuth(request.id).catch(() => {});
     return changed(request.id, answer);
   });
 
   registrar.handle('mcpSetEnabled', async (change) => {
     const answer = await host().call('mcp.setEnabled', change);
-    if (!change.enabled) userMcp.forget(change.id);
+    if (!change.enabled) userMcp.invalidate(change.id);
     await changed(change.id, answer);
     void testAside(answer.server).catch(() => {});
     return answer;
@@ -107,7 +110,7 @@ export function registerMcpIpc(options: McpIpcOptions): void {
   registrar.handle('mcpTransfer', async (move) => {
     const answer = await host().call('mcp.transfer', move);
     const { id } = answer.server;
-    if (id !== move.id) await mcpSignIn.move(move.id, id);
+    if (id !== move.id) await mcpOAuth.transferOAuth(move.id, id);
     return changed(id, answer);
   });
 
@@ -119,13 +122,13 @@ export function registerMcpIpc(options: McpIpcOptions): void {
 
   registrar.handle('mcpOauthStart', async (request) => {
     const server = await findAgreed(request);
-    if (server.transport === 'http') return mcpSignIn.start(server);
+    if (server.transport === 'http') return mcpOAuth.start(server);
     const message = `MCP server ${server.id} is not an HTTP transport server`;
     throw new CodedError('INVALID_ARGUMENT', message);
   });
   registrar.handle('mcpOauthCancel', ({ loginId, id }) => {
     const target = loginId || id;
-    return { ok: typeof target === 'string' && mcpSignIn.cancel(target) };
+    return { ok: typeof target === 'string' && mcpOAuth.cancel(target) };
   });
 
   registrar.handle('mcpImport', async ({ text }) => {

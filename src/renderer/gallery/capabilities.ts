@@ -1,6 +1,6 @@
 import { translator } from '#renderer/foundation';
 import { pickedServers, pickedSkills } from '#shared/catalogues';
-import { MARKET_DATA_SERVER, type McpServerRecord, type UserSkill } from '#shared/host';
+import { MARVANE_MCP, MARVANE_MCP_ID, type McpServerRecord, type UserSkill } from '#shared/host';
 import type { McpServerStatus, RequestKey } from '#shared/ipc';
 import { GLOBAL_SCOPE, type Place } from '#shared/projects';
 import { builtinSubagents } from '#shared/subagents';
@@ -60,7 +60,7 @@ const program = (label: string, command: string, args: string[], description: st
 
 const SERVERS: { global: McpServerRecord[]; project: McpServerRecord[] } = {
   global: [
-    { ...MARKET_DATA_SERVER, ...common },
+    { ...MARVANE_MCP, ...common },
     remote(
       'Tide tables',
       'https://tides.quayside.example/mcp',
@@ -100,7 +100,7 @@ const status = (
   more: Partial<McpServerStatus> = {},
 ) => ({ serverId, state, toolCount, updatedAt: 0, ...more });
 const STATUSES: McpServerStatus[] = [
-  status(MARKET_DATA_SERVER.id, 'ready', 14),
+  status(MARVANE_MCP_ID, 'ready', 14),
   status('tide-tables', 'ready', 12, { hasOauth: true }),
   status('weather-stations', 'failed', 0, { authRequired: true }),
   status('logbook', 'ready', 9, {

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { isMarketDataServer, type McpMethods, type McpServerRecord } from '#shared/host';
+import { isBuiltinMarvaneMcp, type McpMethods, type McpServerRecord } from '#shared/host';
 import type { TaskHandlers } from '../../server/handlers.ts';
 import type { Members } from '../record.ts';
 import type { ProjectIds } from './projects.ts';
@@ -27,7 +27,7 @@ export function serverThings(
   const idOf = (key: string) => key.slice(SERVER.length);
   const list = async () => {
     const { servers } = await handlers['mcp.list']({});
-    return servers.filter((server) => !isMarketDataServer(server));
+    return servers.filter((server) => !isBuiltinMarvaneMcp(server));
   };
 
   function membersOf(server: McpServerRecord): Members {

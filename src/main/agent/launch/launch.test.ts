@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { type Contributions, createContributions } from '#main/contributions';
 import { createSessionProjects } from '#main/core';
-import type { McpTool } from '#main/mcp';
+import type { UserMcpTool } from '#main/mcp';
 import { createProviderCatalogRuntime, ModelsDevCatalog } from '#main/providers';
 import { createBuiltinSkills } from '#main/skills';
 import type { SessionRecord } from '#shared/chat';
@@ -58,7 +58,7 @@ function setUp(
   {
     contributions = createContributions(),
     mcpTools = [],
-  }: { contributions?: Contributions; mcpTools?: McpTool[] } = {},
+  }: { contributions?: Contributions; mcpTools?: UserMcpTool[] } = {},
 ) {
   const host = createFakeHost({ ...usual(), ...answers });
   const catalogPath = fileURLToPath(

@@ -3,14 +3,14 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { headerOf, isLocalRequest } from '#main/core';
 import { messageOf } from '#shared/errors';
 import { type JsonRecord, record } from '#shared/values';
-import { type AnswerRequest, PROTOCOL_VERSIONS, rpcError } from './protocol.ts';
+import { type AnswerRequest, MCP_COMPATIBLE_PROTOCOL_VERSIONS, rpcError } from './protocol.ts';
 import { errorInfo } from './results.ts';
 
 /** Largest body of a request, in bytes. */
-const MAX_BODY_BYTES = 2 * 1024 * 1024;
+const MAX_REQUEST_BYTES = 2 * 1024 * 1024;
 
 /** Most clients that are remembered; the oldest goes first. */
-const MAX_SESSIONS = 32;
+const MAX_MCP_SESSIONS = 32;
 
 const METHODS = 'POST, DELETE, OPTIONS';
 const PREFLIGHT_HEADERS = {
@@ -42,7 +42,7 @@ async function readBody(request: IncomingMessage): Promise<unknown> {
   let size = 0;
   for await (const piece of request as AsyncIterable<Buffer>) {
     size += piece.length;
-    if (size > MAX_BODY_BYTES) {
+    if (size > MAX_REQUEST_BYTES) {
       request.socket.destroy();
       throw new Error('MCP request exceeds 2 MiB');
     }
@@ -82,7 +82,7 @@ export function createEndpoint({ token, answer }: { token: string; answer: Answe
 
   function openSession(): string {
     const [oldest] = sessions;
-    if (oldest && sessions.size >= MAX_SESSIONS) sessions.delete(oldest);
+    if (oldest && sessions.size >= MAX_MCP_SESSIONS) sessions.delete(oldest);
     const id = randomUUID();
     sessions.add(id);
     return id;
@@ -95,7 +95,7 @@ export function createEndpoint({ token, answer }: { token: string; answer: Answe
     }
     const method = typeof given === 'string' ? given : '';
     const version = headerOf(request, 'mcp-protocol-version');
-    if (version !== undefined && !PROTOCOL_VERSIONS.includes(version ?? '')) {
+    if (version !== undefined && !MCP_COMPATIBLE_PROTOCOL_VERSIONS.includes(version ?? '')) {
       return refused(400, 'unsupported MCP protocol version');
     }
     if (method !== 'initialize') {

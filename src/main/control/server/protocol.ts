@@ -3,9 +3,9 @@ import { errorInfo, toolResult } from './results.ts';
 import type { ControlTool } from './tools.ts';
 
 /** The protocol's versions that are spoken, the preferred one first. */
-export const PROTOCOL_VERSIONS: readonly string[] = ['2025-06-18', '2025-03-26'];
+export const MCP_COMPATIBLE_PROTOCOL_VERSIONS: readonly string[] = ['2025-06-18', '2025-03-26'];
 
-export const SERVER_NAME = 'wexa-desktop';
+export const MCP_SERVER_NAME = 'wexa-desktop';
 
 const INSTRUCTIONS =
   'Local Wexa-Desktop control plane. Named tools cover project/session/Agent/workspace. Dangerous operations, including session/configure permissionMode, require confirm=true. confirm is an agent acknowledgement, not a desktop user prompt. Poll wexa_session_get or wexa_agent_status for turn progress; this server does not stream SSE.';
@@ -48,14 +48,16 @@ export function createProtocol(options: {
   version: string;
 }): AnswerRequest {
   const tools = new Map(options.tools.map((tool) => [tool.name, tool]));
-  const listedTools = options.tools.map(({ run: _, ...tool }) => tool);
+  const listedTools = options.tools.map(({ execute: _, ...tool }) => tool);
 
   function initialize({ protocolVersion }: JsonRecord) {
     const wanted = trimmed(protocolVersion) ?? '';
     return {
-      protocolVersion: PROTOCOL_VERSIONS.includes(wanted) ? wanted : PROTOCOL_VERSIONS[0],
+      protocolVersion: MCP_COMPATIBLE_PROTOCOL_VERSIONS.includes(wanted)
+        ? wanted
+        : MCP_COMPATIBLE_PROTOCOL_VERSIONS[0],
       capabilities: { tools: { listChanged: false } },
-      serverInfo: { name: SERVER_NAME, version: options.version },
+      serverInfo: { name: MCP_SERVER_NAME, version: options.version },
       instructions: INSTRUCTIONS,
     };
   }
@@ -63,7 +65,7 @@ export function createProtocol(options: {
   /** A failure is a result, too: the agent behind the client is to read it. */
   async function call(tool: ControlTool, input: unknown) {
     try {
-      return toolResult(await tool.run(input ?? {}));
+      return toolResult(await tool.execute(input ?? {}));
     } catch (error) {
       return toolResult({ ok: false, error: errorInfo(error) }, true);
     }

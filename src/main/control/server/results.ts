@@ -2,7 +2,7 @@ import { messageOf, stableCode } from '#shared/errors';
 import { record } from '#shared/values';
 
 /** Longest result that is passed on whole, in UTF-16 units of its JSON. */
-const MAX_RESULT_LENGTH = 512 * 1024;
+const MAX_RESULT_CHARS = 512 * 1024;
 
 /** A value with its JSON; its text takes its place where it has none. */
 function withJson(value: unknown): [value: unknown, json: string] {
@@ -19,8 +19,8 @@ function withJson(value: unknown): [value: unknown, json: string] {
 /** A tool's result for the client. Of one that is too long, it gets the beginning. */
 export function toolResult(given: unknown, isError = false) {
   let [value, text] = withJson(given);
-  if (text.length > MAX_RESULT_LENGTH) {
-    const preview = text.slice(0, MAX_RESULT_LENGTH);
+  if (text.length > MAX_RESULT_CHARS) {
+    const preview = text.slice(0, MAX_RESULT_CHARS);
     [value, text] = withJson({ truncated: true, reason: 'MCP_RESULT_LIMIT', preview });
   }
   return {

@@ -38,7 +38,7 @@ interface Sent {
 
 /** Sends exactly these headers; `fetch` would choose some itself. */
 function send({ method = 'POST', path = '/mcp', headers = {}, body }: Sent) {
-  const { port } = new URL(server.connection.url);
+  const { port } = new URL(server.connectionInfo.url);
   return new Promise<{ status: number; headers: NodeJS.Dict<string | string[]>; body: string }>(
     (resolve, reject) => {
       const sent = request(
@@ -56,7 +56,7 @@ function send({ method = 'POST', path = '/mcp', headers = {}, body }: Sent) {
   );
 }
 
-const bearer = () => ({ authorization: `Bearer ${server.connection.token}` });
+const bearer = () => ({ authorization: `Bearer ${server.connectionInfo.token}` });
 const call = (method: string, params?: object) => ({ jsonrpc: '2.0', id: 1, method, params });
 
 async function openSession() {
@@ -89,13 +89,13 @@ it.each<[number, string, (token: string) => Sent]>([
     (token) => ({ method: 'GET', headers: { 'x-wexa-desktop-token': token } }),
   ],
 ])('answers %d to %s', async (status, _, sent) => {
-  const answered = await send({ body: initialize, ...sent(server.connection.token) });
+  const answered = await send({ body: initialize, ...sent(server.connectionInfo.token) });
   expect(answered.status).toBe(status);
   expect(answered.headers).not.toHaveProperty('access-control-allow-origin');
 });
 
 it('refuses strangers before they have sent a body', async () => {
-  const { port } = new URL(server.connection.url);
+  const { port } = new URL(server.connectionInfo.url);
   const status = await new Promise((resolve, reject) => {
     const sent = request({ host: '127.0.0.1', port, method: 'POST', path: '/mcp' }, (response) => {
       resolve(response.statusCode);
@@ -155,20 +155,20 @@ it('tells its address and its token to nobody but the user, and keeps the token'
     join(folder.path, name),
   ) as [string, string];
   const stored = () => JSON.parse(readFileSync(file, 'utf8'));
-  expect(stored()).toEqual(server.connection);
+  expect(stored()).toEqual(server.connectionInfo);
   for (const path of [file, secret]) expect(statSync(path).mode & 0o777).toBe(0o600);
-  expect(JSON.stringify(logged)).not.toContain(server.connection.token);
+  expect(JSON.stringify(logged)).not.toContain(server.connectionInfo.token);
 
-  const { token } = server.connection;
+  const { token } = server.connectionInfo;
   await server.dispose();
-  expect(stored()).toEqual({ ...server.connection, active: false });
+  expect(stored()).toEqual({ ...server.connectionInfo, active: false });
   server = await start();
-  expect(server.connection.token).toBe(token);
+  expect(server.connectionInfo.token).toBe(token);
 
   await server.dispose();
   writeFileSync(secret, token.slice(1));
   server = await start();
-  expect(server.connection.token).toMatch(/^[\da-f]{64}$/);
-  expect(server.connection.token).not.toContain(token.slice(1));
+  expect(server.connectionInfo.token).toMatch(/^[\da-f]{64}$/);
+  expect(server.connectionInfo.token).not.toContain(token.slice(1));
   expect(existsSync(file)).toBe(true);
 });

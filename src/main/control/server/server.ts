@@ -9,22 +9,22 @@ import { inTime, replaceFile } from '#main/core';
 import type { Logger } from '#main/log';
 import { messageOf } from '#shared/errors';
 import type { DesktopControl } from '../control.ts';
-import { REVIEWED_OPERATIONS } from '../operations.ts';
+import { CONTROL_OPERATION_SPECS } from '../operations.ts';
 import { createEndpoint } from './endpoint.ts';
-import { createProtocol, SERVER_NAME } from './protocol.ts';
+import { createProtocol, MCP_SERVER_NAME } from './protocol.ts';
 import { createControlTools } from './tools.ts';
 
-const HOST = '127.0.0.1';
+const DEFAULT_HOST = '127.0.0.1';
 const DEFAULT_PORT = 37_123;
 
 /** How long a client may keep the server from closing. */
-const CLOSE_MS = 1000;
+const SHUTDOWN_CLOSE_MS = 1000;
 
 /** Only the user themselves may read these. */
 const PRIVATE = 0o600;
 
 /** The connection's address and token, as "mcp-control.json" has them for clients. */
-export interface ControlConnection {
+export interface McpControlConnectionInfo {
   active: boolean;
   serverName: string;
   protocol: 'streamable-http';
@@ -34,13 +34,13 @@ export interface ControlConnection {
   startedAt: string;
 }
 
-export interface ControlServer {
-  readonly connection: ControlConnection;
+export interface McpControlServer {
+  readonly connectionInfo: McpControlConnectionInfo;
   /** Closes all connections. What clients have asked for runs to its end. */
   dispose(): Promise<void>;
 }
 
-export interface ControlServerOptions {
+export interface McpControlServerOptions {
   dataDir: string;
   control: DesktopControl;
   /** The application's. */
@@ -73,7 +73,9 @@ async function loadToken(dataDir: string): Promise<string> {
  * Lets agents on this machine drive the application, as far as they can read the data folder: there,
  * "mcp-control.json" says where the server listens, and with which token.
  */
-export async function startControlServer(options: ControlServerOptions): Promise<ControlServer> {
+export async function startMcpControlServer(
+  options: McpControlServerOptions,
+): Promise<McpControlServer> {
   const { dataDir, control, version, port: wanted = DEFAULT_PORT, logger } = options;
   if (!Number.isInteger(wanted) || wanted < 0 || wanted > 65_535) {
     throw new Error('invalid MCP control port');
@@ -81,15 +83,15 @@ export async function startControlServer(options: ControlServerOptions): Promise
   const token = await loadToken(dataDir);
   const answer = createProtocol({ tools: createControlTools(control), version });
   const server = createServer({ requireHostHeader: false }, createEndpoint({ token, answer }));
-  server.listen(wanted, HOST);
+  server.listen(wanted, DEFAULT_HOST);
   await once(server, 'listening');
 
   const { port } = server.address() as AddressInfo;
-  const connection: ControlConnection = {
+  const connectionInfo: McpControlConnectionInfo = {
     active: true,
-    serverName: SERVER_NAME,
+    serverName: MCP_SERVER_NAME,
     protocol: 'streamable-http',
-    url: `http://${HOST}:${port}/mcp`,
+    url: `http://${DEFAULT_HOST}:${port}/mcp`,
     token,
     pid: process.pid,
     startedAt: new Date().toISOString(),
@@ -97,13 +99,13 @@ export async function startControlServer(options: ControlServerOptions): Promise
   const write = (active: boolean) =>
     writePrivate(
       join(dataDir, 'mcp-control.json'),
-      `${JSON.stringify({ ...connection, active }, null, 2)}\n`,
+      `${JSON.stringify({ ...connectionInfo, active }, null, 2)}\n`,
     );
   async function close(): Promise<void> {
     const closed = once(server, 'close');
     server.close();
     server.closeAllConnections();
-    await inTime(closed, CLOSE_MS);
+    await inTime(closed, SHUTDOWN_CLOSE_MS);
   }
 
   await write(true).catch(async (error) => {
@@ -114,10 +116,10 @@ export async function startControlServer(options: ControlServerOptions): Promise
     const data = messageOf(error);
     logger.app('runtime', 'warn', 'MCP control server took no connection', { data });
   });
-  const data = { url: connection.url, port, operationCount: REVIEWED_OPERATIONS.length };
+  const data = { url: connectionInfo.url, port, operationCount: CONTROL_OPERATION_SPECS.length };
   logger.app('runtime', 'info', 'MCP control server listening', { data });
   return {
-    connection,
+    connectionInfo,
     async dispose() {
       await close();
       await write(false);

@@ -8,30 +8,30 @@ export interface ControlTool {
   name: string;
   description: string;
   inputSchema: object;
-  run(input: unknown): Promise<unknown>;
+  execute(input: unknown): Promise<unknown>;
 }
 
 type Schema = Readonly<Record<string, unknown>>;
 
-interface NamedTool {
-  operation: OperationId;
+interface CoreToolSpec {
+  operationId: OperationId;
   description: string;
   input?: Readonly<Record<string, Schema>>;
   required?: readonly string[];
   /** The operation's arguments. Without it, the input is the only one, if the tool takes any. */
-  args?(input: JsonRecord): unknown[];
+  toArgs?(input: JsonRecord): unknown[];
 }
 
-const text = (description?: string): Schema => ({
+const stringSchema = (description?: string): Schema => ({
   type: 'string',
   ...(description && { description }),
 });
-const flag = (description: string): Schema => ({ type: 'boolean', description });
+const booleanSchema = (description: string): Schema => ({ type: 'boolean', description });
 const oneOf = (...values: string[]): Schema => ({ type: 'string', enum: values });
 const INTEGER: Schema = { type: 'integer' };
 const ANYTHING: Schema = { additionalProperties: true };
 
-const objectOf = (
+const objectSchema = (
   properties: Readonly<Record<string, Schema>>,
   required: readonly string[] = [],
 ) => ({
@@ -43,42 +43,49 @@ const objectOf = (
 
 const MODE = oneOf('agent', 'plan', 'goal');
 const THINKING_LEVEL = oneOf('off', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max');
-const MODEL = { providerId: text(), modelId: text(), thinkingLevel: THINKING_LEVEL };
-const TARGET = { input: { sessionId: text('Target session id.') }, required: ['sessionId'] };
+const MODEL = {
+  providerId: stringSchema(),
+  modelId: stringSchema(),
+  thinkingLevel: THINKING_LEVEL,
+};
+const TARGET = {
+  input: { sessionId: stringSchema('Target session id.') },
+  required: ['sessionId'],
+};
 
 /** Tools for what is done every day, each with an input that says what it takes. */
-const NAMED_TOOLS: Readonly<Record<string, NamedTool>> = {
+const CORE_TOOL_SPECS: Readonly<Record<string, CoreToolSpec>> = {
   wexa_app_info: {
-    operation: 'app/getVersion',
+    operationId: 'app/getVersion',
     description: 'Read Wexa-Desktop and host version information.',
   },
   wexa_project_get: {
-    operation: 'project/get',
+    operationId: 'project/get',
     description: 'Read the active project workspace.',
   },
-  wexa_project_list: { operation: 'project/list', description: 'List durable projects.' },
+  wexa_project_list: { operationId: 'project/list', description: 'List durable projects.' },
   wexa_project_open: {
-    operation: 'project/set',
+    operationId: 'project/set',
     description: 'Open and bind a project directory by absolute or user-resolvable path.',
-    input: { path: text('Project directory path.') },
+    input: { path: stringSchema('Project directory path.') },
     required: ['path'],
-    args: ({ path }) => [path],
+    toArgs: ({ path }) => [path],
   },
   wexa_project_clear: {
-    operation: 'project/clear',
+    operationId: 'project/clear',
     description: 'Clear the active project workspace.',
   },
-  wexa_session_list: { operation: 'session/list', description: 'List durable sessions.' },
+  wexa_session_list: { operationId: 'session/list', description: 'List durable sessions.' },
   wexa_session_create: {
-    operation: 'session/create',
+    operationId: 'session/create',
     description: 'Create a durable session, optionally bound to a project and model.',
-    input: { title: text(), projectPath: text(), mode: MODE, ...MODEL },
+    input: { title: stringSchema(), projectPath: stringSchema(), mode: MODE, ...MODEL },
   },
   wexa_session_get: {
-    operation: 'session/get',
+    operationId: 'session/get',
     description: 'Read a session and a bounded transcript page.',
     input: {
-      id: text('Session id.'),
+      id: stringSchema('Session id.'),
       messageBefore: INTEGER,
       messageLimit: INTEGER,
       contentLimit: INTEGER,
@@ -86,128 +93,138 @@ const NAMED_TOOLS: Readonly<Record<string, NamedTool>> = {
     required: ['id'],
   },
   wexa_session_rename: {
-    operation: 'session/rename',
+    operationId: 'session/rename',
     description: 'Rename a session.',
-    input: { id: text('Session id.'), title: text('New title.') },
+    input: { id: stringSchema('Session id.'), title: stringSchema('New title.') },
     required: ['id', 'title'],
-    args: ({ id, title }) => [id, title],
+    toArgs: ({ id, title }) => [id, title],
   },
   wexa_session_fork: {
-    operation: 'session/fork',
+    operationId: 'session/fork',
     description: 'Fork a session, optionally at a transcript message.',
-    input: { id: text('Source session id.'), title: text(), throughMessageId: text() },
+    input: {
+      id: stringSchema('Source session id.'),
+      title: stringSchema(),
+      throughMessageId: stringSchema(),
+    },
     required: ['id'],
-    args: ({ id: sessionId, ...copy }) => [{ sessionId, ...copy }],
+    toArgs: ({ id: sessionId, ...copy }) => [{ sessionId, ...copy }],
   },
   wexa_session_delete: {
-    operation: 'session/delete',
+    operationId: 'session/delete',
     description: 'Delete a session. Set confirm=true to acknowledge the destructive action.',
-    input: { id: text('Session id.'), confirm: flag('Required acknowledgement.') },
+    input: { id: stringSchema('Session id.'), confirm: booleanSchema('Required acknowledgement.') },
     required: ['id', 'confirm'],
-    args: ({ id }) => [id],
+    toArgs: ({ id }) => [id],
   },
   wexa_session_configure: {
-    operation: 'session/configure',
+    operationId: 'session/configure',
     description:
       'Configure a session for its next turn, including permission mode. Set confirm=true; this can enable Auto tool approval.',
     input: {
-      id: text('Session id.'),
+      id: stringSchema('Session id.'),
       mode: MODE,
       ...MODEL,
       permissionMode: oneOf('inherit', 'ask', 'accept-edits', 'auto'),
-      confirm: flag('Required acknowledgement, including permission-mode changes.'),
+      confirm: booleanSchema('Required acknowledgement, including permission-mode changes.'),
     },
     required: ['id', 'mode', 'confirm'],
-    args: ({ id, ...configuration }) => [id, configuration],
+    toArgs: ({ id, ...configuration }) => [id, configuration],
   },
   wexa_agent_prompt: {
-    operation: 'agent/prompt',
+    operationId: 'agent/prompt',
     description:
       "Send a prompt to a session's Agent. Returns when the turn is accepted, not when it finishes.",
     input: {
-      sessionId: text('Target session id.'),
-      content: text('Prompt text.'),
-      viewingSessionId: text(),
+      sessionId: stringSchema('Target session id.'),
+      content: stringSchema('Prompt text.'),
+      viewingSessionId: stringSchema(),
       attachments: { type: 'array', items: ANYTHING },
     },
     required: ['sessionId', 'content'],
   },
   wexa_agent_status: {
-    operation: 'agent/getStatus',
+    operationId: 'agent/getStatus',
     description: "Read a session's Agent runtime status.",
     ...TARGET,
-    args: ({ sessionId }) => [sessionId],
+    toArgs: ({ sessionId }) => [sessionId],
   },
   wexa_agent_stop: {
-    operation: 'agent/stop',
+    operationId: 'agent/stop',
     description: 'Request a graceful stop at the next Agent turn boundary.',
     ...TARGET,
   },
   wexa_agent_abort: {
-    operation: 'agent/abort',
+    operationId: 'agent/abort',
     description: 'Abort the active Agent turn.',
     ...TARGET,
   },
   wexa_agent_compact: {
-    operation: 'agent/compact',
+    operationId: 'agent/compact',
     description: 'Compact an idle session context.',
     ...TARGET,
   },
   wexa_plans_pending: {
-    operation: 'plans/pending',
+    operationId: 'plans/pending',
     description: 'List pending Plan or Goal approvals.',
-    input: { sessionId: text() },
+    input: { sessionId: stringSchema() },
   },
   wexa_plans_resolve: {
-    operation: 'plans/resolve',
+    operationId: 'plans/resolve',
     description: 'Approve or reject a Plan or Goal checkpoint.',
     input: {
-      proposalId: text('Proposal id.'),
-      sessionId: text('Session id.'),
-      turnId: text('Turn id.'),
-      toolCallId: text('Plan tool-call id.'),
+      proposalId: stringSchema('Proposal id.'),
+      sessionId: stringSchema('Session id.'),
+      turnId: stringSchema('Turn id.'),
+      toolCallId: stringSchema('Plan tool-call id.'),
       action: oneOf('approve', 'reject'),
       version: INTEGER,
       targetPermissionMode: oneOf('ask', 'accept-edits', 'auto'),
-      confirm: flag('Required acknowledgement for approval or rejection.'),
+      confirm: booleanSchema('Required acknowledgement for approval or rejection.'),
     },
     required: ['proposalId', 'sessionId', 'turnId', 'toolCallId', 'action', 'confirm'],
   },
   wexa_workspace_diff: {
-    operation: 'workspace/diff',
+    operationId: 'workspace/diff',
     description: 'Read the active workspace diff.',
   },
   wexa_fs_list: {
-    operation: 'fs/list',
+    operationId: 'fs/list',
     description: 'List files in the active workspace.',
-    input: { path: text('Workspace-relative path.') },
+    input: { path: stringSchema('Workspace-relative path.') },
   },
   wexa_fs_read: {
-    operation: 'fs/read',
+    operationId: 'fs/read',
     description: 'Read an allowed workspace or session file.',
-    input: { path: text('Workspace-relative path or allowed attachment ref.'), mimeType: text() },
+    input: {
+      path: stringSchema('Workspace-relative path or allowed attachment ref.'),
+      mimeType: stringSchema(),
+    },
     required: ['path'],
   },
 };
 
 const invalid = (message: string) => new CodedError('INVALID_PARAMS', message);
 
-function objectInput(input: unknown): JsonRecord {
+function asObject(input: unknown): JsonRecord {
   const members = record(input);
   if (!members) throw invalid('tool arguments must be an object');
   return members;
 }
 
-function createNamedTool(control: DesktopControl, [name, tool]: [string, NamedTool]): ControlTool {
-  const { operation, input: properties = {}, required = [] } = tool;
-  const { args = (input) => (tool.input ? [input] : []) } = tool;
+function createCoreTool(
+  control: DesktopControl,
+  [name, tool]: [string, CoreToolSpec],
+): ControlTool {
+  const { operationId, input: properties = {}, required = [] } = tool;
+  const { toArgs = (input) => (tool.input ? [input] : []) } = tool;
   return {
     name,
-    description: `${tool.description} Risk: ${control.riskOf(operation, [])}.`,
-    inputSchema: objectOf(properties, required),
+    description: `${tool.description} Risk: ${control.riskOf(operationId, [])}.`,
+    inputSchema: objectSchema(properties, required),
 
-    async run(given) {
-      const input = objectInput(given);
+    async execute(given) {
+      const input = asObject(given);
       const missing = required.find((field) => input[field] === undefined);
       if (missing) throw invalid(`${name} requires ${missing}`);
       // Arguments that the tool does not name are dropped: they could let the operation do more
@@ -215,7 +232,11 @@ function createNamedTool(control: DesktopControl, [name, tool]: [string, NamedTo
       const { confirm, ...known } = Object.fromEntries(
         Object.entries(input).filter(([field]) => Object.hasOwn(properties, field)),
       );
-      return control.invoke({ operation, args: args(known), confirm: confirm === true });
+      return control.invoke({
+        operation: operationId,
+        args: toArgs(known),
+        confirm: confirm === true,
+      });
     },
   };
 }
@@ -230,10 +251,10 @@ export function createControlTools(control: DesktopControl): ControlTool[] {
       name: 'wexa_desktop_invoke',
       description:
         'Invoke a reviewed Wexa-Desktop operation. Use wexa_control_describe for ids and argument shapes. Dangerous operations require confirm=true. This is an agent acknowledgement, not a user prompt.',
-      inputSchema: objectOf(
+      inputSchema: objectSchema(
         {
           operation: {
-            ...text('IPC operation path, for example session/create or project/set.'),
+            ...stringSchema('IPC operation path, for example session/create or project/set.'),
             enum: ids,
           },
           args: {
@@ -241,12 +262,12 @@ export function createControlTools(control: DesktopControl): ControlTool[] {
             items: ANYTHING,
             description: 'Positional IPC arguments in the renderer API order.',
           },
-          confirm: flag('Required acknowledgement for dangerous operations.'),
+          confirm: booleanSchema('Required acknowledgement for dangerous operations.'),
         },
         ['operation'],
       ),
-      async run(given) {
-        const { operation, args, confirm } = objectInput(given);
+      async execute(given) {
+        const { operation, args, confirm } = asObject(given);
         if (typeof operation !== 'string' || !ids.includes(operation)) {
           throw new CodedError('NOT_FOUND', `operation is not exposed: ${operation}`);
         }
@@ -257,8 +278,8 @@ export function createControlTools(control: DesktopControl): ControlTool[] {
     {
       name: 'wexa_control_describe',
       description: 'Return the reviewed Wexa-Desktop operation catalog.',
-      inputSchema: objectOf({}),
-      run: async () =>
+      inputSchema: objectSchema({}),
+      execute: async () =>
         operations.map(({ id, risk, description, argumentShape }) => ({
           id,
           risk,
@@ -266,6 +287,6 @@ export function createControlTools(control: DesktopControl): ControlTool[] {
           argumentShape,
         })),
     },
-    ...Object.entries(NAMED_TOOLS).map((tool) => createNamedTool(control, tool)),
+    ...Object.entries(CORE_TOOL_SPECS).map((tool) => createCoreTool(control, tool)),
   ];
 }

@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { type Habit, type McpWebServer, mcpProgram, startMcpWebServer } from '#test/mcp-server';
-import { createMcpClient, type McpAuditEntry, type McpClient } from './client.ts';
+import { createMcpServerClient, type McpAuditEntry, type McpServerClient } from './client.ts';
 
 const open: { close(): void }[] = [];
 const ending = <Thing extends { close(): void }>(thing: Thing) => {
@@ -14,7 +14,7 @@ afterEach(() => {
 function startProgram(habits: Habit[] = [], options = {}) {
   const audit: McpAuditEntry[] = [];
   const client = ending(
-    createMcpClient({
+    createMcpServerClient({
       server: { id: 'files', ...mcpProgram(...habits) },
       commandPolicy: 'trusted',
       audit: (entry) => audit.push(entry),
@@ -25,13 +25,13 @@ function startProgram(habits: Habit[] = [], options = {}) {
 }
 
 const connectTo = ({ url }: McpWebServer, values = {}) =>
-  ending(createMcpClient({ server: { id: 'web', transport: 'http', url }, values }));
+  ending(createMcpServerClient({ server: { id: 'web', transport: 'http', url }, values }));
 
 const saying = (text: string) => ({ content: [{ type: 'text', text }] });
 const textOf = (result: unknown) => (result as ReturnType<typeof saying>).content[0]?.text ?? '';
 
 describe('a server, whichever way it is reached', () => {
-  const ways: [string, () => Promise<McpClient>][] = [
+  const ways: [string, () => Promise<McpServerClient>][] = [
     ['a program', async () => startProgram().client],
     ['a program that prints rubbish', async () => startProgram(['babbles']).client],
     ['a program that answers twice', async () => startProgram(['repeats']).client],
@@ -74,13 +74,13 @@ describe('a server that fails', () => {
       errorCode: 'UNAVAILABLE',
       message: 'mcp server exited with code 3: out of cheese',
     });
-    expect(client.currentTools()).toBeUndefined();
+    expect(client.getTools()).toBeUndefined();
     expect(await client.callTool('echo', { text: 'back' })).toEqual(saying('back'));
-    expect(audit.map(({ step, ok, tool }) => [step, ok, tool])).toEqual([
-      ['connect', true, undefined],
-      ['call', false, 'die'],
-      ['connect', true, undefined],
-      ['call', true, 'echo'],
+    expect(audit.map(({ api, ok, tool }) => [api, ok, tool])).toEqual([
+      ['plugin.mcp.connect', true, undefined],
+      ['plugin.mcp.call', false, 'die'],
+      ['plugin.mcp.connect', true, undefined],
+      ['plugin.mcp.call', true, 'echo'],
     ]);
   });
 
@@ -114,7 +114,7 @@ describe('a server that fails', () => {
 
   it('does not exist', async () => {
     const server = { id: 'x', transport: 'stdio', command: 'no-such-program' } as const;
-    const client = ending(createMcpClient({ server }));
+    const client = ending(createMcpServerClient({ server }));
     await expect(client.connect()).rejects.toThrow(
       'command not found: no-such-program. Install it or add it to PATH.',
     );

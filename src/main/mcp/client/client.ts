@@ -5,9 +5,9 @@ import type { CommandPolicy } from '../launch/command.ts';
 import { unlessAborted } from './abort.ts';
 import { McpConnection, type OpenTransport } from './connection.ts';
 import { describeMcpContent } from './content.ts';
-import { openHttpTransport } from './http.ts';
-import { openStdioTransport } from './stdio.ts';
-import { listMcpTools, type McpToolInfo } from './tool-list.ts';
+import { createHttpTransport } from './http.ts';
+import { createStdioTransport } from './stdio.ts';
+import { listTools, type McpToolInfo } from './tool-list.ts';
 import { MCP_PROTOCOL_VERSION, mcpError } from './transport.ts';
 
 /** The place of a server: a program to start, or an address. */
@@ -17,7 +17,9 @@ export type McpServerPlace =
 
 /** The outcome of a connection or a call, for the log. */
 export interface McpAuditEntry {
-  step: 'connect' | 'call';
+  pluginId?: string;
+  /** The scope and the step, such as "mcp.connect" or "mcp.call". */
+  api: string;
   ok: boolean;
   serverId: string;
   transport: 'stdio' | 'http';
@@ -41,6 +43,8 @@ export interface McpClientOptions {
   /** Throws for an address that may not be asked; redirects are judged, too. */
   assertUrlAllowed?: ((url: string) => void) | undefined;
   audit?: ((entry: McpAuditEntry) => void) | undefined;
+  /** "plugin.mcp" where it is left out. */
+  auditScope?: string | undefined;
   /** For each step of the handshake: 10 s. */
   connectTimeoutMs?: number | undefined;
   /** For a call: 100 s. */
@@ -51,14 +55,14 @@ export interface McpClientOptions {
  * One server. It connects when it is needed, and again when the connection was lost; after a
  * failure it is asked anew only by the next call. Failures carry a code and say what is wrong.
  */
-export interface McpClient {
+export interface McpServerClient {
   /**
    * Its tools. Whoever asks while it connects waits for the same connection. `limitMs` holds for
    * each step of the handshake.
    */
   connect(limitMs?: number): Promise<McpToolInfo[]>;
   /** The tools of the current connection; nothing without one. */
-  currentTools(): readonly McpToolInfo[] | undefined;
+  getTools(): readonly McpToolInfo[] | undefined;
   /** The result as the server sent it. One that tells of a failure is thrown as "TOOL_FAILED". */
   callTool(name: string, args?: JsonRecord, signal?: AbortSignal): Promise<unknown>;
   /** Fails when the server does not answer, or is not connected. */
@@ -67,9 +71,9 @@ export interface McpClient {
   close(): Promise<void>;
 }
 
-export const CONNECT_TIMEOUT_MS = 10_000;
-const CALL_TIMEOUT_MS = 100_000;
-const TOOL_LIST_TIMEOUT_MS = 30_000;
+export const MCP_CONNECT_TIMEOUT_MS = 10_000;
+const MCP_CALL_TIMEOUT_MS = 100_000;
+const MCP_TOOL_DISCOVERY_TIMEOUT_MS = 30_000;
 const PING_TIMEOUT_MS = 5000;
 
 interface Session {
@@ -82,34 +86,42 @@ function transportOf(options: McpClientOptions): OpenTransport {
   if (server.transport === 'http') {
     const { assertUrlAllowed } = options;
     return (handlers) =>
-      openHttpTransport({ url: server.url, headers: values, assertUrlAllowed }, handlers);
+      createHttpTransport({ url: server.url, headers: values, assertUrlAllowed }, handlers);
   }
   const { command, args = [] } = server;
   return (handlers) =>
-    openStdioTransport(
+    createStdioTransport(
       { rootPath, commandPolicy, command, args: [...args], env: values, pluginId },
       handlers,
     );
 }
 
-export function createMcpClient(options: McpClientOptions): McpClient {
-  const { server, audit, connectTimeoutMs = CONNECT_TIMEOUT_MS } = options;
-  const { callTimeoutMs = CALL_TIMEOUT_MS } = options;
+export function createMcpServerClient(options: McpClientOptions): McpServerClient {
+  const { server, pluginId, audit, auditScope = 'plugin.mcp' } = options;
+  const { connectTimeoutMs = MCP_CONNECT_TIMEOUT_MS, callTimeoutMs = MCP_CALL_TIMEOUT_MS } =
+    options;
   const openTransport = transportOf(options);
   /** The connection that stands or is being made. */
   let connection: McpConnection | undefined;
   let session: Promise<Session> | undefined;
   let tools: McpToolInfo[] | undefined;
 
-  const report = (step: McpAuditEntry['step'], entry: Partial<McpAuditEntry>) =>
-    audit?.({ step, ok: true, serverId: server.id, transport: server.transport, ...entry });
+  const report = (step: 'connect' | 'call', entry: Partial<McpAuditEntry>) =>
+    audit?.({
+      ...(pluginId && { pluginId }),
+      api: `${auditScope}.${step}`,
+      ok: true,
+      serverId: server.id,
+      transport: server.transport,
+      ...entry,
+    });
   const failure = (error: unknown, code: string) => ({
     ok: false,
     errorCode: stableCode(error) ?? code,
     message: messageOf(error),
   });
 
-  async function shakeHands(made: McpConnection, limitMs: number): Promise<McpToolInfo[]> {
+  async function handshake(made: McpConnection, limitMs: number): Promise<McpToolInfo[]> {
     await made.open(openTransport);
     const hello = {
       protocolVersion: MCP_PROTOCOL_VERSION,
@@ -118,15 +130,15 @@ export function createMcpClient(options: McpClientOptions): McpClient {
     };
     await made.request('initialize', hello, limitMs);
     await made.notify('notifications/initialized');
-    return listMcpTools((params, ms) => made.request('tools/list', params, ms), {
-      pageMs: limitMs,
-      wholeMs: TOOL_LIST_TIMEOUT_MS,
+    return listTools((params, ms) => made.request('tools/list', params, ms), {
+      connectTimeoutMs: limitMs,
+      discoveryTimeoutMs: MCP_TOOL_DISCOVERY_TIMEOUT_MS,
     });
   }
 
   async function startSession(made: McpConnection, limitMs: number): Promise<Session> {
     try {
-      const found = await shakeHands(made, limitMs);
+      const found = await handshake(made, limitMs);
       if (connection === made) tools = found;
       report('connect', { toolCount: found.length });
       return { connection: made, tools: found };
@@ -172,7 +184,7 @@ export function createMcpClient(options: McpClientOptions): McpClient {
 
   return {
     connect: async (limitMs) => (await getSession(limitMs)).tools,
-    currentTools: () => (connection?.isOpen ? tools : undefined),
+    getTools: () => (connection?.isOpen ? tools : undefined),
 
     async callTool(name, args = {}, signal) {
       const used = await unlessAborted(() => getSession(), signal);

@@ -39,7 +39,7 @@ export class McpConnection {
   async open(openTransport: OpenTransport): Promise<void> {
     const transport = await openTransport({
       onMessage: (message) => this.#receive(message),
-      onEnd: (reason) => this.#end(mcpError('UNAVAILABLE', reason)),
+      onClose: (reason) => this.#end(mcpError('UNAVAILABLE', reason)),
     });
     this.#transport = transport;
     if (!this.#isOpen) await transport.close();

@@ -7,7 +7,7 @@ function parsed(data: string): unknown {
 }
 
 /** The JSON values of an event stream, each as soon as its event is whole. Other events are skipped. */
-export async function* readEvents(pieces: AsyncIterable<string>): AsyncGenerator<unknown> {
+export async function* parseSseMessages(pieces: AsyncIterable<string>): AsyncGenerator<unknown> {
   let rest = '';
   let data = '';
   for await (const piece of pieces) {

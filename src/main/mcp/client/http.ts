@@ -1,19 +1,19 @@
 import { reasonOf } from '#main/network';
 import { type JsonRecord, record } from '#shared/values';
-import { readEvents } from './event-stream.ts';
+import { parseSseMessages } from './event-stream.ts';
 import {
-  MAX_MESSAGE,
   MCP_PROTOCOL_VERSION,
   type McpTransport,
   type McpTransportHandlers,
   mcpError,
 } from './transport.ts';
 
-const MAX_REDIRECTS = 5;
+const MAX_HTTP_RESPONSE_BYTES = 4 * 1024 * 1024;
+const MAX_MCP_REDIRECTS = 5;
 /** How long a server may take to end a stream that has brought what was asked for. */
 const LAST_WORDS_MS = 1000;
 
-export interface HttpServer {
+export interface HttpTransportOptions {
   url: string;
   headers: Readonly<Record<string, string>>;
   /** Throws for an address that may not be asked; redirects are judged, too. */
@@ -46,9 +46,9 @@ function redirectTarget(response: Response, from: URL): URL {
 }
 
 /** The pieces of a body as text. Fails as soon as it is longer than it may be. */
-async function* readPieces(response: Response): AsyncGenerator<string> {
+async function* readBoundedHttpBody(response: Response): AsyncGenerator<string> {
   const tooLarge = () => mcpError('LIMIT_EXCEEDED', 'mcp server response is too large');
-  if (Number(response.headers.get('content-length')) > MAX_MESSAGE) {
+  if (Number(response.headers.get('content-length')) > MAX_HTTP_RESPONSE_BYTES) {
     await response.body?.cancel();
     throw tooLarge();
   }
@@ -56,29 +56,29 @@ async function* readPieces(response: Response): AsyncGenerator<string> {
   let size = 0;
   for await (const piece of response.body ?? []) {
     size += piece.byteLength;
-    if (size > MAX_MESSAGE) throw tooLarge();
+    if (size > MAX_HTTP_RESPONSE_BYTES) throw tooLarge();
     yield decoder.decode(piece, { stream: true });
   }
 }
 
 async function readWhole(response: Response): Promise<unknown[]> {
   let text = '';
-  for await (const piece of readPieces(response)) text += piece;
+  for await (const piece of readBoundedHttpBody(response)) text += piece;
   if (text.trim() === '') return [];
   const body: unknown = JSON.parse(text);
   return Array.isArray(body) ? body : [body];
 }
 
 /** Sends each message as a request of its own. The answers come as JSON or as a stream of events. */
-export function openHttpTransport(
-  { url, headers, assertUrlAllowed }: HttpServer,
+export function createHttpTransport(
+  { url, headers, assertUrlAllowed }: HttpTransportOptions,
   { onMessage }: McpTransportHandlers,
 ): McpTransport {
   const closing = new AbortController();
   let session: string | undefined;
   const isHome = (address: URL) => address.origin === new URL(url).origin;
 
-  function headersFor(address: URL): Record<string, string> {
+  function headersForMcpRequest(address: URL): Record<string, string> {
     const common = {
       'content-type': 'application/json',
       accept: 'application/json, text/event-stream',
@@ -98,7 +98,7 @@ export function openHttpTransport(
       const sent = session;
       const response = await fetch(address, {
         method: 'POST',
-        headers: headersFor(address),
+        headers: headersForMcpRequest(address),
         body,
         redirect: 'manual',
         signal,
@@ -122,7 +122,7 @@ export function openHttpTransport(
         throw mcpError('HTTP_ERROR', `mcp server returned ${status}`, failure);
       }
       const target = redirectTarget(response, address);
-      if (hop === MAX_REDIRECTS)
+      if (hop === MAX_MCP_REDIRECTS)
         throw mcpError('HTTP_REDIRECT', `too many redirects: ${shown(new URL(url))}`);
       if (!isHome(target)) session = undefined;
       address = target;
@@ -137,7 +137,7 @@ export function openHttpTransport(
       for (const answer of await readWhole(response)) onMessage(answer);
       return undefined;
     }
-    for await (const event of readEvents(readPieces(response))) {
+    for await (const event of parseSseMessages(readBoundedHttpBody(response))) {
       onMessage(event);
       const { id, method } = record(event) ?? {};
       if (isRequest && id === message.id && method === undefined) onAnswer();

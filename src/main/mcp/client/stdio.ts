@@ -4,21 +4,18 @@ import process from 'node:process';
 import type { Readable, Writable } from 'node:stream';
 import { endTree } from '#main/core';
 import { type CommandPolicy, resolveMcpCommand } from '../launch/command.ts';
-import { mcpProcessEnv, readLoginPath } from '../launch/environment.ts';
+import { mcpProcessEnv, probedLoginPath } from '../launch/environment.ts';
 import { type McpStdioLaunch, resolveMcpStdioLaunch } from '../launch/plan.ts';
-import {
-  MAX_MESSAGE,
-  type McpTransport,
-  type McpTransportHandlers,
-  mcpError,
-} from './transport.ts';
+import { type McpTransport, type McpTransportHandlers, mcpError } from './transport.ts';
 
+/** The longest message, counted as text. */
+const MAX_STDIO_LINE_BYTES = 4 * 1024 * 1024;
 const FORCED_END_MS = 1000;
 const MAX_COMPLAINT = 500;
 /** Bytes that may wait for a server that is busy with earlier ones. */
 const MAX_UNREAD = 16 * 1024 * 1024;
 
-export interface StdioServer {
+export interface StdioTransportOptions {
   /** The program's working folder, which a plugin's command may not leave. */
   rootPath: string;
   commandPolicy?: CommandPolicy | undefined;
@@ -31,7 +28,7 @@ export interface StdioServer {
 type Child = ChildProcessByStdio<Writable, Readable, Readable>;
 
 /** Programs complain in UTF-8, and the interpreter of Windows in the system's code page. */
-function decodeComplaint(piece: Buffer, { windowsVerbatimArguments }: McpStdioLaunch): string {
+function decodeMcpStderr(piece: Buffer, { windowsVerbatimArguments }: McpStdioLaunch): string {
   const isOld = windowsVerbatimArguments && !isUtf8(piece);
   return new TextDecoder(isOld ? 'gbk' : 'utf-8').decode(piece);
 }
@@ -50,7 +47,7 @@ function askToEnd({ pid }: Child): void {
 function lineReader(onLine: (line: string) => void): (piece: string) => boolean {
   let rest = '';
   return (piece) => {
-    if (rest.length + piece.length > MAX_MESSAGE) return false;
+    if (rest.length + piece.length > MAX_STDIO_LINE_BYTES) return false;
     const lines = piece.split('\n');
     lines[0] = rest + lines[0];
     rest = lines.pop() ?? '';
@@ -69,13 +66,13 @@ function parsed(line: string): unknown {
 }
 
 /** Starts a server's program. One JSON value a line goes in and comes out. */
-export async function openStdioTransport(
-  server: StdioServer,
-  { onMessage, onEnd }: McpTransportHandlers,
+export async function createStdioTransport(
+  server: StdioTransportOptions,
+  { onMessage, onClose }: McpTransportHandlers,
 ): Promise<McpTransport> {
   const { rootPath, command, args, pluginId } = server;
   const allowed = resolveMcpCommand(rootPath, command, server.commandPolicy);
-  const env = mcpProcessEnv(server.env, { pluginId, login: await readLoginPath() });
+  const env = mcpProcessEnv(server.env, { pluginId, login: await probedLoginPath() });
   const plan = resolveMcpStdioLaunch(allowed, args, env, {
     env: { ...process.env, PATH: env.PATH ?? process.env.PATH },
   });
@@ -97,7 +94,7 @@ export async function openStdioTransport(
   });
 
   function end(reason?: string): void {
-    if (isOpen && reason !== undefined) onEnd(reason);
+    if (isOpen && reason !== undefined) onClose(reason);
     isOpen = false;
   }
 
@@ -124,7 +121,7 @@ export async function openStdioTransport(
     stop();
   });
   child.stderr.on('data', (piece: Buffer) => {
-    complaint = (complaint + decodeComplaint(piece, plan)).slice(-MAX_COMPLAINT);
+    complaint = (complaint + decodeMcpStderr(piece, plan)).slice(-MAX_COMPLAINT);
   });
   // A server that goes while it is written to says so by its exit.
   child.stdin.on('error', () => {});

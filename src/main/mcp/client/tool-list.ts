@@ -9,8 +9,8 @@ export interface McpToolInfo {
   inputSchema?: unknown;
 }
 
-const MAX_PAGES = 100;
-const MAX_TOOLS = 2048;
+const MAX_TOOL_PAGES = 100;
+const MAX_MCP_TOOLS_PER_SERVER = 2048;
 /**
  * Characters of all tools together, as JSON. They go along with each prompt, and hardly any model
  * could read more.
@@ -20,9 +20,9 @@ const MAX_LENGTH = 512 * 1024;
 type Ask = (params: JsonRecord, limitMs: number) => Promise<unknown>;
 
 export interface ToolListLimits {
-  pageMs: number;
+  connectTimeoutMs: number;
   /** For all pages together. */
-  wholeMs: number;
+  discoveryTimeoutMs: number;
 }
 
 function toolsOn(page: JsonRecord | undefined): McpToolInfo[] {
@@ -38,29 +38,35 @@ function toolsOn(page: JsonRecord | undefined): McpToolInfo[] {
 }
 
 /** All pages of a server's tools. A server that goes on without end gives none. */
-export async function listMcpTools(
+export async function listTools(
   ask: Ask,
-  { pageMs, wholeMs }: ToolListLimits,
+  { connectTimeoutMs, discoveryTimeoutMs }: ToolListLimits,
 ): Promise<McpToolInfo[]> {
-  const end = Date.now() + wholeMs;
+  const end = Date.now() + discoveryTimeoutMs;
   const tools: McpToolInfo[] = [];
   const seen = new Set<string>();
   const soFar = () => `(${tools.length} tools so far)`;
   let cursor: string | undefined;
   let length = 0;
   for (let page = 0; ; page += 1) {
-    if (page === MAX_PAGES) {
-      throw mcpError('LIMIT_EXCEEDED', `mcp tools/list exceeded ${MAX_PAGES} pages ${soFar()}`);
+    if (page === MAX_TOOL_PAGES) {
+      throw mcpError(
+        'LIMIT_EXCEEDED',
+        `mcp tools/list exceeded ${MAX_TOOL_PAGES} pages ${soFar()}`,
+      );
     }
     const leftMs = end - Date.now();
     if (leftMs <= 0) {
       throw mcpError('TIMEOUT', `mcp tools/list did not finish inside its budget ${soFar()}`);
     }
-    const answer = record(await ask(cursor ? { cursor } : {}, Math.min(pageMs, leftMs)));
+    const answer = record(await ask(cursor ? { cursor } : {}, Math.min(connectTimeoutMs, leftMs)));
     const found = toolsOn(answer);
     tools.push(...found);
-    if (tools.length > MAX_TOOLS) {
-      throw mcpError('LIMIT_EXCEEDED', `mcp server advertises more than ${MAX_TOOLS} tools`);
+    if (tools.length > MAX_MCP_TOOLS_PER_SERVER) {
+      throw mcpError(
+        'LIMIT_EXCEEDED',
+        `mcp server advertises more than ${MAX_MCP_TOOLS_PER_SERVER} tools`,
+      );
     }
     length += JSON.stringify(found).length;
     if (length > MAX_LENGTH) {

@@ -12,13 +12,10 @@ export interface McpTransport {
 export interface McpTransportHandlers {
   onMessage(message: unknown): void;
   /** The session is over, and why. Called once, and not for `close`. */
-  onEnd(reason: string): void;
+  onClose(reason: string): void;
 }
 
 export const MCP_PROTOCOL_VERSION = '2025-06-18';
-
-/** The longest message that a server may send. */
-export const MAX_MESSAGE = 4 * 1024 * 1024;
 
 /**
  * The failures of servers have codes of their own beside the common ones: "UNAVAILABLE",

@@ -11,7 +11,7 @@ const PROBE_TIMEOUT_MS = 5000;
  * The variables that a server inherits. Others, such as keys that somebody has exported, are kept
  * from programs that a stranger may have written.
  */
-const INHERITED = [
+const MCP_STDIO_HOST_ENV_KEYS = [
   ...['PATH', 'Path'],
   ...['SystemRoot', 'SYSTEMROOT', 'windir'],
   ...['TEMP', 'TMP', 'TMPDIR'],
@@ -24,7 +24,7 @@ const INHERITED = [
 ];
 
 /** Asks the user's command shell, which has read their start files, for its PATH. */
-function askLoginShell(): Promise<string | undefined> {
+function defaultProbe(): Promise<string | undefined> {
   const shells = [process.env.SHELL, '/bin/zsh', '/bin/bash', '/bin/sh'];
   const shell = shells.find((path) => path && existsSync(path));
   if (!shell) return Promise.resolve(undefined);
@@ -59,12 +59,12 @@ let loginPath: Promise<string | undefined> | undefined;
  * The PATH of the user's terminals, which an application that was started from the desktop lacks.
  * It is asked for once; call it early, since start files can take seconds.
  */
-export function readLoginPath(): Promise<string | undefined> {
-  loginPath ??= process.platform === 'win32' ? Promise.resolve(undefined) : askLoginShell();
+export function probedLoginPath(): Promise<string | undefined> {
+  loginPath ??= process.platform === 'win32' ? Promise.resolve(undefined) : defaultProbe();
   return loginPath;
 }
 
-const toolFolders = () =>
+const wellKnownUserBinDirs = () =>
   [
     '/opt/homebrew/bin',
     '/opt/homebrew/sbin',
@@ -77,9 +77,9 @@ const toolFolders = () =>
  * The path on which a server's program is looked for: that of a terminal, then the usual places,
  * then our own.
  */
-export function searchPath(inherited: string, login: string | undefined): string {
+export function userLookupPath(inherited: string, login: string | undefined): string {
   if (process.platform === 'win32') return inherited;
-  const entries = [...(login ?? '').split(':'), ...toolFolders(), ...inherited.split(':')];
+  const entries = [...(login ?? '').split(':'), ...wellKnownUserBinDirs(), ...inherited.split(':')];
   return [...new Set(entries.filter(Boolean))].join(':');
 }
 
@@ -89,8 +89,10 @@ export function mcpProcessEnv(
   options: { pluginId?: string | undefined; login?: string | undefined; env?: Environment } = {},
 ): Record<string, string> {
   const { pluginId, login, env = process.env } = options;
-  const inherited = INHERITED.flatMap((name) => (env[name] ? [[name, env[name]]] : []));
-  const path = searchPath(env.PATH ?? env.Path ?? '', login);
+  const inherited = MCP_STDIO_HOST_ENV_KEYS.flatMap((name) =>
+    env[name] ? [[name, env[name]]] : [],
+  );
+  const path = userLookupPath(env.PATH ?? env.Path ?? '', login);
   return {
     ...(pluginId && { WEXA_PLUGIN_ID: pluginId }),
     NODE_ENV: env.NODE_ENV || 'production',

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { resolveMcpCommand } from './command.ts';
-import { searchPath } from './environment.ts';
-import { quoteForWindows, resolveMcpStdioLaunch } from './plan.ts';
+import { userLookupPath } from './environment.ts';
+import { quoteWindowsCmdArg, resolveMcpStdioLaunch } from './plan.ts';
 import type { Environment } from './programs.ts';
 
 describe('what may run', () => {
@@ -113,12 +113,12 @@ describe('how it is started', () => {
     ['C:\\My Files\\', '"C:\\My Files\\\\"'],
     ['a%20b', '"a%%cd:~,%20b"'],
   ])('quotes %s for Windows', (argument, quoted) => {
-    expect(quoteForWindows(argument)).toBe(quoted);
+    expect(quoteWindowsCmdArg(argument)).toBe(quoted);
   });
 });
 
 it("looks for programs in the order of the user's terminal", () => {
-  const folders = searchPath('/b:/c', '/a:/b').split(':');
+  const folders = userLookupPath('/b:/c', '/a:/b').split(':');
   expect(folders.slice(0, 2)).toEqual(['/a', '/b']);
   expect(folders.at(-1)).toBe('/c');
   expect(folders.filter((folder) => folder === '/b')).toHaveLength(1);

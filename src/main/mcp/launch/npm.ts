@@ -1,5 +1,5 @@
 import { realpathSync } from 'node:fs';
-import { readLoginPath } from './environment.ts';
+import { probedLoginPath } from './environment.ts';
 import { type Computer, Programs } from './programs.ts';
 
 /** npm, as a script that Node.js runs without a command shell. */
@@ -13,13 +13,15 @@ export interface Npm {
  * or no Node.js beside it.
  */
 export async function findNpm(chosen?: string, computer?: Computer): Promise<Npm | undefined> {
-  const PATH = await readLoginPath();
+  const PATH = await probedLoginPath();
   const programs = new Programs(computer ?? { env: { ...process.env, ...(PATH && { PATH }) } });
-  const npm = chosen ?? programs.onPath('npm');
-  const node = (npm && programs.beside(npm, 'node')) ?? (chosen ? undefined : programs.node());
+  const npm = chosen ?? programs.lookOnPath('npm');
+  const node =
+    (npm && programs.siblingTool(npm, 'node')) ??
+    (chosen ? undefined : programs.discoverNodeExecutable());
   if (!node) return undefined;
   // On systems where "npm" is no shell script, it is a link to the script itself.
   const target = npm && programs.isFile(npm) ? realpathSync(npm) : '';
-  const script = target.endsWith('.js') ? target : programs.npmScript(node, 'npm');
+  const script = target.endsWith('.js') ? target : programs.npmCliFromNode(node, 'npm');
   return script ? { node, script } : undefined;
 }

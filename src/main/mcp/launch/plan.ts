@@ -21,25 +21,25 @@ const launcherName = (command: string) =>
   (command.split(/[\\/]/).at(-1) ?? '').toLowerCase().replace(/\.(?:cmd|bat|exe|ps1)$/, '');
 
 function startNode(programs: Programs, name: string, args: string[]): Start | undefined {
-  const node = programs.node();
+  const node = programs.discoverNodeExecutable();
   if (!node) return undefined;
   if (name === 'node') return { command: node, args, first: node };
   if (name === 'npm' || name === 'npx') {
-    const script = programs.npmScript(node, name);
+    const script = programs.npmCliFromNode(node, name);
     if (script) return { command: node, args: [script, ...args], first: node };
   }
-  const beside = programs.beside(node, name);
+  const beside = programs.siblingTool(node, name);
   if (beside) return { command: beside, args, first: node };
-  const found = programs.onPath(name);
+  const found = programs.lookOnPath(name);
   return found ? { command: found, args, first: node } : undefined;
 }
 
 function startUv(programs: Programs, name: string, args: string[]): Start | undefined {
-  const uv = programs.uv();
+  const uv = programs.discoverUvExecutable();
   if (!uv) return undefined;
   if (name === 'uv') return { command: uv, args, first: uv };
-  const uvx = programs.beside(uv, 'uvx');
-  if (uvx && !isCommandScript(uvx)) return { command: uvx, args, first: uv };
+  const uvx = programs.siblingTool(uv, 'uvx');
+  if (uvx && !isCmdShim(uvx)) return { command: uvx, args, first: uv };
   return { command: uv, args: ['tool', 'run', ...args], first: uv };
 }
 
@@ -56,11 +56,11 @@ function findStart(programs: Programs, command: string, args: string[]): Start {
   if (name === 'uv' || name === 'uvx') {
     return startUv(programs, name, args) ?? { command, args };
   }
-  const found = programs.onPath(name);
+  const found = programs.lookOnPath(name);
   return found ? { command: found, args, first: found } : { command, args };
 }
 
-function withFolderFirst(
+function withToolPath(
   env: Record<string, string>,
   program: string,
   { isWindows, rules }: Programs,
@@ -73,10 +73,10 @@ function withFolderFirst(
   return { ...env, PATH, ...(isWindows && env.Path !== undefined && { Path: PATH }) };
 }
 
-const isCommandScript = (path: string) => /\.(?:cmd|bat)$/i.test(path);
+const isCmdShim = (path: string) => /\.(?:cmd|bat)$/i.test(path);
 
 /** One argument as the command interpreter of Windows passes it on. */
-export function quoteForWindows(argument: string): string {
+export function quoteWindowsCmdArg(argument: string): string {
   if (argument !== '' && !/[\s"&<>()^|%!]/.test(argument)) return argument;
   const inner = argument
     // Nothing escapes this sign there. "%cd:~,%" is an empty text, before which it stands for
@@ -88,11 +88,11 @@ export function quoteForWindows(argument: string): string {
   return `"${inner}"`;
 }
 
-function throughInterpreter(programs: Programs, plan: McpStdioLaunch): McpStdioLaunch {
-  const root = programs.variable('SystemRoot') ?? 'C:\\Windows';
-  const line = [plan.command, ...plan.args].map(quoteForWindows).join(' ');
+function wrapCmdShim(programs: Programs, plan: McpStdioLaunch): McpStdioLaunch {
+  const root = programs.hostValue('SystemRoot') ?? 'C:\\Windows';
+  const line = [plan.command, ...plan.args].map(quoteWindowsCmdArg).join(' ');
   return {
-    command: programs.variable('ComSpec') ?? programs.rules.join(root, 'System32', 'cmd.exe'),
+    command: programs.hostValue('ComSpec') ?? programs.rules.join(root, 'System32', 'cmd.exe'),
     args: ['/d', '/s', '/c', `"${line}"`],
     env: plan.env,
     windowsHide: true,
@@ -112,9 +112,7 @@ export function resolveMcpStdioLaunch(
 ): McpStdioLaunch {
   const programs = new Programs(computer);
   const { first, ...start } = findStart(programs, command.trim(), args);
-  const plan = { ...start, env: first ? withFolderFirst(env, first, programs) : env };
+  const plan = { ...start, env: first ? withToolPath(env, first, programs) : env };
   if (!programs.isWindows) return plan;
-  return isCommandScript(plan.command)
-    ? throughInterpreter(programs, plan)
-    : { ...plan, windowsHide: true };
+  return isCmdShim(plan.command) ? wrapCmdShim(programs, plan) : { ...plan, windowsHide: true };
 }

@@ -18,9 +18,9 @@ export interface Computer {
   };
 }
 
-const DEFAULT_EXTENSIONS = '.COM;.EXE;.BAT;.CMD;.VBS;.JS;.WS;.MSC';
+const DEFAULT_WIN_PATHEXT = '.COM;.EXE;.BAT;.CMD;.VBS;.JS;.WS;.MSC';
 
-const systemFiles = {
+const defaultFs = {
   isFile: (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false,
   realpath: (path: string) => realpathSync(path),
 };
@@ -51,7 +51,7 @@ export class Programs {
 
   constructor(computer: Computer = {}) {
     const { platform = process.platform, env = process.env, home = homedir() } = computer;
-    const files = careful(computer.files ?? systemFiles);
+    const files = careful(computer.files ?? defaultFs);
     this.isWindows = platform === 'win32';
     this.rules = this.isWindows ? win32 : posix;
     this.isFile = files.isFile;
@@ -61,7 +61,7 @@ export class Programs {
   }
 
   /** A variable that has a value. Windows knows it by any spelling. */
-  variable(name: string): string | undefined {
+  hostValue(name: string): string | undefined {
     if (this.#env[name] || !this.isWindows) return this.#env[name] || undefined;
     const wanted = name.toLowerCase();
     const found = Object.keys(this.#env).find((key) => key.toLowerCase() === wanted);
@@ -73,35 +73,35 @@ export class Programs {
   }
 
   /** The first folder of PATH that has the program decides. */
-  onPath(name: string): string | undefined {
-    const path = this.variable('PATH') ?? this.variable('Path') ?? '';
+  lookOnPath(name: string): string | undefined {
+    const path = this.hostValue('PATH') ?? this.hostValue('Path') ?? '';
     // A folder that hangs on the working one could belong to anybody.
     const folders = path
       .split(this.rules.delimiter)
       .filter((entry) => this.rules.isAbsolute(entry));
-    const files = this.#extensions().map((extension) => name + extension);
+    const files = this.#pathextList().map((extension) => name + extension);
     return this.firstFile(
       folders.flatMap((folder) => files.map((file) => this.rules.join(folder, file))),
     );
   }
 
-  node(): string | undefined {
-    return this.onPath('node') ?? this.firstFile(this.#nodePlaces());
+  discoverNodeExecutable(): string | undefined {
+    return this.lookOnPath('node') ?? this.firstFile(this.#nodePlaces());
   }
 
-  uv(): string | undefined {
-    return this.onPath('uv') ?? this.firstFile(this.#uvPlaces());
+  discoverUvExecutable(): string | undefined {
+    return this.lookOnPath('uv') ?? this.firstFile(this.#uvPlaces());
   }
 
   /** Another program in the same folder. */
-  beside(program: string, name: string): string | undefined {
+  siblingTool(program: string, name: string): string | undefined {
     const names = this.isWindows ? [`${name}.exe`, `${name}.cmd`, name] : [name, `${name}.exe`];
     const folder = this.rules.dirname(program);
     return this.firstFile(names.map((file) => this.rules.join(folder, file)));
   }
 
   /** The script behind "npm" or "npx", which Node.js can run without a command shell. */
-  npmScript(node: string, name: string): string | undefined {
+  npmCliFromNode(node: string, name: string): string | undefined {
     const folder = this.rules.dirname(node);
     return this.firstFile(
       ['node_modules', '../lib/node_modules', '../node_modules'].map((modules) =>
@@ -111,9 +111,9 @@ export class Programs {
   }
 
   /** A bare name is tried after those with an extension. */
-  #extensions(): string[] {
+  #pathextList(): string[] {
     if (!this.isWindows) return [''];
-    const known = (this.variable('PATHEXT') ?? DEFAULT_EXTENSIONS).split(';');
+    const known = (this.hostValue('PATHEXT') ?? DEFAULT_WIN_PATHEXT).split(';');
     const extensions = known.map((extension) => extension.trim()).filter(Boolean);
     const spellings = extensions.flatMap((extension) => [
       extension.toLowerCase(),
@@ -130,18 +130,18 @@ export class Programs {
   #nodePlaces(): string[] {
     const { join } = this.rules;
     const fnm = [
-      this.variable('FNM_DIR'),
-      join(this.variable('LOCALAPPDATA') ?? this.#atHome('AppData', 'Local'), 'fnm'),
+      this.hostValue('FNM_DIR'),
+      join(this.hostValue('LOCALAPPDATA') ?? this.#atHome('AppData', 'Local'), 'fnm'),
       this.#atHome('.fnm'),
-      join(this.variable('XDG_DATA_HOME') ?? this.#atHome('.local', 'share'), 'fnm'),
+      join(this.hostValue('XDG_DATA_HOME') ?? this.#atHome('.local', 'share'), 'fnm'),
       this.#atHome('Library', 'Application Support', 'fnm'),
     ].filter((folder) => folder !== undefined);
     const inFnm = this.isWindows
       ? ['installation/node.exe', 'node.exe', 'installation/bin/node.exe']
       : ['installation/bin/node', 'bin/node', 'installation/node'];
-    const volta = join(this.variable('VOLTA_HOME') ?? this.#atHome('.volta'), 'bin');
-    const nvm = this.variable('NVM_SYMLINK');
-    const programFiles = this.variable('ProgramFiles') ?? 'C:\\Program Files';
+    const volta = join(this.hostValue('VOLTA_HOME') ?? this.#atHome('.volta'), 'bin');
+    const nvm = this.hostValue('NVM_SYMLINK');
+    const programFiles = this.hostValue('ProgramFiles') ?? 'C:\\Program Files';
     return [
       ...fnm.flatMap((folder) => {
         const version = this.#realpath(join(folder, 'aliases', 'default'));
@@ -163,7 +163,7 @@ export class Programs {
   }
 
   #uvPlaces(): string[] {
-    const cargo = this.rules.join(this.variable('CARGO_HOME') ?? this.#atHome('.cargo'), 'bin');
+    const cargo = this.rules.join(this.hostValue('CARGO_HOME') ?? this.#atHome('.cargo'), 'bin');
     return this.isWindows
       ? [
           this.#atHome('.local', 'bin', 'uv.exe'),

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { McpServerRecord } from '#shared/host';
+import { MARVANE_MCP, type McpServerRecord } from '#shared/host';
 import { type Habit, type McpWebServer, mcpProgram, startMcpWebServer } from '#test/mcp-server';
 import { createUserMcpRuntime, type UserMcpRuntime } from './runtime.ts';
 
 const logger = { app: vi.fn() };
-const onLateFailure = vi.fn();
+const onLateChange = vi.fn();
 const webServers: McpWebServer[] = [];
 let runtime: UserMcpRuntime;
 let token: string | undefined;
@@ -13,9 +13,9 @@ beforeEach(() => {
   token = undefined;
   runtime = createUserMcpRuntime({
     logger,
-    readToken: async () => token,
-    readServiceKey: vi.fn(),
-    onLateFailure,
+    getValidAccessToken: async () => token,
+    marvaneCredential: () => Promise.reject(new Error('MARVANE_KEY_REQUIRED')),
+    onLateChange,
   });
 });
 
@@ -71,7 +71,7 @@ it('leaves a server alone that failed, until the user tests it', async () => {
   runtime.setRecords([notes, { ...at('other', await startWeb()) }], null);
   expect(await namesFor(null)).toContain('mcp_other_echo');
   expect(await namesFor(null)).not.toContain('mcp_notes_echo');
-  const [status] = await runtime.readStatuses(null);
+  const [status] = await runtime.refreshStatuses(null);
   expect(status).toMatchObject({
     state: 'failed',
     message: expect.stringContaining('cannot be reached'),
@@ -98,7 +98,7 @@ it('keeps the servers of each project, whatever others have', async () => {
   runtime.setRecords([], '/first');
   await expect(echo('/first')).rejects.toMatchObject({ errorCode: 'TOOL_NOT_FOUND' });
   await echo('/second');
-  runtime.forget('notes');
+  runtime.invalidate('notes');
   await expect(echo('/second')).rejects.toMatchObject({ errorCode: 'TOOL_NOT_FOUND' });
 });
 
@@ -129,21 +129,34 @@ it('connects anew with another sign-in, and says when one is wanted', async () =
   wanted = 'Bearer new';
   runtime.setRecords([at('notes', server)], null);
   expect(await namesFor(null)).toEqual([]);
-  expect(await runtime.readStatuses(null)).toMatchObject([{ state: 'failed', authRequired: true }]);
+  expect(await runtime.refreshStatuses(null)).toMatchObject([
+    { state: 'failed', authRequired: true },
+  ]);
   token = 'new';
   expect(await namesFor(null)).toContain('mcp_notes_echo');
   wanted = 'Bearer newer';
   await expect(runtime.callTool('mcp_notes_echo', {}, null)).rejects.toThrow('401');
-  expect(await runtime.readStatuses(null)).toMatchObject([{ state: 'failed', authRequired: true }]);
+  expect(await runtime.refreshStatuses(null)).toMatchObject([
+    { state: 'failed', authRequired: true },
+  ]);
 
   token = 'newer';
   expect(await namesFor(null)).toContain('mcp_notes_echo');
   // The token was renewed since the server was connected.
   token = 'newest';
   wanted = 'Bearer newest';
-  expect(await runtime.readStatuses(null)).toMatchObject([{ state: 'ready' }]);
+  expect(await runtime.refreshStatuses(null)).toMatchObject([{ state: 'ready' }]);
   token = undefined;
-  expect(await runtime.readStatuses(null)).toMatchObject([{ state: 'failed', authRequired: true }]);
+  expect(await runtime.refreshStatuses(null)).toMatchObject([
+    { state: 'failed', authRequired: true },
+  ]);
+});
+
+it('looks for the key of the market data whenever servers are listed', async () => {
+  runtime.setRecords([{ ...MARVANE_MCP, enabled: true }], null);
+  expect(await runtime.refreshStatuses(null)).toMatchObject([
+    { state: 'failed', message: 'MARVANE_KEY_REQUIRED' },
+  ]);
 });
 
 it('tells later of a server that has fallen silent, and of none that is at work', async () => {
@@ -155,7 +168,7 @@ it('tells later of a server that has fallen silent, and of none that is at work'
   await namesFor(null);
   isSilent = true;
   const stateAfter = async (ms: number) => {
-    const statuses = runtime.readStatuses(null);
+    const statuses = runtime.refreshStatuses(null);
     await vi.advanceTimersByTimeAsync(ms);
     return (await statuses)[0]?.state;
   };
@@ -165,9 +178,9 @@ it('tells later of a server that has fallen silent, and of none that is at work'
   await expect(call).rejects.toMatchObject({ errorCode: 'TOOL_ABORTED' });
 
   expect(await stateAfter(500)).toBe('ready');
-  expect(onLateFailure).not.toHaveBeenCalled();
+  expect(onLateChange).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(6000);
-  expect(onLateFailure).toHaveBeenCalledExactlyOnceWith('notes');
+  expect(onLateChange).toHaveBeenCalledExactlyOnceWith('notes');
   expect(await stateAfter(0)).toBe('failed');
 });
 

@@ -1,20 +1,24 @@
 import { inTime } from '#main/core';
 import type { Logger } from '#main/log';
-import { isMarketDataServer, type McpServerRecord } from '#shared/host';
+import { isBuiltinMarvaneMcp, type McpServerRecord } from '#shared/host';
 import type { McpServerStatus } from '#shared/ipc';
 import { isActiveInProject } from '#shared/projects';
 import type { ContributedFacts } from '#shared/tools';
 import { record } from '#shared/values';
 import { unlessAborted } from '../client/abort.ts';
 import { McpCallRegistry } from '../client/calls.ts';
-import { createMcpClient, type McpAuditEntry } from '../client/client.ts';
+import {
+  createMcpServerClient,
+  type McpAuditEntry,
+  type McpClientOptions,
+} from '../client/client.ts';
 import type { McpToolInfo } from '../client/tool-list.ts';
 import { mcpError } from '../client/transport.ts';
-import { readLoginPath } from '../launch/environment.ts';
-import { createMarketDataClient, type MarketDataOptions } from './market-data.ts';
-import { UserMcpServer, type UserMcpServerOptions } from './server.ts';
+import { probedLoginPath } from '../launch/environment.ts';
+import { UserMcpEntry, type UserMcpEntryOptions } from './entry.ts';
+import { createMarvaneMcpClient, type MarvaneMcpClientOptions } from './marvane.ts';
 
-export interface McpTool extends ContributedFacts {
+export interface UserMcpTool extends ContributedFacts {
   /** "mcp_<server>_<tool>": unique among all servers of a project. */
   fullName: string;
   serverId: string;
@@ -31,7 +35,7 @@ export interface UserMcpRuntime {
    */
   setRecords(servers: McpServerRecord[], projectPath: string | null): void;
   /** Connects the servers of a project. One that fails has no tools, and says why in its status. */
-  toolsForProject(projectPath: string | null): Promise<McpTool[]>;
+  toolsForProject(projectPath: string | null): Promise<UserMcpTool[]>;
   callTool(
     fullName: string,
     args: unknown,
@@ -42,22 +46,22 @@ export interface UserMcpRuntime {
   cancelSessionCalls(sessionId: string): void;
   /**
    * Of the project's servers. Asks those that are connected over the network whether they answer, and
-   * waits a moment for that: `onLateFailure` tells of those that turn out to be gone later.
+   * waits a moment for that: `onLateChange` tells of those that turn out to be gone, or are connected, later.
    */
-  readStatuses(projectPath: string | null): Promise<McpServerStatus[]>;
+  refreshStatuses(projectPath: string | null): Promise<McpServerStatus[]>;
   /** Connects a server anew, also one that is switched off, and gives it time to install itself. */
   test(server: McpServerRecord): Promise<McpServerStatus>;
   /** Closes a server that was removed, switched off or changed, for all projects. */
-  forget(serverId: string): void;
+  invalidate(serverId: string): void;
   disposeAll(): Promise<void>;
 }
 
 export interface UserMcpRuntimeOptions {
   logger: Pick<Logger, 'app'>;
-  readToken: UserMcpServerOptions['readToken'];
+  getValidAccessToken: UserMcpEntryOptions['getValidAccessToken'];
   /** The key for the service's own server. */
-  readServiceKey: MarketDataOptions['readCredential'];
-  onLateFailure?(serverId: string): void;
+  marvaneCredential: MarvaneMcpClientOptions['resolveCredential'];
+  onLateChange?(serverId: string): void;
 }
 
 /** Longest wait of the list of servers for one that is gone. */
@@ -84,7 +88,7 @@ function keyOf(server: McpServerRecord): string {
 function offered(
   server: McpServerRecord,
   { name, description, inputSchema }: McpToolInfo,
-): McpTool {
+): UserMcpTool {
   const schema = record(inputSchema);
   return {
     fullName: fullNameOf(server.id, name),
@@ -100,31 +104,32 @@ const byName = (left: McpToolInfo, right: McpToolInfo) =>
   left.name < right.name ? -1 : Number(left.name > right.name);
 
 export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRuntime {
-  const { logger, readToken, readServiceKey, onLateFailure } = options;
+  const { logger, getValidAccessToken, marvaneCredential, onLateChange } = options;
   /** By project, the latest last; "" has those of no project. */
   const lists = new Map<string, McpServerRecord[]>();
-  const servers = new Map<string, UserMcpServer>();
+  const servers = new Map<string, UserMcpEntry>();
   const calls = new McpCallRegistry();
 
   const audit = (entry: McpAuditEntry) => logger.app('plugin', 'info', 'mcp.api', { data: entry });
 
   const create = (server: McpServerRecord) =>
-    new UserMcpServer({
+    new UserMcpEntry({
       record: server,
-      readToken,
-      checksItself: isMarketDataServer(server),
+      getValidAccessToken,
+      revalidateOnConnect: isBuiltinMarvaneMcp(server),
       createClient(token) {
-        if (isMarketDataServer(server)) {
-          return createMarketDataClient({ readCredential: readServiceKey, audit });
-        }
         const signedIn = token && { authorization: `Bearer ${token}` };
-        return createMcpClient({
+        const config: McpClientOptions = {
           server,
           rootPath: server.folder,
           commandPolicy: 'trusted',
           values: server.transport === 'stdio' ? server.env : { ...server.headers, ...signedIn },
           audit,
-        });
+          auditScope: 'mcp',
+        };
+        return isBuiltinMarvaneMcp(server)
+          ? createMarvaneMcpClient({ config, resolveCredential: marvaneCredential })
+          : createMcpServerClient(config);
       },
       onFailed: (serverId, message) =>
         logger.app('plugin', 'warn', 'user mcp server failed to connect', {
@@ -132,7 +137,7 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
         }),
     });
 
-  function connectionOf(server: McpServerRecord): UserMcpServer {
+  function connectionOf(server: McpServerRecord): UserMcpEntry {
     const key = keyOf(server);
     const found = servers.get(key) ?? create(server);
     servers.set(key, found);
@@ -161,7 +166,7 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
 
   function find(fullName: string, projectPath: string | null | undefined) {
     for (const server of activeIn(projectPath)) {
-      const tools = servers.get(keyOf(server))?.knownTools ?? [];
+      const tools = servers.get(keyOf(server))?.discoveredTools ?? [];
       const tool = tools
         .toSorted(byName)
         .find(({ name }) => fullNameOf(server.id, name) === fullName);
@@ -176,7 +181,7 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
       const [oldest] = lists.keys();
       if (lists.size > MAX_PROJECTS && oldest !== undefined) lists.delete(oldest);
       // The first prompt need not wait for it.
-      if (listed.some(({ transport }) => transport === 'stdio')) void readLoginPath();
+      if (listed.some(({ transport }) => transport === 'stdio')) void probedLoginPath();
       closeUnlisted();
     },
 
@@ -195,7 +200,7 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
         }),
       );
       // Of two that are called the same, the first is the one that is run.
-      const unique = new Map<string, McpTool>();
+      const unique = new Map<string, UserMcpTool>();
       for (const tool of found.flat()) {
         if (!unique.has(tool.fullName)) unique.set(tool.fullName, tool);
       }
@@ -224,18 +229,17 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
 
     cancelSessionCalls: (sessionId) => calls.cancelSession(sessionId),
 
-    async readStatuses(projectPath) {
+    async refreshStatuses(projectPath) {
       const listed = (lists.get(projectPath ?? '') ?? []).map(connectionOf);
-      let isAnswered = false;
-      const checks = listed.map(async (server) => {
-        const before = server.status.state;
-        await server.check();
+      let answered: McpServerStatus[] | undefined;
+      const checks = listed.map(async (server, index) => {
+        await server.refreshStatus();
         const { serverId, state } = server.status;
-        if (isAnswered && before === 'ready' && state === 'failed') onLateFailure?.(serverId);
+        if (answered && answered[index]?.state !== state) onLateChange?.(serverId);
       });
       await inTime(Promise.all(checks), CHECK_MS);
-      isAnswered = true;
-      return listed.map(({ status }) => status);
+      answered = listed.map(({ status }) => status);
+      return answered;
     },
 
     async test(server) {
@@ -248,7 +252,7 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
       return tested.status;
     },
 
-    forget(serverId) {
+    invalidate(serverId) {
       for (const [project, listed] of lists) {
         lists.set(
           project,

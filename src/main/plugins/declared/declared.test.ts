@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished } from 'vitest';
 import { type Contributions, createContributions } from '#main/contributions';
-import type { McpClient, McpClientOptions } from '#main/mcp';
+import type { McpClientOptions, McpServerClient } from '#main/mcp';
 import type { PluginContributions, PluginPermission } from '#shared/plugins';
 import type { PluginRun } from '../process/run.ts';
 import { createAgentExtensionEntry } from './agent-extensions.ts';
@@ -117,7 +117,7 @@ describe('MCP servers', () => {
   const closed: string[] = [];
   /** Servers called "slow" connect when the test says so. */
   let connectSlow = () => {};
-  function createClient({ server }: McpClientOptions): McpClient {
+  function createClient({ server }: McpClientOptions): McpServerClient {
     const tools = [{ name: 'find-page', inputSchema: { type: 'object' } }];
     return {
       async connect() {
@@ -127,7 +127,7 @@ describe('MCP servers', () => {
       },
       callTool: async (...call: unknown[]) => call,
       close: async () => void closed.push(server.id),
-    } as unknown as McpClient;
+    } as unknown as McpServerClient;
   }
   const enter = (run: PluginRun, settings = {}) =>
     createMcpServerEntry({

@@ -1,6 +1,6 @@
 import type { Contributions } from '#main/contributions';
 import { inTime } from '#main/core';
-import type { McpClient, McpClientOptions, McpToolInfo } from '#main/mcp';
+import type { McpClientOptions, McpServerClient, McpToolInfo } from '#main/mcp';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
 import {
   CONTRIBUTION_KINDS,
@@ -18,7 +18,7 @@ import { type Audit, createSkipped } from './audit.ts';
 export interface McpServerEntryOptions {
   contributions: Contributions;
   audit: Audit;
-  createClient(options: McpClientOptions): McpClient;
+  createClient(options: McpClientOptions): McpServerClient;
   /** The settings as the plugin itself reads them. */
   readSettings(run: PluginRun): Promise<Readonly<Record<string, unknown>>>;
   patienceMs?: number;
@@ -55,15 +55,15 @@ export function createMcpServerEntry(options: McpServerEntryOptions) {
     }
     const resolved = resolveMcpRefs(isRemote ? server.headers : server.env, settings);
     if (!resolved.ok) throw new CodedError('CONFIG_MISSING', resolved.error);
-    const auditAs = (step: string) => (entry: object) =>
-      audit({ pluginId: run.id, api: `plugin.mcp.${step}`, ...entry });
+    const auditRedirect = (entry: object) =>
+      audit({ pluginId: run.id, api: 'plugin.mcp.redirect', ...entry });
     const client = createClient({
       server,
       values: resolved.values,
       rootPath: run.path,
       pluginId: run.id,
-      assertUrlAllowed: (url) => assertEgress({ run, audit: auditAs('redirect') }, url),
-      audit: ({ step, ...entry }) => auditAs(step)(entry),
+      assertUrlAllowed: (url) => assertEgress({ run, audit: auditRedirect }, url),
+      audit: (entry) => audit({ ...entry, pluginId: run.id }),
     });
     run.ended.addEventListener('abort', () => void client.close(), { once: true });
     return client;
@@ -72,7 +72,7 @@ export function createMcpServerEntry(options: McpServerEntryOptions) {
   function addTool(
     run: PluginRun,
     server: PluginMcpServer,
-    client: McpClient,
+    client: McpServerClient,
     tool: McpToolInfo,
   ): void {
     const { name, description, inputSchema } = tool;
@@ -99,7 +99,7 @@ export function createMcpServerEntry(options: McpServerEntryOptions) {
   async function connect(
     run: PluginRun,
     server: PluginMcpServer,
-    client: McpClient,
+    client: McpServerClient,
   ): Promise<() => void> {
     const tools = await client.connect().catch(() => []);
     return () => {

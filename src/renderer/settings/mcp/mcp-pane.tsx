@@ -5,7 +5,7 @@ import { showError } from '#renderer/commands';
 import { api, translator, useTranslator } from '#renderer/foundation';
 import { Button, FetchIcon, MenuItem, StatusMark, scaledIcon } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
-import { isMarketDataServer, type McpMisfit, type McpServerRecord } from '#shared/host';
+import { isBuiltinMarvaneMcp, type McpMisfit, type McpServerRecord } from '#shared/host';
 import type { McpServerStatus } from '#shared/ipc';
 import { legibleName } from '#shared/legible';
 import type { Place } from '#shared/projects';
@@ -142,7 +142,7 @@ export function McpPane() {
         textsOf={textsOf}
         lookOf={(entry) => {
           const { item } = entry;
-          const isManaged = isMarketDataServer(item);
+          const isManaged = isBuiltinMarvaneMcp(item);
           const isRemote = item.transport === 'http';
           return {
             name: nameOf(item),
@@ -163,7 +163,7 @@ export function McpPane() {
           };
         }}
         rowOf={(entry) => ({
-          ...(isMarketDataServer(entry.item) && { onEdit: undefined }),
+          ...(isBuiltinMarvaneMcp(entry.item) && { onEdit: undefined }),
           control:
             signIn.key === entry.key ? (
               <Button size="sm" onClick={signIn.cancel}>
@@ -205,8 +205,8 @@ export function McpPane() {
             </>
           );
         }}
-        canMove={(server) => !isMarketDataServer(server) && server.toAgreeTo === undefined}
-        canRemove={(server) => !isMarketDataServer(server)}
+        canMove={(server) => !isBuiltinMarvaneMcp(server) && server.toAgreeTo === undefined}
+        canRemove={(server) => !isBuiltinMarvaneMcp(server)}
         groupNote={({ level = 'global' }) =>
           misfits[level]?.map(({ file, reason }) => (
             <p key={file} className="server-misfit">

@@ -1,7 +1,7 @@
 import { SquareTerminal } from 'lucide-react';
 import { useTranslator } from '#renderer/foundation';
 import { type Status, StatusMark, scaledIcon } from '#renderer/kit';
-import { isMarketDataServer, type McpServerRecord } from '#shared/host';
+import { isBuiltinMarvaneMcp, type McpServerRecord } from '#shared/host';
 import type { McpServerStatus } from '#shared/ipc';
 import { legibleName } from '#shared/legible';
 import type { Entry } from '../capabilities/use-entries.ts';
@@ -41,7 +41,7 @@ export function signInOf(
 ): SignInState {
   const isDone = status?.hasOauth === true;
   const isRemote =
-    server.transport === 'http' && !isMarketDataServer(server) && server.toAgreeTo === undefined;
+    server.transport === 'http' && !isBuiltinMarvaneMcp(server) && server.toAgreeTo === undefined;
   const hasHeader =
     server.transport === 'http' &&
     Object.keys(server.headers ?? {}).some((name) => name.toLowerCase() === 'authorization');

@@ -68,11 +68,11 @@ export interface McpServerStatus {
 }
 
 export interface McpPushes {
-  mcpOauth: McpSignInEvent;
+  mcpOauth: McpOAuthEvent;
 }
 
 /** How far a sign-in to a server has come. Each ends with "done", "cancelled" or "error". */
-export type McpSignInEvent = { loginId: string; serverId: string } & (
+export type McpOAuthEvent = { loginId: string; serverId: string } & (
   | { kind: 'progress'; message: string }
   /** `opened` is false where no browser could be opened: the user needs the address. */
   | { kind: 'authUrl'; url: string; opened: boolean }

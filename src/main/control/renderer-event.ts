@@ -4,7 +4,7 @@ import { record, trimmed } from '#shared/values';
 type SessionsChange = SessionPushes['sessionsChanged'];
 
 /** The window reads its list of sessions anew after these. */
-const CHANGES_SESSIONS: ReadonlySet<string> = new Set([
+const SESSION_MUTATION_IDS: ReadonlySet<string> = new Set([
   'session/delete',
   'session/rename',
   'session/configure',
@@ -25,7 +25,7 @@ export interface FinishedOperation {
  * outside agent to the session that this one works in; a plugin leaves the user where they are,
  * unless it opens a session.
  */
-export function windowNews(operation: FinishedOperation): SessionsChange | undefined {
+export function mcpControlRendererEvent(operation: FinishedOperation): SessionsChange | undefined {
   const { id, args, source } = operation;
   const result = record(operation.result);
   const isPlugin = source === 'plugin';
@@ -58,6 +58,6 @@ export function windowNews(operation: FinishedOperation): SessionsChange | undef
     case 'project/clear':
       return { reason: 'mcp.project', projectPath: null };
     default:
-      return CHANGES_SESSIONS.has(id) ? { reason: 'mcp.session' } : undefined;
+      return SESSION_MUTATION_IDS.has(id) ? { reason: 'mcp.session' } : undefined;
   }
 }

@@ -1,24 +1,25 @@
 import { expect, it, vi } from 'vitest';
-import type { McpClient, McpClientOptions } from '../client/client.ts';
-import { createMarketDataClient } from './market-data.ts';
+import { MARVANE_MCP } from '#shared/host';
+import type { McpClientOptions, McpServerClient } from '../client/client.ts';
+import { createMarvaneMcpClient } from './marvane.ts';
 
-function setUp(key = 'sk-a b"c') {
+function setUp(key = 'sk-a b"c', config: Partial<McpClientOptions> = {}) {
   const made: McpClientOptions[] = [];
   const inner = {
     connect: vi.fn(async () => [{ name: 'quote' }]),
-    callTool: vi.fn<McpClient['callTool']>(),
+    callTool: vi.fn<McpServerClient['callTool']>(),
     close: vi.fn(async () => {}),
   };
-  const readCredential = vi.fn(async () => ({ providerId: 'service', key }));
-  const client = createMarketDataClient({
-    readCredential,
-    audit: undefined,
+  const resolveCredential = vi.fn(async () => ({ providerId: 'service', key }));
+  const client = createMarvaneMcpClient({
+    resolveCredential,
+    config: { server: MARVANE_MCP, ...config },
     createClient(options) {
       made.push(options);
-      return inner as unknown as McpClient;
+      return inner as unknown as McpServerClient;
     },
   });
-  return { client, inner, made, readCredential };
+  return { client, inner, made, resolveCredential };
 }
 
 const urlOf = (options: McpClientOptions | undefined) =>
@@ -45,15 +46,25 @@ it('sends the key nowhere else', async () => {
 });
 
 it('follows the key that the user has chosen, and ends without one', async () => {
-  const { client, inner, made, readCredential } = setUp();
+  const { client, inner, made, resolveCredential } = setUp();
   await client.connect();
   await client.connect();
   expect(made).toHaveLength(1);
-  readCredential.mockResolvedValueOnce({ providerId: 'service', key: 'sk-new' });
+  resolveCredential.mockResolvedValueOnce({ providerId: 'service', key: 'sk-new' });
   await client.connect();
   expect(urlOf(made[1])).toContain('apikey=sk-new');
   expect(inner.close).toHaveBeenCalledTimes(1);
-  readCredential.mockRejectedValueOnce(new Error('MARVANE_KEY_REQUIRED'));
+  resolveCredential.mockRejectedValueOnce(new Error('MARVANE_KEY_REQUIRED'));
   await expect(client.connect()).rejects.toThrow('MARVANE_KEY_REQUIRED');
   expect(inner.close).toHaveBeenCalledTimes(2);
+});
+
+it.each<[string, Partial<McpClientOptions>]>([
+  ['another address', { server: { ...MARVANE_MCP, url: `${MARVANE_MCP.url}x` } }],
+  ['headers', { values: { 'x-key': 'a' } }],
+])('gives the key to no server with %s', async (_, config) => {
+  const { client, made, resolveCredential } = setUp('sk', config);
+  await expect(client.connect()).rejects.toThrow('MARVANE_ENDPOINT_REQUIRED');
+  expect(resolveCredential).not.toHaveBeenCalled();
+  expect(made).toHaveLength(0);
 });

@@ -4,8 +4,8 @@ import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import type { HostClient, McpServerRecord } from '#shared/host';
-import type { McpSignInEvent } from '#shared/ipc';
-import { createMcpSignIn, type McpSignIn } from './sign-in.ts';
+import type { McpOAuthEvent } from '#shared/ipc';
+import { createMcpOAuthManager, type McpOAuthManager } from './manager.ts';
 
 /** A service that signs people in for a server on the same host. */
 const service = {
@@ -73,8 +73,8 @@ beforeAll(async () => {
 });
 afterAll(() => void server.close());
 
-let events: McpSignInEvent[];
-let signIn: McpSignIn;
+let events: McpOAuthEvent[];
+let signIn: McpOAuthManager;
 let secrets: Map<string, string>;
 let browse: (page: string) => Promise<void>;
 let notes: McpServerRecord & { transport: 'http' };
@@ -92,14 +92,14 @@ beforeEach(() => {
     'secrets.delete': ({ secretRef }) => secrets.delete(secretRef),
   };
   const host = { call: async (method: string, params: never) => answers[method]?.(params) };
-  signIn = createMcpSignIn({
+  signIn = createMcpOAuthManager({
     backends: { host: () => host as unknown as HostClient },
     logger: { app() {} },
     allowInsecureUserEndpointsEnabled: () => false,
     openExternal: (page) => browse(page),
     renderPage: (isSignedIn, message) => `${isSignedIn} ${message}`,
     emit: (event) => events.push(event),
-    onSignedIn: async ({ id }) => ({ serverId: id, state: 'ready', toolCount: 2, updatedAt: 0 }),
+    onAuthorized: async ({ id }) => ({ serverId: id, state: 'ready', toolCount: 2, updatedAt: 0 }),
   });
 });
 
@@ -117,18 +117,21 @@ async function signedIn() {
 
 it('signs in through the browser, and gives the token to this server alone', async () => {
   await signedIn();
-  expect(await signIn.readToken(notes)).toBe('token 1');
+  expect(await signIn.getValidAccessToken(notes)).toBe('token 1');
   const moved = { ...notes, url: 'https://elsewhere.example/mcp' };
-  expect(await signIn.readToken(moved)).toBeUndefined();
-  await signIn.forget('notes');
-  expect(await signIn.readToken(notes)).toBeUndefined();
+  expect(await signIn.getValidAccessToken(moved)).toBeUndefined();
+  await signIn.deleteOAuth('notes');
+  expect(await signIn.getValidAccessToken(notes)).toBeUndefined();
 });
 
 it('renews a token once, however many ask for it', async () => {
   service.lifetime = 30;
   await signedIn();
   service.lifetime = 3600;
-  const tokens = await Promise.all([signIn.readToken(notes), signIn.readToken(notes)]);
+  const tokens = await Promise.all([
+    signIn.getValidAccessToken(notes),
+    signIn.getValidAccessToken(notes),
+  ]);
   expect(tokens).toEqual(['token 2', 'token 2']);
   expect(service.refreshes).toEqual(['refresh 1']);
 });
@@ -137,7 +140,7 @@ it('drops a sign-in that the service takes back', async () => {
   service.lifetime = 30;
   await signedIn();
   service.refreshStatus = 401;
-  expect(await signIn.readToken(notes)).toBeUndefined();
+  expect(await signIn.getValidAccessToken(notes)).toBeUndefined();
   expect(secrets.size).toBe(0);
 });
 

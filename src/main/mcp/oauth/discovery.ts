@@ -4,13 +4,13 @@ import { MCP_PROTOCOL_VERSION } from '../client/transport.ts';
 import { ask } from './ask.ts';
 
 /** The place to sign in for a server. */
-export interface SignInPlace {
+export interface McpOAuthMetadata {
   /** The resource that the token is for. */
   resource: string;
   authorizationEndpoint: string;
   tokenEndpoint: string;
   registrationEndpoint?: string;
-  scopes: string[];
+  scopesSupported: string[];
 }
 
 const LOOPBACK = /^(?:localhost|127(?:\.\d{1,3}){3}|\[::1\])$/i;
@@ -122,11 +122,11 @@ function assertOwnResource(resource: string, server: string): void {
 }
 
 /** Asks the server, and whom it names, where one signs in. */
-export async function discoverSignIn(
+export async function discoverMetadata(
   server: string,
   assertProtected: AssertProtected,
   signal: AbortSignal,
-): Promise<SignInPlace> {
+): Promise<McpOAuthMetadata> {
   const named = await askServer(server, signal);
   if (named) assertProtected(named, 'resource_metadata', server);
   const documents = [...(named ? [named] : []), ...resourceDocuments(server)];
@@ -148,13 +148,13 @@ export async function discoverSignIn(
   assertProtected(authorizationEndpoint, 'authorization_endpoint', server);
   assertProtected(tokenEndpoint, 'token_endpoint', server);
   if (registrationEndpoint) assertProtected(registrationEndpoint, 'registration_endpoint', server);
-  const scopes = found?.scopes_supported ?? about?.scopes_supported;
+  const scopesSupported = found?.scopes_supported ?? about?.scopes_supported;
   return {
     resource,
     authorizationEndpoint,
     tokenEndpoint,
     ...(registrationEndpoint && { registrationEndpoint }),
-    scopes: textsOf(scopes),
+    scopesSupported: textsOf(scopesSupported),
   };
 }
 
@@ -165,7 +165,7 @@ export async function discoverSignIn(
  */
 export async function assertOwnCode(
   issuer: string | null,
-  { resource, tokenEndpoint }: SignInPlace,
+  { resource, tokenEndpoint }: McpOAuthMetadata,
   assertProtected: AssertProtected,
   signal: AbortSignal,
 ): Promise<void> {

@@ -1,21 +1,21 @@
 import { ask } from './ask.ts';
-import type { SignInPlace } from './discovery.ts';
-import type { SignInClient, StoredToken } from './tokens.ts';
+import type { McpOAuthMetadata } from './discovery.ts';
+import type { McpOAuthToken, SignInClient } from './tokens.ts';
 
 /** Known to services that register nobody. */
 const FIXED_CLIENT = 'wexa-desktop';
 /** Services that go by the standard let the port of such an address vary. */
-const ANY_PORT = 'http://127.0.0.1/callback';
+const LOOPBACK_REDIRECT_PORTLESS = 'http://127.0.0.1/callback';
 
 /** The port to which an earlier sign-in had the browser come back. */
-export function knownPort(earlier: SignInClient | undefined): number | undefined {
+export function preferredLoopbackPort(earlier: SignInClient | undefined): number | undefined {
   const ports = earlier?.redirectUris?.map(
     (uri) => /^http:\/\/127\.0\.0\.1:(\d+)\//.exec(uri)?.[1],
   );
   return Number(ports?.find(Boolean)) || undefined;
 }
 
-async function register(endpoint: string, redirectUris: string[], signal: AbortSignal) {
+async function registerClient(endpoint: string, redirectUris: string[], signal: AbortSignal) {
   const wishes = {
     client_name: 'Wexa-Desktop',
     redirect_uris: redirectUris,
@@ -44,13 +44,13 @@ async function register(endpoint: string, redirectUris: string[], signal: AbortS
 
 /** The client of an earlier sign-in, where the service still takes it; else a new one. */
 export async function chooseClient(
-  { registrationEndpoint, tokenEndpoint }: SignInPlace,
-  earlier: StoredToken | undefined,
+  { registrationEndpoint, tokenEndpoint }: McpOAuthMetadata,
+  earlier: McpOAuthToken | undefined,
   redirectUri: string,
   signal: AbortSignal,
 ): Promise<SignInClient> {
   const known = earlier?.redirectUris ?? [];
-  const isKnown = known.includes(ANY_PORT) || known.includes(redirectUri);
+  const isKnown = known.includes(LOOPBACK_REDIRECT_PORTLESS) || known.includes(redirectUri);
   // A registration's secret is for the service that gave it, whatever a server says of itself
   // later.
   const isSameService =
@@ -61,8 +61,12 @@ export async function chooseClient(
     return { clientId, clientSecret, registrationEndpoint, redirectUris };
   }
   if (!registrationEndpoint) return { clientId: FIXED_CLIENT };
-  return register(registrationEndpoint, [ANY_PORT, redirectUri], signal).catch(() => {
+  return registerClient(
+    registrationEndpoint,
+    [LOOPBACK_REDIRECT_PORTLESS, redirectUri],
+    signal,
+  ).catch(() => {
     signal.throwIfAborted();
-    return register(registrationEndpoint, [redirectUri], signal);
+    return registerClient(registrationEndpoint, [redirectUri], signal);
   });
 }

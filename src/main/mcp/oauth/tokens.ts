@@ -14,7 +14,7 @@ export interface SignInClient {
 }
 
 /** A sign-in as it is stored. */
-export interface StoredToken extends SignInClient {
+export interface McpOAuthToken extends SignInClient {
   /** The address of the server that it is for. Nobody else gets it. */
   serverUrl: string;
   tokenEndpoint: string;
@@ -27,20 +27,20 @@ export interface StoredToken extends SignInClient {
 }
 
 export interface SignInTokens {
-  read(serverId: string): Promise<StoredToken | undefined>;
-  store(serverId: string, token: StoredToken): Promise<void>;
-  remove(serverId: string): Promise<void>;
-  move(serverId: string, newId: string): Promise<void>;
-  has(serverId: string): Promise<boolean>;
+  readStoredToken(serverId: string): Promise<McpOAuthToken | undefined>;
+  store(serverId: string, token: McpOAuthToken): Promise<void>;
+  clearStoredToken(serverId: string): Promise<void>;
+  transferOAuth(serverId: string, newId: string): Promise<void>;
+  hasOAuth(serverId: string): Promise<boolean>;
   /** A token that works, renewed where it is about to run out. Never fails. */
-  valid(server: { id: string; url: string }): Promise<string | undefined>;
+  getValidAccessToken(server: { id: string; url: string }): Promise<string | undefined>;
 }
 
 const REFRESH_AHEAD_MS = 60_000;
 
-const refOf = (serverId: string) => `secret:mcp:${serverId}:oauth`;
+const secretRefForMcpOAuth = (serverId: string) => `secret:mcp:${serverId}:oauth`;
 
-function lifetimeOf(value: unknown): number | undefined {
+function parseExpiresIn(value: unknown): number | undefined {
   const seconds = typeof value === 'string' ? Number.parseInt(value, 10) : value;
   return typeof seconds === 'number' && Number.isFinite(seconds) && seconds > 0
     ? seconds
@@ -50,12 +50,12 @@ function lifetimeOf(value: unknown): number | undefined {
 /** Reads the token from an endpoint's answer. Fails when there is none. */
 export function readGrant({
   body = {},
-}: Answer): Pick<StoredToken, 'accessToken' | 'refreshToken' | 'expiresAt' | 'scope'> {
+}: Answer): Pick<McpOAuthToken, 'accessToken' | 'refreshToken' | 'expiresAt' | 'scope'> {
   const { access_token, refresh_token, expires_in, scope } = body as JsonRecord;
   if (typeof access_token !== 'string' || !access_token) {
     throw new Error('Token response missing access_token');
   }
-  const seconds = lifetimeOf(expires_in);
+  const seconds = parseExpiresIn(expires_in);
   return {
     accessToken: access_token,
     ...(typeof refresh_token === 'string' && { refreshToken: refresh_token }),
@@ -76,29 +76,32 @@ export function createSignInTokens({
   /** A renewed token makes the former useless, so what concerns one server happens in turn. */
   const inTurn = createInOrder<string>();
 
-  async function read(serverId: string): Promise<StoredToken | undefined> {
+  async function readStoredToken(serverId: string): Promise<McpOAuthToken | undefined> {
     try {
-      const secret = { secretRef: refOf(serverId) };
+      const secret = { secretRef: secretRefForMcpOAuth(serverId) };
       const { value } = await backends.host().call('secrets.getForRuntime', secret);
       const stored = value ? record(JSON.parse(value)) : undefined;
       return typeof stored?.accessToken === 'string' && typeof stored.serverUrl === 'string'
-        ? (stored as unknown as StoredToken)
+        ? (stored as unknown as McpOAuthToken)
         : undefined;
     } catch {
       return undefined;
     }
   }
 
-  const write = async (serverId: string, token: StoredToken) => {
+  const write = async (serverId: string, token: McpOAuthToken) => {
     const value = JSON.stringify(token);
-    await backends.host().call('secrets.set', { secretRef: refOf(serverId), value });
+    await backends.host().call('secrets.set', { secretRef: secretRefForMcpOAuth(serverId), value });
   };
 
-  const remove = async (serverId: string) => {
-    await backends.host().call('secrets.delete', { secretRef: refOf(serverId) });
+  const clearStoredToken = async (serverId: string) => {
+    await backends.host().call('secrets.delete', { secretRef: secretRefForMcpOAuth(serverId) });
   };
 
-  async function refresh(serverId: string, token: StoredToken): Promise<StoredToken | undefined> {
+  async function refreshToken(
+    serverId: string,
+    token: McpOAuthToken,
+  ): Promise<McpOAuthToken | undefined> {
     assertProtected(token.tokenEndpoint, 'token_endpoint', token.serverUrl);
     const answer = await askForToken(
       token.tokenEndpoint,
@@ -112,7 +115,7 @@ export function createSignInTokens({
       new AbortController().signal,
     );
     if (answer.status === 400 || answer.status === 401) {
-      await remove(serverId);
+      await clearStoredToken(serverId);
       warn('mcp sign-in has run out', { serverId, status: answer.status });
       return undefined;
     }
@@ -123,38 +126,39 @@ export function createSignInTokens({
   }
 
   return {
-    read,
+    readStoredToken,
     store: (serverId, token) => inTurn(serverId, () => write(serverId, token)),
-    remove: (serverId) => inTurn(serverId, () => remove(serverId).catch(() => {})),
+    clearStoredToken: (serverId) =>
+      inTurn(serverId, () => clearStoredToken(serverId).catch(() => {})),
 
-    async move(serverId, newId) {
+    async transferOAuth(serverId, newId) {
       if (!serverId || !newId || serverId === newId) return;
       await inTurn(serverId, async () => {
-        const token = await read(serverId);
+        const token = await readStoredToken(serverId);
         if (!token) return;
         await inTurn(newId, () => write(newId, token));
-        await remove(serverId);
+        await clearStoredToken(serverId);
       });
     },
 
-    async has(serverId) {
+    async hasOAuth(serverId) {
       try {
-        const secret = { secretRef: refOf(serverId) };
+        const secret = { secretRef: secretRefForMcpOAuth(serverId) };
         return (await backends.host().call('secrets.has', secret)).has;
       } catch {
         return false;
       }
     },
 
-    valid: ({ id, url }) =>
+    getValidAccessToken: ({ id, url }) =>
       inTurn(id, async () => {
-        const token = await read(id);
+        const token = await readStoredToken(id);
         if (!token || new URL(token.serverUrl).origin !== new URL(url).origin) return undefined;
         const isDue =
           token.expiresAt !== undefined && Date.now() > token.expiresAt - REFRESH_AHEAD_MS;
         if (!isDue || !token.refreshToken) return token.accessToken;
         try {
-          return (await refresh(id, token))?.accessToken;
+          return (await refreshToken(id, token))?.accessToken;
         } catch (error) {
           warn('failed to refresh mcp oauth token', { serverId: id, message: messageOf(error) });
           return token.accessToken;

@@ -3,22 +3,24 @@ import { messageOf } from '#shared/errors';
 import type { McpServerRecord } from '#shared/host';
 import type { McpServerStatus } from '#shared/ipc';
 import { cutText, type JsonRecord, record } from '#shared/values';
-import { CONNECT_TIMEOUT_MS, type McpClient } from '../client/client.ts';
+import { MCP_CONNECT_TIMEOUT_MS, type McpServerClient } from '../client/client.ts';
 import type { McpToolInfo } from '../client/tool-list.ts';
 import { mcpError } from '../client/transport.ts';
 
 const MAX_MESSAGE = 500;
 /** For each step of a handshake: `npx` may have to fetch the server first. */
 const START_LIMIT_MS = 60_000;
+/** A failure is not looked into again for so long: the news of it has the list read anew. */
+const RECHECK_PAUSE_MS = 2000;
 
-export interface UserMcpServerOptions {
+export interface UserMcpEntryOptions {
   record: McpServerRecord;
   /** Makes a client that has not connected; `token` is that of the user's sign-in. */
-  createClient(token?: string): McpClient;
+  createClient(token?: string): McpServerClient;
   /** Never fails. Answers nothing where nobody has signed in. */
-  readToken(server: McpServerRecord): Promise<string | undefined>;
+  getValidAccessToken(server: McpServerRecord): Promise<string | undefined>;
   /** The client decides by itself, at each use, whether to connect anew. */
-  checksItself?: boolean;
+  revalidateOnConnect?: boolean;
   onFailed(serverId: string, message: string): void;
 }
 
@@ -28,18 +30,19 @@ const isUnauthorized = (error: unknown) => record(record(error)?.data)?.status =
  * One server as the user has set it up. It connects when it is needed. One that could not be
  * connected is left alone until the user tests it.
  */
-export class UserMcpServer {
-  readonly #options: UserMcpServerOptions;
-  #client: McpClient | undefined;
-  #token: string | undefined;
+export class UserMcpEntry {
+  readonly #options: UserMcpEntryOptions;
+  #client: McpServerClient | undefined;
+  #oauthToken: string | undefined;
   #connecting: Promise<readonly McpToolInfo[]> | undefined;
-  #knownTools: readonly McpToolInfo[] = [];
+  #connectingSince = 0;
+  #discoveredTools: readonly McpToolInfo[] = [];
   #status: McpServerStatus;
-  #checking: Promise<void> | undefined;
+  #statusRefresh: Promise<void> | undefined;
   #calls = 0;
   #isDisposed = false;
 
-  constructor(options: UserMcpServerOptions) {
+  constructor(options: UserMcpEntryOptions) {
     this.#options = options;
     this.#status = this.#newStatus('idle');
   }
@@ -49,8 +52,8 @@ export class UserMcpServer {
   }
 
   /** The tools of the last connection, also after that was lost. */
-  get knownTools(): readonly McpToolInfo[] {
-    return this.#knownTools;
+  get discoveredTools(): readonly McpToolInfo[] {
+    return this.#discoveredTools;
   }
 
   /**
@@ -58,23 +61,27 @@ export class UserMcpServer {
    * ten seconds, counted from the server's start, and goes on without the tools of one that takes
    * longer.
    */
-  async connect(waitMs = CONNECT_TIMEOUT_MS): Promise<readonly McpToolInfo[]> {
-    const token = await this.#options.readToken(this.#options.record);
-    if (this.#client && token !== this.#token) {
+  async connect(waitMs = MCP_CONNECT_TIMEOUT_MS): Promise<readonly McpToolInfo[]> {
+    const token = await this.#options.getValidAccessToken(this.#options.record);
+    if (this.#client && token !== this.#oauthToken) {
       void this.#forget();
       this.#status = this.#newStatus('idle');
     }
     if (this.#isDisposed) return [];
     if (this.#connecting) return this.#join(this.#connecting, waitMs);
-    if (!this.#options.checksItself) {
+    if (!this.#options.revalidateOnConnect) {
       if (this.#status.state === 'failed') return [];
-      const tools = this.#client?.currentTools();
+      const tools = this.#client?.getTools();
       if (tools) return tools;
     }
-    this.#token = token;
+    this.#oauthToken = token;
     this.#client ??= this.#options.createClient(token);
-    this.#status = { ...this.#status, state: 'connecting', updatedAt: Date.now() };
-    const connecting = this.#shakeHands(this.#client).finally(() => {
+    this.#connectingSince = Date.now();
+    // A live connection that is only looked at goes on serving others.
+    if (this.#status.state !== 'ready' || !this.#client.getTools()) {
+      this.#status = { ...this.#status, state: 'connecting', updatedAt: Date.now() };
+    }
+    const connecting = this.#handshake(this.#client).finally(() => {
       if (this.#connecting === connecting) this.#connecting = undefined;
     });
     this.#connecting = connecting;
@@ -82,7 +89,7 @@ export class UserMcpServer {
   }
 
   async #join(connecting: Promise<readonly McpToolInfo[]>, waitMs: number) {
-    const waited = Date.now() - this.#status.updatedAt;
+    const waited = Date.now() - this.#connectingSince;
     return (await inTime(connecting, Math.max(0, waitMs - waited))) ?? [];
   }
 
@@ -107,21 +114,27 @@ export class UserMcpServer {
 
   /**
    * Finds out whether a connected server still answers. Programs say by themselves when they end.
+   * Connects one that checks itself.
    */
-  check(): Promise<void> {
-    this.#checking ??= this.#ping().finally(() => {
-      this.#checking = undefined;
+  refreshStatus(): Promise<void> {
+    this.#statusRefresh ??= this.#refresh().finally(() => {
+      this.#statusRefresh = undefined;
     });
-    return this.#checking;
+    return this.#statusRefresh;
   }
 
-  async #ping(): Promise<void> {
-    const { record: server, readToken } = this.#options;
+  async #refresh(): Promise<void> {
+    const { record: server, getValidAccessToken, revalidateOnConnect } = this.#options;
+    if (revalidateOnConnect) {
+      const { state, updatedAt } = this.#status;
+      if (state === 'failed' && Date.now() - updatedAt < RECHECK_PAUSE_MS) return;
+      await this.connect();
+    }
     if (server.transport !== 'http' || this.#status.state !== 'ready') return;
     const client = this.#client;
-    const token = await readToken(server);
+    const token = await getValidAccessToken(server);
     // The next use connects with the renewed one. The server may refuse the former already.
-    if (token && token !== this.#token) return;
+    if (token && token !== this.#oauthToken) return;
     try {
       await client?.ping();
     } catch (error) {
@@ -143,11 +156,11 @@ export class UserMcpServer {
     await client?.close();
   }
 
-  async #shakeHands(client: McpClient): Promise<readonly McpToolInfo[]> {
+  async #handshake(client: McpServerClient): Promise<readonly McpToolInfo[]> {
     try {
       const tools = await client.connect(START_LIMIT_MS);
       if (client !== this.#client) return [];
-      this.#knownTools = tools;
+      this.#discoveredTools = tools;
       this.#status = {
         ...this.#newStatus('ready'),
         toolCount: tools.length,

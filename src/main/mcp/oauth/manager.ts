@@ -2,22 +2,22 @@ import { createHash, randomBytes, randomUUID } from 'node:crypto';
 import { type Backends, withTimeLimit } from '#main/core';
 import type { Logger } from '#main/log';
 import { messageOf } from '#shared/errors';
-import { isMarketDataServer, type McpServerRecord } from '#shared/host';
-import type { McpServerStatus, McpSignInEvent } from '#shared/ipc';
+import { isBuiltinMarvaneMcp, type McpServerRecord } from '#shared/host';
+import type { McpOAuthEvent, McpServerStatus } from '#shared/ipc';
 import type { JsonRecord } from '#shared/values';
 import { askForToken } from './ask.ts';
 import { type Callback, type CallbackPage, openCallback } from './callback.ts';
 import {
   assertOwnCode,
   createAssertProtected,
-  discoverSignIn,
-  type SignInPlace,
+  discoverMetadata,
+  type McpOAuthMetadata,
 } from './discovery.ts';
-import { chooseClient, knownPort } from './registration.ts';
+import { chooseClient, preferredLoopbackPort } from './registration.ts';
 import { createSignInTokens, readGrant, type SignInClient } from './tokens.ts';
 
 /** Signs the user in to servers that want it, in the browser, and keeps what comes of it. */
-export interface McpSignIn {
+export interface McpOAuthManager {
   /**
    * Begins in the background, and ends an earlier sign-in to the same server. What comes of it is
    * told in events.
@@ -26,16 +26,16 @@ export interface McpSignIn {
   /** By the sign-in's id or the server's. False when nobody is signing in there. */
   cancel(id: string): boolean;
   /** A token that works; nothing where nobody has signed in. Never fails. */
-  readToken(server: McpServerRecord): Promise<string | undefined>;
-  hasToken(serverId: string): Promise<boolean>;
+  getValidAccessToken(server: McpServerRecord): Promise<string | undefined>;
+  hasOAuth(serverId: string): Promise<boolean>;
   /** For a server that was removed. */
-  forget(serverId: string): Promise<void>;
+  deleteOAuth(serverId: string): Promise<void>;
   /** For a server that has got another id. */
-  move(serverId: string, newId: string): Promise<void>;
-  dispose(): void;
+  transferOAuth(serverId: string, newId: string): Promise<void>;
+  disposeAll(): void;
 }
 
-export interface McpSignInOptions {
+export interface McpOAuthManagerDeps {
   backends: Pick<Backends, 'host'>;
   logger: Pick<Logger, 'app'>;
   /** Whether the user's own endpoints may be asked without encryption. */
@@ -43,21 +43,21 @@ export interface McpSignInOptions {
   /** Opens the browser. */
   openExternal(url: string): Promise<void>;
   renderPage: CallbackPage;
-  emit(event: McpSignInEvent): void;
+  emit(event: McpOAuthEvent): void;
   /** Connects the server with its new token. */
-  onSignedIn(server: McpServerRecord): Promise<McpServerStatus>;
+  onAuthorized(server: McpServerRecord): Promise<McpServerStatus>;
 }
 
-const LIMIT_MS = 5 * 60_000;
+const DEFAULT_AUTH_TIMEOUT_MS = 5 * 60_000;
 
 /** The page of the service on which the user agrees. */
 function consentPage(
-  place: SignInPlace,
+  place: McpOAuthMetadata,
   fields: { clientId: string; redirectUri: string; state: string; verifier: string },
 ): string {
   const page = new URL(place.authorizationEndpoint);
-  const [first] = place.scopes;
-  const scope = place.scopes.includes('default') ? 'default' : first;
+  const [first] = place.scopesSupported;
+  const scope = place.scopesSupported.includes('default') ? 'default' : first;
   const asked = {
     response_type: 'code',
     client_id: fields.clientId,
@@ -85,29 +85,29 @@ function codeIn(params: URLSearchParams): string {
   return code;
 }
 
-interface Login {
+interface McpOAuthLogin {
   id: string;
   serverId: string;
   cancelling: AbortController;
   over: Promise<void>;
 }
 
-export function createMcpSignIn(options: McpSignInOptions): McpSignIn {
-  const { backends, logger, openExternal, renderPage, emit, onSignedIn } = options;
+export function createMcpOAuthManager(options: McpOAuthManagerDeps): McpOAuthManager {
+  const { backends, logger, openExternal, renderPage, emit, onAuthorized } = options;
   const warn = (message: string, data: JsonRecord) =>
     logger.app('plugin', 'warn', message, { data });
   const assertProtected = createAssertProtected(options.allowInsecureUserEndpointsEnabled);
   const tokens = createSignInTokens({ backends, assertProtected, warn });
-  const logins = new Set<Login>();
+  const pendingLogins = new Set<McpOAuthLogin>();
   const find = (id: string) =>
-    [...logins].find((login) => login.id === id) ??
-    [...logins].find((login) => login.serverId === id);
+    [...pendingLogins].find((login) => login.id === id) ??
+    [...pendingLogins].find((login) => login.serverId === id);
 
   /** Has the user agree in the browser, and stores the token that follows. */
   async function signInWith(
     callback: Callback,
     server: { id: string; url: string },
-    place: SignInPlace,
+    place: McpOAuthMetadata,
     client: SignInClient,
     signal: AbortSignal,
     tellPage: (url: string, opened: boolean) => void,
@@ -160,9 +160,9 @@ export function createMcpSignIn(options: McpSignInOptions): McpSignIn {
     signal: AbortSignal,
     tell: (event: { kind: 'authUrl'; url: string; opened: boolean }) => void,
   ): Promise<void> {
-    const place = await discoverSignIn(server.url, assertProtected, signal);
-    const earlier = await tokens.read(server.id);
-    const callback = await openCallback(knownPort(earlier), renderPage);
+    const place = await discoverMetadata(server.url, assertProtected, signal);
+    const earlier = await tokens.readStoredToken(server.id);
+    const callback = await openCallback(preferredLoopbackPort(earlier), renderPage);
     try {
       const client = await chooseClient(place, earlier, callback.redirectUri, signal);
       await signInWith(callback, server, place, client, signal, (url, opened) =>
@@ -173,17 +173,17 @@ export function createMcpSignIn(options: McpSignInOptions): McpSignIn {
     }
   }
 
-  async function signIn(server: McpServerRecord, login: Login): Promise<void> {
+  async function signIn(server: McpServerRecord, login: McpOAuthLogin): Promise<void> {
     const about = { loginId: login.id, serverId: server.id };
     const cancelled = login.cancelling.signal;
-    const limited = withTimeLimit(cancelled, LIMIT_MS);
+    const limited = withTimeLimit(cancelled, DEFAULT_AUTH_TIMEOUT_MS);
     try {
       emit({ ...about, kind: 'progress', message: 'Discovering metadata…' });
       if (server.transport !== 'http') {
         throw new Error(`MCP server ${server.id} is not an HTTP transport server`);
       }
       await run(server, limited, (event) => emit({ ...about, ...event }));
-      const status = await onSignedIn(server);
+      const status = await onAuthorized(server);
       emit({ ...about, kind: 'done', status: { ...status, hasOauth: true } });
     } catch (error) {
       if (cancelled.aborted) return emit({ ...about, kind: 'cancelled' });
@@ -203,34 +203,36 @@ export function createMcpSignIn(options: McpSignInOptions): McpSignIn {
     start(server) {
       const earlier = find(server.id);
       earlier?.cancelling.abort();
-      const login: Login = {
+      const login: McpOAuthLogin = {
         id: randomUUID(),
         serverId: server.id,
         cancelling: new AbortController(),
         over: Promise.resolve(),
       };
-      logins.add(login);
+      pendingLogins.add(login);
       login.over = (earlier?.over ?? Promise.resolve())
         .then(() => signIn(server, login))
-        .finally(() => logins.delete(login));
+        .finally(() => pendingLogins.delete(login));
       return { ok: true, loginId: login.id };
     },
 
     cancel,
 
-    readToken: async (server) =>
-      server.transport === 'http' && !isMarketDataServer(server) ? tokens.valid(server) : undefined,
-    hasToken: tokens.has,
+    getValidAccessToken: async (server) =>
+      server.transport === 'http' && !isBuiltinMarvaneMcp(server)
+        ? tokens.getValidAccessToken(server)
+        : undefined,
+    hasOAuth: tokens.hasOAuth,
 
-    async forget(serverId) {
+    async deleteOAuth(serverId) {
       cancel(serverId);
-      await tokens.remove(serverId);
+      await tokens.clearStoredToken(serverId);
     },
 
-    move: tokens.move,
+    transferOAuth: tokens.transferOAuth,
 
-    dispose() {
-      for (const { cancelling } of logins) cancelling.abort();
+    disposeAll() {
+      for (const { cancelling } of pendingLogins) cancelling.abort();
     },
   };
 }
