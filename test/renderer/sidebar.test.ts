@@ -222,3 +222,12 @@ it('goes back to the form of a new project when its clone is cancelled', async (
   expect(name).toBe('notes');
   expect(await page.$$('.toast.error')).toEqual([]);
 });
+
+it('leads to the plugins, and back by the same button', async () => {
+  const { page } = gallery;
+  const plugins = await page.waitForSelector('[data-nav="plugins"]');
+  await plugins?.click();
+  await page.waitForSelector('[data-nav="plugins"][aria-pressed="true"]');
+  await plugins?.click();
+  await page.waitForSelector('[data-nav="plugins"][aria-pressed="false"]');
+});

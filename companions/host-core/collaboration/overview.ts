@@ -1,6 +1,6 @@
 import * as z from 'zod';
 import { CodedError } from '#shared/errors';
-import type { CollaborationPeer, CollaborationResult, CollaborationStatus } from '#shared/host';
+import type { CollaborationResult, CollaborationStatus, SessionReference } from '#shared/host';
 import { cutText } from '#shared/values';
 import type { ProviderStore } from '../providers/providers.ts';
 import { accept, type StoreHandlers } from '../server/handlers.ts';
@@ -39,7 +39,7 @@ export function createCollaborationOverview({
 }): StoreHandlers<
   'session.collaboration.status' | 'session.collaboration.list' | 'session.collaboration.result'
 > {
-  const peer = (sessionId: string, lastKnownTitle = ''): CollaborationPeer => {
+  const peer = (sessionId: string, lastKnownTitle = ''): SessionReference => {
     const session = sessions.find(sessionId);
     return {
       sessionId,

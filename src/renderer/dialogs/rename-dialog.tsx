@@ -5,7 +5,7 @@ import { Button, Dialog, DialogActions, Field, Input } from '#renderer/kit';
 import { type SessionRow, useAppStore } from '#renderer/store';
 import { NameLength } from './name-length.tsx';
 
-const MAX_TITLE_LENGTH = 80;
+const MAX_SESSION_TITLE_LENGTH = 80;
 
 export interface SessionRenameDialogProps {
   session: SessionRow;
@@ -33,7 +33,7 @@ export function SessionRenameDialog({ session, onClose }: SessionRenameDialogPro
       <form className="dialog-form" onSubmit={save}>
         <Field
           label={t('session.renameLabel')}
-          aside={<NameLength length={[...title].length} limit={MAX_TITLE_LENGTH} />}
+          aside={<NameLength length={[...title].length} limit={MAX_SESSION_TITLE_LENGTH} />}
           note={t('session.renameHint')}
         >
           <Input
@@ -43,7 +43,7 @@ export function SessionRenameDialog({ session, onClose }: SessionRenameDialogPro
             onFocus={(event) => event.target.select()}
             onChange={({ target }) =>
               // Count characters, not code units: an emoji counts as one.
-              setTitle([...target.value].slice(0, MAX_TITLE_LENGTH).join(''))
+              setTitle([...target.value].slice(0, MAX_SESSION_TITLE_LENGTH).join(''))
             }
           />
         </Field>

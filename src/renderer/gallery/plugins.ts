@@ -1,4 +1,4 @@
-import type { MarketPlugin, MarketPluginDetail, PluginInstallProgress } from '#shared/host';
+import type { MarketPluginDetail, MarketPluginSummary, PluginInstallProgress } from '#shared/host';
 import type { PluginRecord, PluginServiceState, RequestKey } from '#shared/ipc';
 
 /** Plugins of people around a harbour, in every state that the page can show. */
@@ -124,8 +124,8 @@ const offer = (
   author: string,
   description: string,
   permissionSummary: string[],
-  more: Partial<MarketPlugin> = {},
-): MarketPlugin => ({
+  more: Partial<MarketPluginSummary> = {},
+): MarketPluginSummary => ({
   id,
   name,
   author,
@@ -149,7 +149,7 @@ const DOCK = offer(
   { verified: true, categories: ['Safety'] },
 );
 
-const MARKET: MarketPlugin[] = [
+const MARKET: MarketPluginSummary[] = [
   DOCK,
   offer(
     'quayside.tide-tables',

@@ -11,7 +11,8 @@ export interface Tab {
   icon?: Icon;
   /** How many things it shows. */
   count?: number | undefined;
-  /** The id of the panel that the tab shows. */
+  /** The element ids of the tab, and of the panel that it shows. */
+  elementId?: string;
   controls?: string;
 }
 
@@ -48,11 +49,12 @@ export function TabBar({ tabs, active, label, onSelect, onClose, closeLabel }: T
   };
   return (
     <div className="tab-bar" role="tablist" aria-label={label} onKeyDown={handleKey}>
-      {tabs.map(({ id, label: name, icon: Icon, count, controls }) => (
+      {tabs.map(({ id, label: name, icon: Icon, count, elementId, controls }) => (
         <span key={id} className={joinClassNames('tab', id === active && 'active')}>
           <button
             type="button"
             role="tab"
+            id={elementId}
             aria-selected={id === active}
             aria-controls={controls}
             tabIndex={id === active ? 0 : -1}

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { Button, Notice, SideSheet, type SideSheetProps, Skeleton } from '#renderer/kit';
 import { legibleName } from '#shared/legible';
-import { letterOf, VerifiedMark } from './market-view.tsx';
+import { nameGlyph, VerifiedMark } from './market-view.tsx';
 
 export interface MarketSheetProps
   extends Pick<SideSheetProps, 'open' | 'busy' | 'onClose' | 'footer'> {
@@ -42,7 +42,7 @@ export function MarketSheet(props: MarketSheetProps) {
       title={
         <>
           <span className="market-mark" aria-hidden="true">
-            {mark ?? letterOf(shownName)}
+            {mark ?? nameGlyph(shownName)}
           </span>
           <bdi>{shownName}</bdi>
           {verifiedLabel && <VerifiedMark label={verifiedLabel} />}

@@ -68,7 +68,7 @@ export interface MarketViewProps<Entry extends MarketEntry> {
 }
 
 /** The first letter of a name, which stands for what has no icon. */
-export const letterOf = (name: string) => [...name.trim()][0]?.toLocaleUpperCase() ?? '?';
+export const nameGlyph = (name: string) => [...name.trim()][0]?.toLocaleUpperCase() ?? '?';
 
 export function VerifiedMark({ label }: { label: string }) {
   return (
@@ -94,7 +94,7 @@ function EntryRow<Entry extends MarketEntry>(props: EntryRowProps<Entry>) {
   return (
     <li className="market-entry" data-open={isOpen || undefined}>
       <span className="market-mark" aria-hidden="true">
-        {row.mark ?? letterOf(name)}
+        {row.mark ?? nameGlyph(name)}
       </span>
       <div className="market-entry-head">
         {onOpen ? (

@@ -2,12 +2,15 @@ import { Smartphone } from 'lucide-react';
 import { Suspense, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { joinClassNames, lazyPart, scaledIcon, TooltipButton } from '#renderer/kit';
+import type { PhoneConnectionDialogProps } from './phone-dialog.tsx';
 
 const PhoneIcon = scaledIcon(Smartphone);
-const PhoneDialog = lazyPart(async () => (await import('./phone-dialog.tsx')).PhoneDialog);
+const PhoneConnectionDialog = lazyPart(
+  async () => (await import('./phone-dialog.tsx')).PhoneConnectionDialog,
+);
 
 /** Opens the connection with the user's phone. */
-export function PhoneButton() {
+export function PhoneButton({ onOpenSession }: Pick<PhoneConnectionDialogProps, 'onOpenSession'>) {
   const { t } = useTranslator();
   const [isOpen, setOpen] = useState(false);
   return (
@@ -24,7 +27,11 @@ export function PhoneButton() {
       </TooltipButton>
       {isOpen && (
         <Suspense>
-          <PhoneDialog icon={<PhoneIcon />} onClose={() => setOpen(false)} />
+          <PhoneConnectionDialog
+            icon={<PhoneIcon />}
+            onOpenSession={onOpenSession}
+            onClose={() => setOpen(false)}
+          />
         </Suspense>
       )}
     </>

@@ -14,9 +14,8 @@ import {
   StatusMark,
   usePressGuard,
 } from '#renderer/kit';
-import { useAppStore } from '#renderer/store';
 import type { PhoneConnectionStatus, PhonePhase } from '#shared/ipc';
-import { usePhone } from './use-phone.ts';
+import { usePhoneConnection } from './use-phone.ts';
 
 const MARKS: Record<PhonePhase, Status | undefined> = {
   disconnected: undefined,
@@ -58,9 +57,17 @@ function StatusLines({ phase, error, busy, approvalRequired }: PhoneConnectionSt
   );
 }
 
-export function PhoneDialog({ icon, onClose }: { icon: ReactNode; onClose(): void }) {
+export interface PhoneConnectionDialogProps {
+  icon: ReactNode;
+  /** Shows the session that the phone drives. */
+  onOpenSession(sessionId: string): Promise<void>;
+  onClose(): void;
+}
+
+export function PhoneConnectionDialog(props: PhoneConnectionDialogProps) {
+  const { icon, onOpenSession, onClose } = props;
   const { t } = useTranslator();
-  const { snapshot, hasFailed, read, act } = usePhone();
+  const { snapshot, hasFailed, read, act } = usePhoneConnection();
   const [chosen, setChosen] = useState('');
   const { status, projects = [] } = snapshot ?? {};
   const isLinked = !!status && status.phase !== 'disconnected' && status.phase !== 'error';
@@ -76,7 +83,7 @@ export function PhoneDialog({ icon, onClose }: { icon: ReactNode; onClose(): voi
   };
   const openSession = (sessionId: string) => {
     close();
-    useAppStore.getState().selectSession(sessionId).catch(showError);
+    onOpenSession(sessionId).catch(showError);
   };
 
   return (

@@ -5,7 +5,7 @@ import type { PhoneConnectionStatus, PhoneSnapshot } from '#shared/ipc';
 const READ_EVERY_MS = 1200;
 
 /** The state of the phone connection, read again and again while it is shown. */
-export function usePhone() {
+export function usePhoneConnection() {
   const [snapshot, setSnapshot] = useState<PhoneSnapshot>();
   const [hasFailed, setFailed] = useState(false);
   /** Changes with every action: what was read before it no longer counts. */

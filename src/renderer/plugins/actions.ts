@@ -53,7 +53,7 @@ async function saying<Answer>(textKey: TextKey, ask: () => Promise<Answer>): Pro
 }
 
 /** The entries of the page's menu, in their order. */
-export const PAGE_ACTIONS = {
+export const overflowActions = {
   async checkUpdates() {
     const { updates } = await saying('updates.checking', () => api.marketCheckUpdates(true));
     await refresh();
@@ -103,7 +103,7 @@ export async function reloadPlugin(id: string): Promise<void> {
 }
 
 /** Has the user pick a folder and writes a new plugin there. It runs once its review is accepted. */
-export async function createPlugin(template: PluginTemplateName): Promise<void> {
+export async function createFromTemplate(template: PluginTemplateName): Promise<void> {
   const answer = await api.createPluginFromTemplate(template);
   if (answer.canceled) return closeDialog();
   openDialog({ kind: 'access', review: answer.review, newFolder: answer.dir });
@@ -134,7 +134,7 @@ export async function openNewPlugin(folder: string | undefined) {
 }
 
 /** Grants what the review has named, and nothing else. After a failure the review is still open. */
-export async function acceptReview(review: PluginAccessReview, newFolder?: string): Promise<void> {
+export async function confirmReview(review: PluginAccessReview, newFolder?: string): Promise<void> {
   const { send, done } = ACCEPT[review.kind];
   await send(review);
   closeDialog();

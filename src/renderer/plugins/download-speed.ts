@@ -12,7 +12,7 @@ export interface SpeedSample {
 const WEIGHT_OF_NEWEST = 0.4;
 
 /** How fast a download is, without the leaps of single packets. Each attempt begins anew. */
-export function nextSpeed(
+export function nextSpeedSample(
   previous: SpeedSample | undefined,
   { attempt = 0, receivedBytes: received = 0 }: PluginInstallProgress,
   now: number,

@@ -1,5 +1,5 @@
 /** A day in the user's language; a text that is no date stays as it is. */
-export function formatDay(text: string, language: string): string {
+export function formatMarketDate(text: string, language: string): string {
   const date = new Date(text);
   if (Number.isNaN(date.getTime())) return text;
   return date.toLocaleDateString(language, { year: 'numeric', month: 'short', day: 'numeric' });

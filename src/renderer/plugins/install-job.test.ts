@@ -3,7 +3,12 @@ import { useAppStore } from '#renderer/store';
 import { CodedError } from '#shared/errors';
 import { signal } from '#test/page-store';
 import { installWindowBridge } from '#test/window-bridge';
-import { cancelInstall, leaveInstall, startInstall, useInstalls } from './install-job.ts';
+import {
+  cancelInstallDownload,
+  closeInstallDialog,
+  startInstall,
+  useInstalls,
+} from './install-job.ts';
 
 /** Installations end when a test says so, each by its plugin's id. */
 function createMarket(...ids: string[]) {
@@ -33,14 +38,14 @@ const job = () => useInstalls.getState().job;
 const toasts = () => useAppStore.getState().toasts.map(({ message }) => message);
 
 beforeEach(() => {
-  leaveInstall();
+  closeInstallDialog();
   useAppStore.setState({ toasts: [] });
 });
 
 it('tells the end of an installation to nobody else’s dialog', async () => {
   const { bridge, end } = createMarket('bell', 'horn');
   const first = startInstall(request('bell'));
-  leaveInstall();
+  closeInstallDialog();
   const second = startInstall(request('horn'));
   bridge.push('pluginInstallProgress', { pluginId: 'bell', phase: 'install' });
   end('bell', new Error('The disk is full'));
@@ -51,7 +56,7 @@ it('tells the end of an installation to nobody else’s dialog', async () => {
   expect(toasts()).toEqual(['The disk is full']);
   end('horn');
   await second;
-  expect(job()).toMatchObject({ status: 'installed' });
+  expect(job()).toMatchObject({ status: 'success' });
 });
 
 it('counts as installed, also when the list can’t be read afterwards', async () => {
@@ -62,7 +67,7 @@ it('counts as installed, also when the list can’t be read afterwards', async (
   const installed = startInstall(request('bell'));
   end('bell');
   await installed;
-  expect(job()).toMatchObject({ status: 'installed' });
+  expect(job()).toMatchObject({ status: 'success' });
   expect(toasts()).toEqual(['no list']);
 });
 
@@ -70,7 +75,7 @@ it('closes without a word when it was cancelled', async () => {
   createMarket('bell');
   const installed = startInstall(request('bell'));
   const running = job();
-  if (running) await cancelInstall(running);
+  if (running) await cancelInstallDownload(running);
   await installed;
   expect(job()).toBeUndefined();
   expect(toasts()).toEqual([]);

@@ -3,12 +3,12 @@ import { showError } from '#renderer/commands';
 import { api, translator } from '#renderer/foundation';
 import { useAppStore } from '#renderer/store';
 import { ErrorCodes, messageOf } from '#shared/errors';
-import type { InstallAttempt, PluginInstallProgress } from '#shared/host';
+import type { InstallMirrorAttempt, PluginInstallProgress } from '#shared/host';
 import { record } from '#shared/values';
-import { nextSpeed, type SpeedSample } from './download-speed.ts';
+import { nextSpeedSample, type SpeedSample } from './download-speed.ts';
 
 /** The installation that the user has agreed to. */
-export interface InstallRequest {
+export interface PluginInstallRequest {
   id: string;
   name: string;
   version?: string;
@@ -16,25 +16,26 @@ export interface InstallRequest {
   grantedPermissions: string[];
 }
 
-export interface InstallJob {
-  request: InstallRequest;
-  status: 'running' | 'installed' | 'failed';
+export interface PluginInstallJob {
+  request: PluginInstallRequest;
+  status: 'running' | 'success' | 'failed';
   progress?: PluginInstallProgress;
   /** In bytes a second; 0 while it is not known. */
   speed: number;
   isCancelling: boolean;
   error?: string;
   /** The places that the package was asked from. */
-  tried: readonly InstallAttempt[];
+  tried: readonly InstallMirrorAttempt[];
 }
 
 /** The installation that the dialog shows, and the ids of all that are under way. */
-export const useInstalls = create<{ job?: InstallJob | undefined; underWay: readonly string[] }>()(
-  () => ({ underWay: [] }),
-);
+export const useInstalls = create<{
+  job?: PluginInstallJob | undefined;
+  underWay: readonly string[];
+}>()(() => ({ underWay: [] }));
 
 /** Changes the job of this request. The dialog may long have turned to another one. */
-function update(request: InstallRequest, change: Partial<InstallJob>): boolean {
+function update(request: PluginInstallRequest, change: Partial<PluginInstallJob>): boolean {
   const { job } = useInstalls.getState();
   if (job?.request !== request) return false;
   useInstalls.setState({ job: { ...job, ...change } });
@@ -42,20 +43,20 @@ function update(request: InstallRequest, change: Partial<InstallJob>): boolean {
 }
 
 /** Ends the dialog, not the installation. */
-export const leaveInstall = () => useInstalls.setState({ job: undefined });
+export const closeInstallDialog = () => useInstalls.setState({ job: undefined });
 
-function followProgress(request: InstallRequest) {
+function followProgress(request: PluginInstallRequest) {
   let sample: SpeedSample | undefined;
   return api.onPluginInstallProgress((progress) => {
     if (progress.pluginId !== request.id) return;
-    sample = nextSpeed(sample, progress, performance.now());
+    sample = nextSpeedSample(sample, progress, performance.now());
     const { tried } = progress;
     update(request, { progress, speed: sample.speed, ...(tried?.length && { tried }) });
   });
 }
 
 /** Installs a plugin, or another version of it, and shows how that goes. */
-export async function startInstall(request: InstallRequest): Promise<void> {
+export async function startInstall(request: PluginInstallRequest): Promise<void> {
   const { id, name, ...options } = request;
   if (useInstalls.getState().underWay.includes(id)) return;
   useInstalls.setState(({ underWay }) => ({
@@ -66,11 +67,11 @@ export async function startInstall(request: InstallRequest): Promise<void> {
   try {
     await api.marketInstall({ id, enable: true, ...options });
     const text = translator.t('plugins.installed', { name });
-    const isSeen = update(request, { status: 'installed' });
+    const isSeen = update(request, { status: 'success' });
     if (!isSeen) useAppStore.getState().showToast(text, { variant: 'success' });
   } catch (error) {
     if (record(error)?.code === ErrorCodes.PLUGIN_CANCELLED) {
-      if (useInstalls.getState().job?.request === request) leaveInstall();
+      if (useInstalls.getState().job?.request === request) closeInstallDialog();
     } else if (!update(request, { status: 'failed', error: messageOf(error) })) showError(error);
   } finally {
     endProgress();
@@ -83,12 +84,12 @@ export async function startInstall(request: InstallRequest): Promise<void> {
  * Only a download can be cancelled: afterwards, the package is checked and put in place without a
  * break.
  */
-export const canCancel = ({ status, progress, isCancelling }: InstallJob) =>
+export const canCancel = ({ status, progress, isCancelling }: PluginInstallJob) =>
   status === 'running' && !isCancelling && ['resolve', 'download'].includes(phaseOf(progress));
 
 export const phaseOf = (progress?: PluginInstallProgress) => progress?.phase ?? 'resolve';
 
-export async function cancelInstall(job: InstallJob): Promise<void> {
+export async function cancelInstallDownload(job: PluginInstallJob): Promise<void> {
   const { request } = job;
   if (!canCancel(job)) return;
   update(request, { isCancelling: true });

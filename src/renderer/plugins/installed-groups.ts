@@ -1,13 +1,15 @@
 import type { PluginRecord } from '#shared/ipc';
 
-const GROUPS = {
+const GROUP_LABELS = {
   attention: 'plugins.groupAttention',
   updates: 'plugins.groupUpdates',
   active: 'plugins.groupActive',
   disabled: 'plugins.groupDisabled',
 } as const;
 
-type Group = keyof typeof GROUPS;
+type Group = keyof typeof GROUP_LABELS;
+
+const INSTALLED_GROUP_ORDER = Object.keys(GROUP_LABELS) as Group[];
 
 export const nameOf = ({ name, id }: PluginRecord) => name || id;
 
@@ -29,11 +31,9 @@ export function groupPlugins(plugins: readonly PluginRecord[]) {
   const sorted = plugins.toSorted(
     (left, right) => nameOf(left).localeCompare(nameOf(right)) || left.id.localeCompare(right.id),
   );
-  return (Object.keys(GROUPS) as Group[])
-    .map((group) => ({
-      group,
-      labelKey: GROUPS[group],
-      members: sorted.filter((plugin) => groupOf(plugin) === group),
-    }))
-    .filter(({ members }) => members.length > 0);
+  return INSTALLED_GROUP_ORDER.map((group) => ({
+    group,
+    labelKey: GROUP_LABELS[group],
+    members: sorted.filter((plugin) => groupOf(plugin) === group),
+  })).filter(({ members }) => members.length > 0);
 }

@@ -34,8 +34,12 @@ function useSurroundings() {
   return { projects, services };
 }
 
-/** The installed plugins; `found` are those that the user looks for. */
-export function InstalledPanel({ found }: { found: ReturnType<typeof groupPlugins> }) {
+/** The installed plugins; `installedGroups` has those that the user looks for. */
+export function InstalledPluginsPanel({
+  installedGroups,
+}: {
+  installedGroups: ReturnType<typeof groupPlugins>;
+}) {
   const { t } = useTranslator();
   const isEmpty = useAppStore((state) => state.plugins.length === 0);
   const currentProjectPath = useAppStore((state) => state.workspace?.path);
@@ -59,7 +63,7 @@ export function InstalledPanel({ found }: { found: ReturnType<typeof groupPlugin
       />
     );
   }
-  if (found.length === 0) {
+  if (installedGroups.length === 0) {
     return (
       <EmptyState
         title={t('plugins.noMatches')}
@@ -71,7 +75,7 @@ export function InstalledPanel({ found }: { found: ReturnType<typeof groupPlugin
       />
     );
   }
-  return found.map(({ group, labelKey, members }) => (
+  return installedGroups.map(({ group, labelKey, members }) => (
     <section key={group} className="plugins-group">
       <h3>
         {t(labelKey)} <span>{members.length}</span>

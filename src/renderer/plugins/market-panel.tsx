@@ -3,16 +3,16 @@ import { useTranslator } from '#renderer/foundation';
 import { Button } from '#renderer/kit';
 import { type Market, type MarketRow, type MarketTexts, MarketView } from '#renderer/market';
 import { useAppStore } from '#renderer/store';
-import type { MarketPlugin } from '#shared/host';
+import type { MarketPluginSummary } from '#shared/host';
 import type { PluginRecord } from '#shared/ipc';
 import { legibleName } from '#shared/legible';
-import { formatDay } from './formats.ts';
+import { formatMarketDate } from './formats.ts';
 import { useInstalls } from './install-job.ts';
 import { InstalledMark } from './installed-mark.tsx';
-import { MarketSource } from './market-source.tsx';
-import { askToInstall } from './offers.ts';
-import { PermissionWords } from './permissions.tsx';
-import { PluginSheet } from './plugin-sheet.tsx';
+import { MarketSourceSettings } from './market-source.tsx';
+import { queueInstall } from './offers.ts';
+import { PermissionChips } from './permissions.tsx';
+import { PluginDetailSheet } from './plugin-sheet.tsx';
 
 const TEXTS: MarketTexts = {
   search: 'plugins.marketSearchPlaceholder',
@@ -23,7 +23,10 @@ const TEXTS: MarketTexts = {
   verified: 'plugins.verified',
 };
 
-function InstallButton(props: { plugin: MarketPlugin; installed: PluginRecord | undefined }) {
+function InstallButton(props: {
+  plugin: MarketPluginSummary;
+  installed: PluginRecord | undefined;
+}) {
   const { plugin, installed } = props;
   const { id, name, latestVersion, installable, updateAvailable, permissionSummary } = plugin;
   const { t } = useTranslator();
@@ -40,7 +43,7 @@ function InstallButton(props: { plugin: MarketPlugin; installed: PluginRecord | 
       size="sm"
       disabled={isBusy || !installable}
       title={installable ? undefined : t('plugins.packagePendingHint', { version: latestVersion })}
-      onClick={() => askToInstall(offer, installed)}
+      onClick={() => queueInstall(offer, installed)}
     >
       {t(label)}
       <span className="sr-only">{legibleName(name)}</span>
@@ -49,13 +52,13 @@ function InstallButton(props: { plugin: MarketPlugin; installed: PluginRecord | 
 }
 
 /** The plugins that can be had. */
-export function MarketPanel(props: { market: Market<MarketPlugin>; onRefresh(): void }) {
+export function MarketPanel(props: { market: Market<MarketPluginSummary>; onRefresh(): void }) {
   const { market, onRefresh } = props;
   const { t, language } = useTranslator();
   const plugins = useAppStore((state) => state.plugins);
   const [openId, setOpenId] = useState<string>();
   const rowOf = useCallback(
-    (plugin: MarketPlugin): MarketRow => {
+    (plugin: MarketPluginSummary): MarketRow => {
       const { author, latestVersion, downloads, updatedAt } = plugin;
       const installed = plugins.find(({ id }) => id === plugin.id);
       const count = downloads?.toLocaleString(language);
@@ -63,20 +66,20 @@ export function MarketPanel(props: { market: Market<MarketPlugin>; onRefresh(): 
         isVerified: plugin.verified,
         facts: [author, `v${latestVersion}`, count && t('plugins.downloads', { count })],
         description: plugin.description,
-        details: <PermissionWords permissions={plugin.permissionSummary} />,
+        details: <PermissionChips permissions={plugin.permissionSummary} />,
         state:
           (installed && t('plugins.installedVersion', { version: installed.version ?? '—' })) ||
-          (updatedAt && t('plugins.updatedOn', { date: formatDay(updatedAt, language) })) ||
+          (updatedAt && t('plugins.updatedOn', { date: formatMarketDate(updatedAt, language) })) ||
           '',
         action: <InstallButton plugin={plugin} installed={installed} />,
       };
     },
     [plugins, t, language],
   );
-  const open = useCallback(({ id }: MarketPlugin) => setOpenId(id), []);
+  const open = useCallback(({ id }: MarketPluginSummary) => setOpenId(id), []);
   return (
     <>
-      <MarketSource onChange={onRefresh} />
+      <MarketSourceSettings onChange={onRefresh} />
       <MarketView
         market={market}
         texts={TEXTS}
@@ -88,7 +91,7 @@ export function MarketPanel(props: { market: Market<MarketPlugin>; onRefresh(): 
         isWide
         hidesSearch
       />
-      <PluginSheet
+      <PluginDetailSheet
         id={openId}
         installed={plugins.find(({ id }) => id === openId)}
         onClose={() => setOpenId(undefined)}

@@ -42,7 +42,7 @@ function AddressRow({ stored, onChange }: { stored: string; onChange(address: st
 }
 
 /** Lets the user choose where the catalogue of plugins comes from. `onChange` reads the new one. */
-export function MarketSource({ onChange }: { onChange(): void }) {
+export function MarketSourceSettings({ onChange }: { onChange(): void }) {
   const { t } = useTranslator();
   const source = useAppStore((state) => state.settings?.pluginMarketSource) ?? 'official';
   const address = useAppStore((state) => state.settings?.pluginMarketCustomUrl) ?? '';

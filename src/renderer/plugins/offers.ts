@@ -11,13 +11,16 @@ interface Offer {
 }
 
 /** Opens the review of what a version may do. Beside an installed one, it says what is new. */
-export function askToInstall(offer: Offer, installed: PluginRecord | undefined): void {
+export function queueInstall(offer: Offer, installed: PluginRecord | undefined): void {
   const { id, name, version } = offer;
   const { permissions: granted = [], updateAvailable } = installed ?? {};
   // More of a permission that it has, such as files in another folder, is new, too.
   const wider = updateAvailable?.version === version ? (updateAvailable.permissionDiff ?? []) : [];
   const isNew = (permission: string) => !granted.includes(permission) || wider.includes(permission);
   const permissions = sortPermissions([...offer.permissions, ...wider]);
-  const added = installed ? permissions.filter(isNew) : [];
-  openDialog({ kind: 'install', question: { id, name, version, permissions, added } });
+  const newPermissions = installed ? permissions.filter(isNew) : [];
+  openDialog({
+    kind: 'install',
+    pendingInstall: { id, name, version, permissions, newPermissions },
+  });
 }

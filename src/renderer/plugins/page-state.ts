@@ -16,18 +16,18 @@ export const usePluginsView = create(() => ({
 export const useUpdateTask = create<{ textKey?: TextKey | undefined }>()(() => ({}));
 
 /** The question to the user before a version of the market is installed. */
-export interface InstallQuestion {
+export interface PendingInstall {
   id: string;
   name: string;
   version?: string;
   /** All that it gets. */
   permissions: readonly string[];
   /** Permissions that the installed version does not have. */
-  added: readonly string[];
+  newPermissions: readonly string[];
 }
 
 export type PluginDialog =
-  | { kind: 'install'; question: InstallQuestion }
+  | { kind: 'install'; pendingInstall: PendingInstall }
   | {
       kind: 'access';
       review: PluginAccessReview;

@@ -17,13 +17,13 @@ export const RISK_LABELS = {
   medium: 'plugins.riskMedium',
   low: 'plugins.riskLow',
 } as const satisfies Record<PermissionRisk, TextKey>;
-const LEVELS = Object.keys(RISK_LABELS) as PermissionRisk[];
+const RISK_LEVELS = Object.keys(RISK_LABELS) as PermissionRisk[];
 
 /** Each once, the riskiest first. */
 export const sortPermissions = (permissions: readonly string[] = []) =>
   [...new Set(permissions)].sort(
     (left, right) =>
-      LEVELS.indexOf(permissionRisk(left)) - LEVELS.indexOf(permissionRisk(right)) ||
+      RISK_LEVELS.indexOf(permissionRisk(left)) - RISK_LEVELS.indexOf(permissionRisk(right)) ||
       left.localeCompare(right),
   );
 
@@ -51,7 +51,7 @@ export function useFileReach() {
 }
 
 /** The riskiest permissions in plain words, on one line. */
-export function PermissionWords({ permissions = [] }: { permissions?: readonly string[] }) {
+export function PermissionChips({ permissions = [] }: { permissions?: readonly string[] }) {
   const { t } = useTranslator();
   const wordsOf = usePermissionWords();
   const sorted = sortPermissions(permissions);
@@ -79,8 +79,8 @@ export function PermissionWords({ permissions = [] }: { permissions?: readonly s
   );
 }
 
-/** All permissions with their explanations, grouped by what can come of them. */
-export function PermissionGroups(props: {
+/** All permissions with their explanations, grouped by what can come of them, in the given order. */
+export function PermissionRiskGroups(props: {
   permissions: readonly string[];
   /** Marked as new. Those for files may say what is, as in "fs.read.scope=*.md". */
   added?: readonly string[];
@@ -91,11 +91,10 @@ export function PermissionGroups(props: {
   const { t } = useTranslator();
   const wordsOf = usePermissionWords();
   const reachOf = useFileReach();
-  const sorted = sortPermissions(permissions);
-  if (sorted.length === 0) return <p>{t('plugins.noPermissions')}</p>;
-  const groups = LEVELS.map((risk) => ({
+  if (permissions.length === 0) return <p>{t('plugins.noPermissions')}</p>;
+  const groups = RISK_LEVELS.map((risk) => ({
     risk,
-    members: sorted.filter((permission) => permissionRisk(permission) === risk),
+    members: [...new Set(permissions)].filter((permission) => permissionRisk(permission) === risk),
   }));
   return (
     <div className="permission-groups">

@@ -5,9 +5,9 @@ import type { PluginCapability } from '#shared/host';
 import type { ExtensionPluginStatus, PluginRecord, PluginServiceState } from '#shared/ipc';
 import { legible, legibleName } from '#shared/legible';
 import { isLegacyFsPermission, PLUGIN_FS_MODES, permissionRisk } from '#shared/plugins';
-import { PermissionWords, useFileReach } from './permissions.tsx';
+import { PermissionChips, useFileReach } from './permissions.tsx';
 
-const CAPABILITIES = [
+const CAPABILITY_ORDER = [
   'panel',
   'views',
   'commands',
@@ -30,7 +30,18 @@ const MARKS: Record<PluginServiceState['state'], Status> = {
 /** These only say that something was left out. */
 const HARMLESS = ['unsupported_api', 'stub_symbol', 'rejected_registration'];
 
-function Services({ services }: { services: readonly PluginServiceState[] }) {
+function CapabilityChips({ capabilities }: { capabilities: readonly PluginCapability[] }) {
+  const { t } = useTranslator();
+  return (
+    <p className="permission-words">
+      {CAPABILITY_ORDER.filter((kind) => capabilities.includes(kind)).map((kind) => (
+        <span key={kind}>{t(`plugins.capabilities.${kind}`)}</span>
+      ))}
+    </p>
+  );
+}
+
+function ServiceChips({ services }: { services: readonly PluginServiceState[] }) {
   const { t } = useTranslator();
   return services.map(({ serviceId, label, state, restarts, message }) => (
     <span key={serviceId} className="plugin-service" title={message && legible(message)}>
@@ -50,7 +61,7 @@ function Services({ services }: { services: readonly PluginServiceState[] }) {
   ));
 }
 
-function AgentExtension({ status }: { status: ExtensionPluginStatus }) {
+function ExtensionStatusView({ status }: { status: ExtensionPluginStatus }) {
   const { t } = useTranslator();
   const { state, toolNames, commandNames, agentNames, diagnostics } = status;
   const names = [...toolNames, ...commandNames.map((name) => `/${name}`), ...agentNames];
@@ -78,7 +89,7 @@ function AgentExtension({ status }: { status: ExtensionPluginStatus }) {
   );
 }
 
-function FileAccess({ fs = {} }: Pick<PluginRecord, 'fs'>) {
+function FileAccessChips({ fs = {} }: Pick<PluginRecord, 'fs'>) {
   const { t } = useTranslator();
   const reachOf = useFileReach();
   return (
@@ -103,7 +114,7 @@ export const hasDetails = (
 ) => Boolean(capabilities?.length || permissions?.length || services.length || agentExtension);
 
 /** Shows what a plugin brings, what it may do, and how its parts are doing. */
-export function PluginDetails(props: {
+export function PluginRowDetails(props: {
   plugin: PluginRecord;
   services: readonly PluginServiceState[];
 }) {
@@ -113,26 +124,20 @@ export function PluginDetails(props: {
   const rows: [string, ReactNode][] = [
     [
       t('plugins.capabilitiesTitle'),
-      capabilities.length > 0 && (
-        <p className="permission-words">
-          {CAPABILITIES.filter((kind) => capabilities.includes(kind)).map((kind) => (
-            <span key={kind}>{t(`plugins.capabilities.${kind}`)}</span>
-          ))}
-        </p>
-      ),
+      capabilities.length > 0 && <CapabilityChips capabilities={capabilities} />,
     ],
-    [t('plugins.servicesTitle'), services.length > 0 && <Services services={services} />],
+    [t('plugins.servicesTitle'), services.length > 0 && <ServiceChips services={services} />],
     [
       t('plugins.agentExtension.title'),
-      agentExtension && <AgentExtension status={agentExtension} />,
+      agentExtension && <ExtensionStatusView status={agentExtension} />,
     ],
     [
       t('plugins.permissionsTitle'),
-      permissions.length > 0 && <PermissionWords permissions={permissions} />,
+      permissions.length > 0 && <PermissionChips permissions={permissions} />,
     ],
     [
       t('plugins.fileAccessTitle'),
-      fs && PLUGIN_FS_MODES.some((mode) => fs[mode]) && <FileAccess fs={fs} />,
+      fs && PLUGIN_FS_MODES.some((mode) => fs[mode]) && <FileAccessChips fs={fs} />,
     ],
   ];
   return (

@@ -5,6 +5,7 @@ import { api, useTranslator } from '#renderer/foundation';
 import {
   Button,
   ChevronIcon,
+  joinClassNames,
   MenuItem,
   MenuSeparator,
   MoreMenu,
@@ -13,16 +14,16 @@ import {
   scaledIcon,
   TooltipButton,
 } from '#renderer/kit';
-import { letterOf } from '#renderer/market';
+import { nameGlyph } from '#renderer/market';
 import type { Workspace } from '#shared/host';
 import type { PluginRecord, PluginServiceState } from '#shared/ipc';
 import { legible, legibleName } from '#shared/legible';
 import { change, reloadPlugin } from './actions.ts';
 import { useInstalls } from './install-job.ts';
 import { nameOf } from './installed-groups.ts';
-import { askToInstall } from './offers.ts';
+import { queueInstall } from './offers.ts';
 import { openDialog } from './page-state.ts';
-import { hasDetails, PluginDetails } from './plugin-details.tsx';
+import { hasDetails, PluginRowDetails } from './plugin-details.tsx';
 import { SettingsIcon } from './settings-dialog.tsx';
 
 const WindowIcon = scaledIcon(AppWindow);
@@ -91,20 +92,19 @@ export function PluginRow({ plugin, services, projects, currentProjectPath }: Pl
   const update = () => {
     const { permissions = [] } = plugin;
     if (updateAvailable) {
-      askToInstall({ id, name, version: updateAvailable.version, permissions }, plugin);
+      queueInstall({ id, name, version: updateAvailable.version, permissions }, plugin);
     }
   };
   return (
     <li
-      className="plugins-row"
-      data-off={!enabled || undefined}
+      className={joinClassNames('plugins-row', !enabled && 'off', hasFailed && 'broken')}
       data-updatable={Boolean(updateAvailable) || undefined}
     >
       <span className="list-page-mark">
         {hasFailed ? (
           <StatusMark status="failed" label={t('plugins.groupAttention')} />
         ) : (
-          <span aria-hidden="true">{letterOf(name)}</span>
+          <span aria-hidden="true">{nameGlyph(name)}</span>
         )}
       </span>
       <div className="plugins-row-head">
@@ -185,7 +185,7 @@ export function PluginRow({ plugin, services, projects, currentProjectPath }: Pl
       {errorMessage && <p className="plugins-row-problem">{legible(errorMessage)}</p>}
       {isOpen && (
         <div id={detailsId}>
-          <PluginDetails plugin={plugin} services={services} />
+          <PluginRowDetails plugin={plugin} services={services} />
         </div>
       )}
     </li>

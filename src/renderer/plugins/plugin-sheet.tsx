@@ -8,15 +8,15 @@ import type { MarketPluginDetail, MarketPluginVersion } from '#shared/host';
 import type { PluginRecord } from '#shared/ipc';
 import { legible, legibleName } from '#shared/legible';
 import { permissionRisk } from '#shared/plugins';
-import { formatDay, shortHash } from './formats.ts';
+import { formatMarketDate, shortHash } from './formats.ts';
 import { useInstalls } from './install-job.ts';
 import { InstalledMark } from './installed-mark.tsx';
-import { askToInstall } from './offers.ts';
+import { queueInstall } from './offers.ts';
 import { RISK_LABELS, sortPermissions, usePermissionWords } from './permissions.tsx';
 
 const readDetail = async (id: string) => (await api.marketGetDetail(id)).plugin;
 
-const isInstallable = ({ url, shasum, yanked }: MarketPluginVersion) =>
+const isInstallableVersion = ({ url, shasum, yanked }: MarketPluginVersion) =>
   Boolean(url?.trim() && shasum?.trim() && !yanked);
 
 function Link({ address }: { address: string }) {
@@ -41,9 +41,9 @@ function Lead(props: VersionProps & { installed: PluginRecord | undefined }) {
   const { t, language } = useTranslator();
   const isBusy = useInstalls(({ underWay }) => underWay.includes(detail.id));
   const target = version?.version ?? detail.latestVersion;
-  const isReady = version ? isInstallable(version) : detail.installable;
+  const isReady = version ? isInstallableVersion(version) : detail.installable;
   const facts = [
-    version?.publishedAt && formatDay(version.publishedAt, language),
+    version?.publishedAt && formatMarketDate(version.publishedAt, language),
     version?.sizeBytes && formatBytes(version.sizeBytes),
   ];
   const state =
@@ -67,7 +67,7 @@ function Lead(props: VersionProps & { installed: PluginRecord | undefined }) {
           variant="primary"
           disabled={isBusy || !isReady}
           onClick={() =>
-            askToInstall(
+            queueInstall(
               { id: detail.id, name: detail.name, version: target, permissions },
               installed,
             )
@@ -133,10 +133,10 @@ function Versions(props: VersionProps & { onChoose(version: string): void }) {
               </span>
             )}
             <b>v{legibleName(version)}</b>
-            <span>{publishedAt && formatDay(publishedAt, language)}</span>
+            <span>{publishedAt && formatMarketDate(publishedAt, language)}</span>
             <span title={shasum}>
               {(yanked && t('plugins.withdrawn')) ||
-                (!isInstallable(one) && t('plugins.packagePending')) ||
+                (!isInstallableVersion(one) && t('plugins.packagePending')) ||
                 facts.filter(Boolean).join(' · ')}
             </span>
             {note && <p>{legible(note)}</p>}
@@ -148,7 +148,7 @@ function Versions(props: VersionProps & { onChoose(version: string): void }) {
 }
 
 /** All that the market knows of a plugin, and its versions to choose from. */
-export function PluginSheet(props: {
+export function PluginDetailSheet(props: {
   id: string | undefined;
   installed: PluginRecord | undefined;
   onClose(): void;

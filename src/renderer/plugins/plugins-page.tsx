@@ -14,13 +14,13 @@ import {
 } from '#renderer/kit';
 import { useMarket } from '#renderer/market';
 import { useAppStore } from '#renderer/store';
-import type { MarketPlugin } from '#shared/host';
+import type { MarketPluginSummary } from '#shared/host';
 import { record } from '#shared/values';
-import { PAGE_ACTIONS } from './actions.ts';
+import { overflowActions } from './actions.ts';
 import { ImportQuestion } from './import-question.tsx';
-import { leaveInstall, useInstalls } from './install-job.ts';
+import { closeInstallDialog, useInstalls } from './install-job.ts';
 import { findPlugins, groupPlugins } from './installed-groups.ts';
-import { InstalledPanel } from './installed-panel.tsx';
+import { InstalledPluginsPanel } from './installed-panel.tsx';
 import { MarketPanel } from './market-panel.tsx';
 import {
   closeDialog,
@@ -29,17 +29,17 @@ import {
   usePluginsView,
   useUpdateTask,
 } from './page-state.ts';
-import { ProgressDialog } from './progress-dialog.tsx';
+import { InstallProgressDialog } from './progress-dialog.tsx';
 import { AccessReview, InstallReview } from './review-dialog.tsx';
-import { SettingsDialog } from './settings-dialog.tsx';
+import { PluginSettingsDialog } from './settings-dialog.tsx';
 import { TemplatePicker } from './template-picker.tsx';
 
-const ACTIONS = Object.keys(PAGE_ACTIONS) as (keyof typeof PAGE_ACTIONS)[];
+const ACTIONS = Object.keys(overflowActions) as (keyof typeof overflowActions)[];
 
 /** How long the keyboard rests before the market is asked. */
 const SEARCH_DELAY_MS = 240;
 
-const textsOf = ({ id, name, author, description, categories }: MarketPlugin) => [
+const textsOf = ({ id, name, author, description, categories }: MarketPluginSummary) => [
   name,
   id,
   author,
@@ -62,7 +62,7 @@ function ActionsMenu() {
             disabled={textKey !== undefined && UPDATE_ACTIONS.includes(action)}
             onClick={() => {
               close();
-              PAGE_ACTIONS[action]().catch(showError);
+              overflowActions[action]().catch(showError);
             }}
           >
             {t(`plugins.${action}`)}
@@ -96,18 +96,18 @@ function Dialogs() {
   useEffect(
     () => () => {
       closeDialog();
-      leaveInstall();
+      closeInstallDialog();
     },
     [],
   );
   return (
     <>
-      {dialog?.kind === 'install' && <InstallReview question={dialog.question} />}
+      {dialog?.kind === 'install' && <InstallReview pendingInstall={dialog.pendingInstall} />}
       {dialog?.kind === 'access' && <AccessReview {...dialog} />}
       {dialog?.kind === 'templates' && <TemplatePicker />}
       {dialog?.kind === 'import' && <ImportQuestion />}
-      {edited && <SettingsDialog key={edited.id} plugin={edited} />}
-      {job && <ProgressDialog job={job} />}
+      {edited && <PluginSettingsDialog key={edited.id} plugin={edited} />}
+      {job && <InstallProgressDialog job={job} />}
     </>
   );
 }
@@ -133,7 +133,7 @@ export function PluginsPage() {
     },
     [language, t],
   );
-  const market = useMarket<MarketPlugin>({
+  const market = useMarket<MarketPluginSummary>({
     choice,
     onChoose: (next) => usePluginsView.setState({ choice: next }),
     textsOf,
@@ -165,8 +165,11 @@ export function PluginsPage() {
     check().catch(() => {});
   }, []);
 
-  const found = useMemo(() => findPlugins(plugins, installedQuery), [plugins, installedQuery]);
-  const groups = useMemo(() => groupPlugins(found), [found]);
+  const filteredInstalled = useMemo(
+    () => findPlugins(plugins, installedQuery),
+    [plugins, installedQuery],
+  );
+  const installedGroups = useMemo(() => groupPlugins(filteredInstalled), [filteredInstalled]);
   const isMarket = tab === 'market';
   const marketCount = market.matching.length || undefined;
   const tabs = [
@@ -174,12 +177,14 @@ export function PluginsPage() {
       id: 'installed',
       label: t('plugins.tabInstalled'),
       count: plugins.length,
+      elementId: 'plugins-tab-installed',
       controls: 'plugins-panel-installed',
     },
     {
       id: 'market',
       label: t('plugins.tabMarket'),
       count: marketCount,
+      elementId: 'plugins-tab-market',
       controls: 'plugins-panel-market',
     },
   ];
@@ -213,7 +218,10 @@ export function PluginsPage() {
             />
             {!isMarket && installedQuery.trim() && (
               <span role="status" className="plugins-found">
-                {t('plugins.resultCount', { count: found.length, total: plugins.length })}
+                {t('plugins.resultCount', {
+                  count: filteredInstalled.length,
+                  total: plugins.length,
+                })}
               </span>
             )}
             {isMarket ? (
@@ -236,15 +244,11 @@ export function PluginsPage() {
           </>
         }
       >
-        <div
-          id={`plugins-panel-${tab}`}
-          role="tabpanel"
-          aria-label={t(isMarket ? 'plugins.tabMarket' : 'plugins.tabInstalled')}
-        >
+        <div id={`plugins-panel-${tab}`} role="tabpanel" aria-labelledby={`plugins-tab-${tab}`}>
           {isMarket ? (
             <MarketPanel market={market} onRefresh={refreshMarket} />
           ) : (
-            <InstalledPanel found={groups} />
+            <InstalledPluginsPanel installedGroups={installedGroups} />
           )}
         </div>
       </ListPage>

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import type { PluginRecord } from '#shared/ipc';
 import type { PluginSettingView } from '#shared/plugins';
-import { nextSpeed } from './download-speed.ts';
+import { nextSpeedSample } from './download-speed.ts';
 import { findPlugins, groupPlugins } from './installed-groups.ts';
 import { findTakenShortcut, readValues, valuesOf } from './setting-values.ts';
 
@@ -77,9 +77,9 @@ it('measures how fast a download is, for each attempt anew', () => {
     attempt,
     receivedBytes,
   });
-  const first = nextSpeed(undefined, progress(1, 0), 0);
-  const second = nextSpeed(first, progress(1, 1000), 1000);
-  const third = nextSpeed(second, progress(1, 3000), 2000);
+  const first = nextSpeedSample(undefined, progress(1, 0), 0);
+  const second = nextSpeedSample(first, progress(1, 1000), 1000);
+  const third = nextSpeedSample(second, progress(1, 3000), 2000);
   expect([first, second, third].map(({ speed }) => speed)).toEqual([0, 1000, 1400]);
-  expect(nextSpeed(third, progress(2, 4000), 3000).speed).toBe(0);
+  expect(nextSpeedSample(third, progress(2, 4000), 3000).speed).toBe(0);
 });

@@ -5,9 +5,9 @@ import { useAppStore } from '#renderer/store';
 import { legible, legibleName } from '#shared/legible';
 import {
   canCancel,
-  cancelInstall,
-  type InstallJob,
-  leaveInstall,
+  cancelInstallDownload,
+  closeInstallDialog,
+  type PluginInstallJob,
   phaseOf,
   startInstall,
 } from './install-job.ts';
@@ -16,7 +16,7 @@ import { PluginDialogFrame } from './review-dialog.tsx';
 /** How long the good news stays, unless the pointer rests on it. */
 const INSTALLED_MS = 2000;
 
-async function copyDetails({ request, error = '', tried }: InstallJob) {
+async function copyDetails({ request, error = '', tried }: PluginInstallJob) {
   const { t } = translator;
   const { showToast } = useAppStore.getState();
   const head = `${request.name}${request.version ? ` v${request.version}` : ''}: ${error}`;
@@ -32,7 +32,7 @@ async function copyDetails({ request, error = '', tried }: InstallJob) {
   }
 }
 
-function Running({ progress = { pluginId: '', phase: 'resolve' }, speed }: InstallJob) {
+function Running({ progress = { pluginId: '', phase: 'resolve' }, speed }: PluginInstallJob) {
   const { t } = useTranslator();
   const { attempt = 0, attempts = 0, source = '', receivedBytes = 0, totalBytes = 0 } = progress;
   const phase = phaseOf(progress);
@@ -63,7 +63,7 @@ function Running({ progress = { pluginId: '', phase: 'resolve' }, speed }: Insta
   );
 }
 
-function Failed({ request, error, tried }: InstallJob) {
+function Failed({ request, error, tried }: PluginInstallJob) {
   const { t } = useTranslator();
   return (
     <div className="install-failure">
@@ -88,24 +88,24 @@ function Failed({ request, error, tried }: InstallJob) {
 }
 
 /** How an installation goes, and what can be done about it. */
-export function ProgressDialog({ job }: { job: InstallJob }) {
+export function InstallProgressDialog({ job }: { job: PluginInstallJob }) {
   const { t } = useTranslator();
   const { request, status, isCancelling } = job;
   const [isHovered, setHovered] = useState(false);
-  const isOver = status === 'installed' && !isHovered;
+  const isOver = status === 'success' && !isHovered;
   useEffect(() => {
     if (!isOver) return;
-    const timer = setTimeout(leaveInstall, INSTALLED_MS);
+    const timer = setTimeout(closeInstallDialog, INSTALLED_MS);
     return () => clearTimeout(timer);
   }, [isOver]);
 
   const icon = {
     running: <DownloadIcon size={17} />,
-    installed: <StatusMark status="completed" label={t('plugins.installedLabel')} />,
+    success: <StatusMark status="completed" label={t('plugins.installedLabel')} />,
     failed: <StatusMark status="failed" label={t('chat.toolFailed')} />,
   }[status];
   const cancel = (
-    <Button disabled={!canCancel(job)} onClick={() => cancelInstall(job)}>
+    <Button disabled={!canCancel(job)} onClick={() => cancelInstallDownload(job)}>
       {t(isCancelling ? 'plugins.installCancelling' : 'plugins.installCancel')}
     </Button>
   );
@@ -116,13 +116,16 @@ export function ProgressDialog({ job }: { job: InstallJob }) {
       version={request.version}
       icon={icon}
       busy={canCancel(job) || isCancelling}
-      onClose={leaveInstall}
+      onClose={closeInstallDialog}
       buttons={
         status === 'running' ? (
           cancel
         ) : (
           <>
-            <Button variant={status === 'failed' ? 'ghost' : 'secondary'} onClick={leaveInstall}>
+            <Button
+              variant={status === 'failed' ? 'ghost' : 'secondary'}
+              onClick={closeInstallDialog}
+            >
               {t('plugins.installClose')}
             </Button>
             {status === 'failed' && (
@@ -139,7 +142,7 @@ export function ProgressDialog({ job }: { job: InstallJob }) {
     >
       {status === 'running' && <Running {...job} />}
       {status === 'failed' && <Failed {...job} />}
-      {status === 'installed' && (
+      {status === 'success' && (
         <p role="status">{t('plugins.installSuccess', { name: legibleName(request.name) })}</p>
       )}
     </PluginDialogFrame>

@@ -13,10 +13,10 @@ import {
 } from '#renderer/kit';
 import { legibleName } from '#shared/legible';
 import type { TextKey } from '#shared/texts';
-import { acceptReview, openNewPlugin } from './actions.ts';
+import { confirmReview, openNewPlugin } from './actions.ts';
 import { startInstall } from './install-job.ts';
-import { closeDialog, type InstallQuestion, type PluginDialog } from './page-state.ts';
-import { PermissionGroups } from './permissions.tsx';
+import { closeDialog, type PendingInstall, type PluginDialog } from './page-state.ts';
+import { PermissionRiskGroups } from './permissions.tsx';
 
 export interface PluginDialogFrameProps
   extends Pick<DialogProps, 'busy' | 'staysOpen' | 'onClose' | 'children'> {
@@ -63,12 +63,12 @@ export function PluginDialogFrame(props: PluginDialogFrameProps) {
 const icon = (Mark: Icon) => <Mark size={17} />;
 
 /** Asks before a version of the market is installed. */
-export function InstallReview({ question }: { question: InstallQuestion }) {
+export function InstallReview({ pendingInstall }: { pendingInstall: PendingInstall }) {
   const { t } = useTranslator();
-  const { id, name, version, permissions, added } = question;
+  const { id, name, version, permissions, newPermissions } = pendingInstall;
   const [autoUpdate, setAutoUpdate] = useState(true);
-  const guard = usePressGuard(question);
-  const accept = () => {
+  const guard = usePressGuard(pendingInstall);
+  const confirmInstall = () => {
     closeDialog();
     const grantedPermissions = [...permissions];
     void startInstall({ id, name, ...(version && { version }), autoUpdate, grantedPermissions });
@@ -87,7 +87,7 @@ export function InstallReview({ question }: { question: InstallQuestion }) {
             {t('plugins.cancel')}
           </Button>
           <span {...guard}>
-            <Button variant="primary" onClick={accept}>
+            <Button variant="primary" onClick={confirmInstall}>
               {t('plugins.acceptInstall')}
             </Button>
           </span>
@@ -95,7 +95,7 @@ export function InstallReview({ question }: { question: InstallQuestion }) {
       }
     >
       <p className="plugin-dialog-lede">{t('plugins.permissionReviewBody')}</p>
-      <PermissionGroups permissions={permissions} added={added} />
+      <PermissionRiskGroups permissions={permissions} added={newPermissions} />
       <div className="plugin-dialog-switch">
         {t('plugins.enableAutoUpdateOnInstall')}
         <SettingsToggle
@@ -159,7 +159,7 @@ export function AccessReview(props: Extract<PluginDialog, { kind: 'access' }>) {
             <Button
               variant="primary"
               busy={isBusy}
-              onClick={() => run(() => acceptReview(review, newFolder))}
+              onClick={() => run(() => confirmReview(review, newFolder))}
             >
               {t(isBusy ? texts.busy : texts.accept)}
             </Button>
@@ -168,7 +168,7 @@ export function AccessReview(props: Extract<PluginDialog, { kind: 'access' }>) {
       }
     >
       <p className="plugin-dialog-lede">{t(texts.body)}</p>
-      <PermissionGroups
+      <PermissionRiskGroups
         permissions={review.permissions}
         fs={review.fs}
         added={review.addedPermissions}

@@ -111,7 +111,7 @@ function Control({ setting, value, onChange, onRefuse }: ControlProps) {
 }
 
 /** The settings of a plugin. All are saved together, or none. */
-export function SettingsDialog({ plugin }: { plugin: PluginRecord }) {
+export function PluginSettingsDialog({ plugin }: { plugin: PluginRecord }) {
   const { t } = useTranslator();
   // The list of plugins is read anew at any time; what was typed stays.
   const [settings] = useState(() => plugin.settings ?? []);

@@ -3,10 +3,10 @@ import { useTask } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import { Button, CheckIcon, Dialog } from '#renderer/kit';
 import type { PluginTemplateName } from '#shared/ipc';
-import { createPlugin } from './actions.ts';
+import { createFromTemplate } from './actions.ts';
 import { closeDialog } from './page-state.ts';
 
-const TEMPLATES = [
+const PLUGIN_TEMPLATES = [
   'panel-basic',
   'agent-tool-basic',
   'skill-pack',
@@ -16,7 +16,7 @@ const TEMPLATES = [
 /** Offers the templates that a new plugin can begin with. */
 export function TemplatePicker() {
   const { t } = useTranslator();
-  const [chosen, setChosen] = useState<PluginTemplateName>(TEMPLATES[0]);
+  const [chosen, setChosen] = useState<PluginTemplateName>(PLUGIN_TEMPLATES[0]);
   const { isBusy, run } = useTask();
   return (
     <Dialog
@@ -27,7 +27,7 @@ export function TemplatePicker() {
     >
       <fieldset className="plugin-templates" disabled={isBusy}>
         <legend className="sr-only">{t('plugins.newFromTemplateTitle')}</legend>
-        {TEMPLATES.map((template) => (
+        {PLUGIN_TEMPLATES.map((template) => (
           <label key={template}>
             <input
               type="radio"
@@ -46,7 +46,11 @@ export function TemplatePicker() {
         <Button variant="ghost" data-action="cancel" disabled={isBusy} onClick={closeDialog}>
           {t('plugins.cancel')}
         </Button>
-        <Button variant="primary" busy={isBusy} onClick={() => run(() => createPlugin(chosen))}>
+        <Button
+          variant="primary"
+          busy={isBusy}
+          onClick={() => run(() => createFromTemplate(chosen))}
+        >
           {t(isBusy ? 'plugins.newFromTemplateCreating' : 'plugins.newFromTemplateCreate')}
         </Button>
       </footer>

@@ -13,7 +13,7 @@ import {
 } from '#renderer/kit';
 import type { ScheduledTask, ScheduledTaskInput } from '#shared/host';
 import { RunRow } from './run-row.tsx';
-import { TaskForm } from './task-form.tsx';
+import { ScheduledTaskForm } from './task-form.tsx';
 import { closeForm, formOf, openForm, useTaskForms } from './task-forms.ts';
 import { TaskRow } from './task-row.tsx';
 import { useTasks } from './use-tasks.ts';
@@ -99,7 +99,7 @@ export function ScheduledPage() {
       )}
       {!lists && !error && <Skeleton lines={4} />}
       {tab === 'tasks' && form && (
-        <TaskForm
+        <ScheduledTaskForm
           key={formOf(form.task)}
           task={form.task}
           projects={projects}

@@ -8,7 +8,7 @@ import { scopeFolderKey } from '#shared/projects';
 import type { TextKey } from '#shared/texts';
 import { type Cadence, draftOf, isComplete, type TaskDraft, taskInput } from './task-draft.ts';
 import { formOf, useTaskForms, writeInForm } from './task-forms.ts';
-import { TaskModelMenu } from './task-model-menu.tsx';
+import { ScheduledModelMenu } from './task-model-menu.tsx';
 import { WeekdayPicker } from './weekday-picker.tsx';
 
 export const CADENCE_KEYS = {
@@ -101,7 +101,7 @@ export interface TaskFormProps {
 }
 
 /** Writes a task in its place in the list: its name as a heading, its instruction as a prompt. */
-export function TaskForm({ task, projects, isBusy, onSave, onCancel }: TaskFormProps) {
+export function ScheduledTaskForm({ task, projects, isBusy, onSave, onCancel }: TaskFormProps) {
   const { t } = useTranslator();
   const captionId = useId();
   const written = useTaskForms((state) => state.written[formOf(task)]);
@@ -173,7 +173,7 @@ export function TaskForm({ task, projects, isBusy, onSave, onCancel }: TaskFormP
             controlsBlocked={isBusy}
             onSelect={(mode) => change({ permissionMode: mode })}
           />
-          <TaskModelMenu
+          <ScheduledModelMenu
             value={model}
             disabled={isBusy}
             onChange={(choice) => change({ model: choice })}

@@ -56,7 +56,7 @@ export interface TaskModelMenuProps {
 }
 
 /** The composer's menu, for a choice that is kept with the task. */
-export function TaskModelMenu({ value, disabled, onChange }: TaskModelMenuProps) {
+export function ScheduledModelMenu({ value, disabled, onChange }: TaskModelMenuProps) {
   const { t } = useTranslator();
   const { providerId = '', modelId } = value;
   const provider = useAppStore((state) => state.providers.find(({ id }) => id === providerId));

@@ -4,7 +4,7 @@ import { useTranslator } from '#renderer/foundation';
 import { Button, Dialog, DialogActions, Input, usePressGuard } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import type { ExtensionPrompt } from '#shared/ipc';
-import { legible } from '#shared/legible';
+import { legible, legibleName } from '#shared/legible';
 import { answerPrompt, useExtensionNews } from './extensions.ts';
 
 interface AnswerProps {
@@ -48,7 +48,7 @@ function Answer({ request, value, onChange }: AnswerProps) {
 
 function ExtensionPromptDialog({ prompt }: { prompt: ExtensionPrompt }) {
   const { t } = useTranslator();
-  const { request, extensionLabel } = prompt;
+  const { promptId, request, extensionId, extensionLabel } = prompt;
   const isConfirm = request.kind === 'confirm';
   const [first] = request.kind === 'select' ? request.options : [''];
   const [value, setValue] = useState(first);
@@ -62,7 +62,13 @@ function ExtensionPromptDialog({ prompt }: { prompt: ExtensionPrompt }) {
   return (
     <Dialog
       title={legible(request.title)}
-      description={t('plugins.agentExtension.prompt.source', { label: legible(extensionLabel) })}
+      id={`extension-prompt-${promptId}`}
+      description={
+        <>
+          {t('plugins.agentExtension.prompt.source', { label: legible(extensionLabel) })}{' '}
+          <code>{legibleName(extensionId)}</code>
+        </>
+      }
       initialFocus={isConfirm ? 'dialog' : 'field'}
       onClose={dismiss}
     >

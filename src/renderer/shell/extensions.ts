@@ -20,9 +20,11 @@ function removePrompt(promptId: string): void {
 
 /** A prompt that comes twice, as it does for a page that was loaded anew, is asked once. */
 export function receivePrompt(prompt: ExtensionPrompt): void {
-  removePrompt(prompt.promptId);
-  if (prompt.cancelled) return;
-  useExtensionNews.setState(({ prompts }) => ({ prompts: [...prompts, prompt] }));
+  const { prompts } = useExtensionNews.getState();
+  if (prompt.cancelled) removePrompt(prompt.promptId);
+  else if (!prompts.some(({ promptId }) => promptId === prompt.promptId)) {
+    useExtensionNews.setState({ prompts: [...prompts, prompt] });
+  }
 }
 
 /** A new text takes the place of the old one, and an empty one removes it. */

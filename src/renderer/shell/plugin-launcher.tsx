@@ -4,7 +4,7 @@ import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 
 import { shortcutLabel } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import { joinClassNames, scaledIcon } from '#renderer/kit';
-import { letterOf } from '#renderer/market';
+import { nameGlyph } from '#renderer/market';
 import { useAppStore } from '#renderer/store';
 import { messageOf } from '#shared/errors';
 import type { PluginRecord } from '#shared/ipc';
@@ -171,7 +171,7 @@ export function PluginLauncher() {
             onClick={() => void open(plugin)}
           >
             <span className="plugin-launcher-letter" aria-hidden="true">
-              {letterOf(pluginName(plugin))}
+              {nameGlyph(pluginName(plugin))}
             </span>
             <strong className="truncate">{pluginName(plugin)}</strong>
             <span className="truncate">{plugin.description || plugin.id}</span>

@@ -31,7 +31,7 @@ export type CollaborationStatus =
   | Exclude<CollaborationMessage['status'], 'queued' | 'running'>;
 
 /** Another session, as it is named beside a message. */
-export interface CollaborationPeer {
+export interface SessionReference {
   sessionId: string;
   title: string;
   /** False once the session was deleted. */
@@ -50,33 +50,33 @@ export interface CollaborationResult {
 }
 
 /** A session's tasks for others, and theirs for it. */
-export interface CollaborationSummary {
+export interface SessionCollaborationSummary {
   sessionId: string;
   title: string;
   status: CollaborationStatus;
   providerName?: string;
   modelName?: string;
-  createdBySession?: CollaborationPeer;
-  createdSessions: CollaborationPeer[];
+  createdBySession?: SessionReference;
+  createdSessions: SessionReference[];
   currentTask?: {
     messageId: string;
     status: CollaborationMessage['status'];
     turnId?: string;
     text: string;
-    senderSession: CollaborationPeer;
+    senderSession: SessionReference;
   };
   /** Newest first. */
   recentExchanges: {
     messageId: string;
     direction: 'incoming' | 'outgoing';
-    peer: CollaborationPeer;
+    peer: SessionReference;
     preview: string;
   }[];
   result?: CollaborationResult;
 }
 
 /** A summary as the desktop gives it. */
-export interface SessionCollaboration extends CollaborationSummary {
+export interface SessionCollaboration extends SessionCollaborationSummary {
   /** When the agent itself told the status; absent on a status from the records. */
   observedAt?: string;
 }
@@ -94,7 +94,7 @@ export interface CollaborationMethods {
   'session.collaboration.send': (
     params: CollaborationSource & Sent & { sessionId: string; kind: 'task' | 'message' },
   ) => { message: CollaborationMessage };
-  'session.collaboration.status': (params: { sessionId: string }) => CollaborationSummary;
+  'session.collaboration.status': (params: { sessionId: string }) => SessionCollaborationSummary;
   /** The sessions that can be written to, newest change first. */
   'session.collaboration.list': () => {
     sessions: {

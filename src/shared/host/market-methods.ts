@@ -1,7 +1,7 @@
 import type { PluginInstallation, PluginUpdate } from './plugin-methods.ts';
 
 /** A plugin among the results of a search. */
-export interface MarketPlugin {
+export interface MarketPluginSummary {
   id: string;
   name: string;
   author: string;
@@ -34,7 +34,7 @@ export interface MarketPluginVersion {
   provenance?: { sourceRepository?: string; sourceCommit?: string; builder?: string };
 }
 
-export interface MarketPluginDetail extends MarketPlugin {
+export interface MarketPluginDetail extends MarketPluginSummary {
   readmeMarkdown?: string;
   /** Newest first. */
   versions: MarketPluginVersion[];
@@ -45,7 +45,7 @@ export interface MarketPluginDetail extends MarketPlugin {
 }
 
 /** One place that a package was asked from. */
-export interface InstallAttempt {
+export interface InstallMirrorAttempt {
   source: string;
   url: string;
   /** Why it did not come from there. */
@@ -63,7 +63,7 @@ export interface PluginInstallProgress {
   /** Absent while nobody has said it. */
   totalBytes?: number;
   error?: string;
-  tried?: InstallAttempt[];
+  tried?: InstallMirrorAttempt[];
 }
 
 export interface FileToFetch {
@@ -79,7 +79,9 @@ export interface FileToFetch {
 export interface MarketMethods {
   /** Reads the catalogue anew; without `force`, only one that is some hours old. */
   'market.refresh': (params: { force?: boolean }) => { pluginCount: number };
-  'market.search': (params: { query?: string; category?: string }) => { plugins: MarketPlugin[] };
+  'market.search': (params: { query?: string; category?: string }) => {
+    plugins: MarketPluginSummary[];
+  };
   'market.getDetail': (params: { id: string }) => { plugin: MarketPluginDetail };
   /**
    * Installs a plugin, or another version of it. It gets no permission beyond the accepted ones,

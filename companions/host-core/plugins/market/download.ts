@@ -2,7 +2,11 @@ import { createHash, randomUUID } from 'node:crypto';
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
-import type { InstallAttempt, MarketPluginVersion, PluginInstallProgress } from '#shared/host';
+import type {
+  InstallMirrorAttempt,
+  MarketPluginVersion,
+  PluginInstallProgress,
+} from '#shared/host';
 import type { Fetches } from './fetches.ts';
 
 const TOLD_EVERY_MS = 200;
@@ -32,7 +36,7 @@ export async function downloadPackage({
   signal,
   tell,
 }: DownloadOptions): Promise<Buffer> {
-  const tried: InstallAttempt[] = [];
+  const tried: InstallMirrorAttempt[] = [];
   let failure: unknown = new CodedError('PLUGIN_MARKET_NOT_PUBLISHED', 'there is no package');
   const path = join(folder, `${randomUUID()}.part`);
   await mkdir(folder, { recursive: true });

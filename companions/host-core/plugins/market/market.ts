@@ -2,7 +2,7 @@ import * as z from 'zod';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
 import type {
   MarketMethods,
-  MarketPlugin,
+  MarketPluginSummary,
   MarketPluginVersion,
   PluginRow,
   PluginUpdate,
@@ -56,7 +56,7 @@ function pluginOf({ plugins }: Catalogue, pluginId: string): CataloguePlugin {
   throw new CodedError('PLUGIN_MARKET_NOT_FOUND', `the market has no plugin ${pluginId}`);
 }
 
-function summaryOf(plugin: CataloguePlugin, installed: PluginRow | undefined): MarketPlugin {
+function summaryOf(plugin: CataloguePlugin, installed: PluginRow | undefined): MarketPluginSummary {
   const { id: pluginId, name, author, description, downloads, categories, verified } = plugin;
   const offered = offeredVersion(plugin);
   return {

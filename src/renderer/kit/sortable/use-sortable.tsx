@@ -220,6 +220,7 @@ export function useSortable(options: SortableOptions) {
       ),
     itemProps: (id: string) => ({ 'data-sortable-list': list, 'data-sortable-item': id }),
     handleProps: (id: string) => ({
+      'aria-grabbed': moved?.includes(id) || undefined,
       onPointerDown: (event: ReactPointerEvent) => start(event, id),
       onKeyDown: (event: KeyboardEvent) => moveByKey(event, id),
       // The browser's own dragging would take the pointer away.

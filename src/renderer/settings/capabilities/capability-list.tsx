@@ -11,7 +11,7 @@ import {
   Skeleton,
   TooltipButton,
 } from '#renderer/kit';
-import { letterOf } from '#renderer/market';
+import { nameGlyph } from '#renderer/market';
 import { legible, legibleName } from '#shared/legible';
 import type { TextKey } from '#shared/texts';
 import type { Entries, Entry } from './use-entries.ts';
@@ -147,7 +147,7 @@ export function CapabilityRow(props: CapabilityRowProps) {
       aria-busy={isBusy || undefined}
     >
       <span className="market-mark" aria-hidden="true">
-        {look.mark ?? letterOf(name)}
+        {look.mark ?? nameGlyph(name)}
       </span>
       <div className="capability-copy">
         <div className="capability-head">

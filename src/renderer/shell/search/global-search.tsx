@@ -25,7 +25,7 @@ import {
 import { visibleSettingsSections } from '#renderer/settings';
 import { displayTitle, folderKey, useAppStore } from '#renderer/store';
 import { SettingsIcon } from '../icons.ts';
-import { SessionStateMark } from '../sidebar/session-row.tsx';
+import { SessionRowStatus } from '../sidebar/session-row.tsx';
 import { SearchHighlight } from './search-highlight.tsx';
 import { readableSnippet, type SearchItem, searchItems } from './search-items.ts';
 import { useGlobalSearchQuery } from './search-rules.ts';
@@ -281,7 +281,7 @@ const SearchRow = memo(function SearchRow(props: SearchRowProps) {
       const { session, project, hit, isArchived } = item;
       return (
         <>
-          <SessionStateMark sessionId={session.id} />
+          <SessionRowStatus sessionId={session.id} />
           <span className="search-title truncate">
             <SearchHighlight text={displayTitle(session.title)} query={query} />
           </span>

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import type { CollaborationSummary } from '#shared/host';
+import type { SessionCollaborationSummary } from '#shared/host';
 import { pollSessionCollaboration } from './collaboration-poller.ts';
 
 beforeEach(() => {
@@ -7,7 +7,7 @@ beforeEach(() => {
   onTestFinished(() => void vi.useRealTimers());
 });
 
-const summary = (more: Partial<CollaborationSummary> = {}): CollaborationSummary => ({
+const summary = (more: Partial<SessionCollaborationSummary> = {}): SessionCollaborationSummary => ({
   sessionId: 's',
   title: 'About s',
   status: 'idle',
@@ -16,7 +16,7 @@ const summary = (more: Partial<CollaborationSummary> = {}): CollaborationSummary
   ...more,
 });
 
-function start(read: () => Promise<CollaborationSummary>, isVisible = () => true) {
+function start(read: () => Promise<SessionCollaborationSummary>, isVisible = () => true) {
   const told: string[] = [];
   const asked = vi.fn(read);
   const stop = pollSessionCollaboration({
@@ -31,7 +31,7 @@ function start(read: () => Promise<CollaborationSummary>, isVisible = () => true
 }
 
 const after = (ms: number, answer = summary()) =>
-  new Promise<CollaborationSummary>((resolve) => setTimeout(() => resolve(answer), ms));
+  new Promise<SessionCollaborationSummary>((resolve) => setTimeout(() => resolve(answer), ms));
 
 it('says that an answer is late, and takes it all the same', async () => {
   const { told } = start(() => after(7000));

@@ -1,4 +1,4 @@
-import type { CollaborationSummary } from '#shared/host';
+import type { SessionCollaborationSummary } from '#shared/host';
 import {
   COLLABORATION_GIVE_UP_MS,
   COLLABORATION_IDLE_POLL_MS,
@@ -8,8 +8,8 @@ import {
 
 export interface CollaborationPoll {
   sessionId: string;
-  read(sessionId: string): Promise<CollaborationSummary>;
-  onSummary(summary: CollaborationSummary): void;
+  read(sessionId: string): Promise<SessionCollaborationSummary>;
+  onSummary(summary: SessionCollaborationSummary): void;
   /** The answer is late, wrong, or does not come; a later one may. */
   onUnavailable(): void;
   isVisible?(): boolean;

@@ -1,13 +1,13 @@
 import { expect, it } from 'vitest';
-import type { CollaborationSummary } from '#shared/host';
-import { collaborationResultToShow, previewText } from './collaboration.ts';
+import type { SessionCollaborationSummary } from '#shared/host';
+import { clipPreview, collaborationResultToShow } from './collaboration.ts';
 
 const peer = { sessionId: 'b', title: 'B', available: true };
 const task = { messageId: 'm', turnId: 't', status: 'completed', text: '', senderSession: peer };
 const summary = {
   status: 'completed',
   result: { sessionId: 'a', messageId: 'm', turnId: 't', status: 'completed', text: 'done' },
-} as CollaborationSummary;
+} as SessionCollaborationSummary;
 
 it.each([
   ['nothing runs', {}, true],
@@ -17,10 +17,10 @@ it.each([
   ['there is another task', { currentTask: { ...task, messageId: 'n' } }, false],
   ['the task runs in another turn', { currentTask: { ...task, turnId: 'u' } }, false],
 ])('shows a result or not when %s', (_, change, isShown) => {
-  const shown = collaborationResultToShow({ ...summary, ...change } as CollaborationSummary);
+  const shown = collaborationResultToShow({ ...summary, ...change } as SessionCollaborationSummary);
   expect(shown !== undefined).toBe(isShown);
 });
 
 it('puts a preview on one line and cuts it without a blank at the end', () => {
-  expect(previewText('one\n\ttwo  three', 8)).toBe('one two…');
+  expect(clipPreview('one\n\ttwo  three', 8)).toBe('one two…');
 });

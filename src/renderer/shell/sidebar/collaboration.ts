@@ -1,5 +1,9 @@
 import type { BySession, PendingPermission } from '#renderer/store';
-import type { CollaborationPeer, CollaborationStatus, CollaborationSummary } from '#shared/host';
+import type {
+  CollaborationStatus,
+  SessionCollaborationSummary,
+  SessionReference,
+} from '#shared/host';
 import type { TextKey } from '#shared/texts';
 
 /** When the card of a session reads anew what it does for others, in milliseconds. */
@@ -23,11 +27,11 @@ const STATUS_KEYS: Record<CollaborationStatus, TextKey> = {
   interrupted: 'sessionCollaboration.statusInterrupted',
 };
 
-export const collaborationStatusKey = (status: string): TextKey =>
+export const collaborationStatusLabelKey = (status: string): TextKey =>
   STATUS_KEYS[status as CollaborationStatus] ?? 'sessionCollaboration.statusUnknown';
 
 export function isLinkedSessionRunning(
-  { sessionId }: CollaborationPeer,
+  { sessionId }: SessionReference,
   runningSessions: BySession<boolean>,
   pendingPermissions: BySession<PendingPermission[]>,
 ): boolean {
@@ -37,7 +41,11 @@ export function isLinkedSessionRunning(
 const isUnderWay = (status: string) => ['running', 'queued', 'waiting_permission'].includes(status);
 
 /** The result, unless the session works on something newer already. */
-export function collaborationResultToShow({ status, result, currentTask }: CollaborationSummary) {
+export function collaborationResultToShow({
+  status,
+  result,
+  currentTask,
+}: SessionCollaborationSummary) {
   if (!result || isUnderWay(status)) return undefined;
   if (!currentTask) return result;
   const isOfTask =
@@ -48,7 +56,7 @@ export function collaborationResultToShow({ status, result, currentTask }: Colla
 }
 
 /** A text on one line, cut at the end. */
-export function previewText(text: string, max = 300): string {
+export function clipPreview(text: string, max = 300): string {
   const line = text.replace(/\s+/g, ' ').trim();
   return line.length > max ? `${line.slice(0, max).trimEnd()}…` : line;
 }

@@ -20,7 +20,7 @@ import { useAppStore } from '#renderer/store';
 import { ensureProjectActive, relocateProject, startSession } from './session-actions.ts';
 import { SessionItem } from './session-row.tsx';
 import { placeOfRows, SessionRows, withDays } from './session-rows.tsx';
-import type { ProjectGroup } from './session-tree.ts';
+import type { SidebarProjectGroup } from './session-tree.ts';
 import { useSidebarControls } from './sidebar-context.ts';
 
 /** How many sessions a project shows until it is asked for more. */
@@ -35,13 +35,16 @@ function hashOf(text: string): string {
   return (hash >>> 0).toString(36);
 }
 
-async function toggle({ path, isActive, isCollapsed }: ProjectGroup): Promise<void> {
+async function toggle({ path, isActive, isCollapsed }: SidebarProjectGroup): Promise<void> {
   if (!isActive && !(await ensureProjectActive(path))) return;
   useAppStore.getState().setProjectCollapsed(path, !isCollapsed);
 }
 
 /** Whether a session waits for the user whose own row is not there to say so. */
-function useHiddenQuestion({ sessions, isCollapsed }: ProjectGroup, isWhole: boolean): boolean {
+function useHiddenQuestion(
+  { sessions, isCollapsed }: SidebarProjectGroup,
+  isWhole: boolean,
+): boolean {
   const hidden = useMemo(() => {
     const unpinned = sessions.filter(({ pinned }) => !pinned);
     const shown = isWhole ? unpinned.length : FIRST_SESSIONS;
@@ -55,14 +58,14 @@ function useHiddenQuestion({ sessions, isCollapsed }: ProjectGroup, isWhole: boo
 }
 
 /** The sessions that a project shows, and how many more it has. */
-function shownSessions({ sessions }: ProjectGroup, isWhole: boolean) {
+function shownSessions({ sessions }: SidebarProjectGroup, isWhole: boolean) {
   const unpinned = sessions.filter(({ pinned }) => !pinned);
   const shown = isWhole ? unpinned : unpinned.slice(0, FIRST_SESSIONS);
   return { rows: withDays(shown), rest: unpinned.length - shown.length };
 }
 
 /** The room of a project that is not drawn: its name, its sessions, and the way to the others. */
-function placeOf(group: ProjectGroup, isWhole: boolean) {
+function placeOf(group: SidebarProjectGroup, isWhole: boolean) {
   if (group.isCollapsed) return placeOfRows([], 1);
   const { rows, rest } = shownSessions(group, isWhole);
   return placeOfRows(rows, rest > 0 || group.sessions.length === 0 ? 2 : 1);
@@ -71,7 +74,7 @@ function placeOf(group: ProjectGroup, isWhole: boolean) {
 type Sortable = ReturnType<typeof useSortable>;
 
 export interface ProjectGroupProps {
-  group: ProjectGroup;
+  group: SidebarProjectGroup;
   /** True for the first group, whose rows are in the window when the sidebar opens. */
   isFirst: boolean;
   isWhole: boolean;
@@ -104,6 +107,7 @@ export function ProjectSection(props: ProjectGroupProps) {
       style={isNear ? undefined : placeOf(group, isWhole)}
       aria-labelledby={isNear ? id : undefined}
       data-sidebar-project-group={group.key}
+      data-current-workspace={group.isActive || undefined}
     >
       {isNear && <ProjectContent {...props} id={id} />}
     </section>
@@ -217,7 +221,7 @@ function ProjectHeader(props: ProjectGroupProps & { id: string }) {
 }
 
 /** The folder was moved, deleted, or lies on a disk that is not connected. */
-function MissingFolder({ group }: { group: ProjectGroup }) {
+function MissingFolder({ group }: { group: SidebarProjectGroup }) {
   const { t } = useTranslator();
   const { closeProjectPath } = useAppStore.getState();
   return (

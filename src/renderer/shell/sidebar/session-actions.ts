@@ -7,7 +7,7 @@ import {
   type SessionRow,
   useAppStore,
 } from '#renderer/store';
-import { buildSessionTree, type ProjectGroup, replacementFor } from './session-tree.ts';
+import { buildSessionTree, replacementFor, type SidebarProjectGroup } from './session-tree.ts';
 
 const store = useAppStore.getState;
 
@@ -127,7 +127,12 @@ export async function deleteSessions(sessions: readonly SessionRow[]): Promise<v
 }
 
 /** Archives a project in which nothing runs. The next one takes its place. */
-export async function archiveProject({ path, name, key, isActive }: ProjectGroup): Promise<void> {
+export async function archiveProject({
+  path,
+  name,
+  key,
+  isActive,
+}: SidebarProjectGroup): Promise<void> {
   if (isActive) {
     const { groups } = buildSessionTree(store());
     const next = groups.find((group) => group.key !== key && !group.mark.archived);
@@ -141,7 +146,10 @@ export async function archiveProject({ path, name, key, isActive }: ProjectGroup
 }
 
 /** Moves sessions to an open project, and says how that went. */
-export async function moveSessions(ids: readonly string[], target: ProjectGroup): Promise<void> {
+export async function moveSessions(
+  ids: readonly string[],
+  target: SidebarProjectGroup,
+): Promise<void> {
   const { t } = translator;
   let moved = 0;
   const warn = (text: string) => store().showToast(text, { variant: 'warning' });
@@ -158,7 +166,7 @@ export async function moveSessions(ids: readonly string[], target: ProjectGroup)
 }
 
 /** Lets the user show where a project's folder is now, and takes its sessions there. */
-export async function relocateProject({ path, name, key }: ProjectGroup): Promise<void> {
+export async function relocateProject({ path, name, key }: SidebarProjectGroup): Promise<void> {
   const [folder] = (await api.pickProjectFolders()).folders;
   if (!folder || folderKey(folder) === key) return;
   const { groups } = await api.listProjectGroups();

@@ -4,20 +4,20 @@ import { showError } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import { HoverCard } from '#renderer/kit';
 import { displayTitle, useAppStore } from '#renderer/store';
-import type { CollaborationPeer, CollaborationSummary } from '#shared/host';
+import type { SessionCollaborationSummary, SessionReference } from '#shared/host';
 import { legible } from '#shared/legible';
 import type { TextKey } from '#shared/texts';
 import { ForwardIcon } from '../icons.ts';
 import {
+  clipPreview,
   collaborationResultToShow,
-  collaborationStatusKey,
+  collaborationStatusLabelKey,
   formatHoverCardTime,
   isLinkedSessionRunning,
-  previewText,
 } from './collaboration.ts';
 import { pollSessionCollaboration } from './collaboration-poller.ts';
 import { openSessionById } from './session-actions.ts';
-import { SessionStateMark, sessionStateOf } from './session-row.tsx';
+import { SessionRowStatus, sessionStateOf } from './session-row.tsx';
 import type { SessionCardRequest } from './sidebar-context.ts';
 
 const MAX_LINKS = 8;
@@ -34,7 +34,7 @@ const MODE_TEXTS: Record<string, TextKey> = {
 
 /** The latest that is known, and whether it could be read just now. */
 function useCollaboration({ session, target }: SessionCardRequest) {
-  const [summary, setSummary] = useState<CollaborationSummary>();
+  const [summary, setSummary] = useState<SessionCollaborationSummary>();
   const [status, setStatus] = useState<'loading' | 'ready' | 'unavailable'>('loading');
   useEffect(
     () =>
@@ -76,7 +76,7 @@ function usePlace({ session, space, branch }: SessionCardRequest) {
 }
 
 /** A link to another session, unless that was deleted. */
-function SessionLink({ peer, onOpen }: { peer: CollaborationPeer; onOpen(): void }) {
+function SessionLink({ peer, onOpen }: { peer: SessionReference; onOpen(): void }) {
   const { sessionId, title, available } = peer;
   const { t } = useTranslator();
   const isRunning = useAppStore((state) =>
@@ -108,7 +108,7 @@ function SessionLink({ peer, onOpen }: { peer: CollaborationPeer; onOpen(): void
         openSessionById(sessionId).catch(showError);
       }}
     >
-      <SessionStateMark sessionId={sessionId} />
+      <SessionRowStatus sessionId={sessionId} />
       <span className="truncate">{name}</span>
       {isRunning && <small data-session-running="true">{t('nav.sessionRunning')}</small>}
       <ForwardIcon size={14} />
@@ -116,9 +116,16 @@ function SessionLink({ peer, onOpen }: { peer: CollaborationPeer; onOpen(): void
   );
 }
 
-function Part({ title, children }: { title: string; children: ReactNode }) {
+interface PartProps {
+  title: string;
+  /** How the task ended that this part tells of. */
+  resultStatus?: string | undefined;
+  children: ReactNode;
+}
+
+function Part({ title, resultStatus, children }: PartProps) {
   return (
-    <section aria-label={title}>
+    <section aria-label={title} data-result-status={resultStatus}>
       <h3>{title}</h3>
       {children}
     </section>
@@ -163,7 +170,7 @@ export function SessionHoverCard(props: SessionHoverCardProps) {
   const model = summary?.modelName ?? summary?.providerName;
 
   const title = displayTitle(session.title);
-  const nameOf = (peer: CollaborationPeer) => peer.title || peer.sessionId;
+  const nameOf = (peer: SessionReference) => peer.title || peer.sessionId;
   const special = session.mode === 'plan' || session.mode === 'goal' ? session.mode : undefined;
   const mode = t(MODE_TEXTS[special ?? session.permissionMode] ?? 'chat.modeAgent');
   // The page hears of a question before the records do.
@@ -171,7 +178,9 @@ export function SessionHoverCard(props: SessionHoverCardProps) {
   const statusTexts = {
     loading: t('sessionCollaboration.loading'),
     unavailable: t('sessionCollaboration.unavailable'),
-    ready: t(collaborationStatusKey(isAsking ? 'waiting_permission' : (summary?.status ?? ''))),
+    ready: t(
+      collaborationStatusLabelKey(isAsking ? 'waiting_permission' : (summary?.status ?? '')),
+    ),
   };
   const tags = [
     createdBySession && t('sessionCollaboration.sessionTask'),
@@ -189,7 +198,7 @@ export function SessionHoverCard(props: SessionHoverCardProps) {
     >
       <strong>{title}</strong>
       <p className="hover-card-status" data-status={status === 'ready' ? summary?.status : status}>
-        <SessionStateMark sessionId={session.id} />
+        <SessionRowStatus sessionId={session.id} />
         {tags.filter(Boolean).join(' · ')}
       </p>
       {createdBySession && (
@@ -210,7 +219,7 @@ export function SessionHoverCard(props: SessionHoverCardProps) {
             from={t('sessionCollaboration.receivedFrom', {
               name: nameOf(currentTask.senderSession),
             })}
-            text={previewText(currentTask.text)}
+            text={clipPreview(currentTask.text)}
           />
         </Part>
       )}
@@ -227,14 +236,17 @@ export function SessionHoverCard(props: SessionHoverCardProps) {
                     : 'sessionCollaboration.sentTo',
                   { name: nameOf(peer) },
                 )}
-                text={previewText(preview, EXCHANGE_LENGTH)}
+                text={clipPreview(preview, EXCHANGE_LENGTH)}
               />
             ))}
         </Part>
       )}
       {(result?.error || result?.text) && (
-        <Part title={t(`sessionCollaboration.${result.error ? 'failure' : 'result'}`)}>
-          <Message text={previewText(result.error || result.text || '')} />
+        <Part
+          title={t(`sessionCollaboration.${result.error ? 'failure' : 'result'}`)}
+          resultStatus={result.status}
+        >
+          <Message text={clipPreview(result.error || result.text || '')} />
         </Part>
       )}
       <hr />

@@ -18,7 +18,7 @@ import { SessionHoverCard } from './session-hover-card.tsx';
 import { SessionItem } from './session-row.tsx';
 import { SessionRows } from './session-rows.tsx';
 import { SplitHandle, useSessionSplit } from './session-split.tsx';
-import { type ProjectGroup, selectionOrder } from './session-tree.ts';
+import { type SidebarProjectGroup, selectionOrder } from './session-tree.ts';
 import {
   type SessionCardRequest,
   type SidebarControls,
@@ -62,7 +62,7 @@ export function SessionLists({ isHeld }: { isHeld: boolean }) {
   const { pinned, groups } = tree;
   const [whole, setWhole] = useState<ReadonlySet<string>>(new Set());
   const order = useMemo(() => {
-    const shownOf = ({ key, isCollapsed }: ProjectGroup) => {
+    const shownOf = ({ key, isCollapsed }: SidebarProjectGroup) => {
       if (isCollapsed) return 0;
       return whole.has(key) ? Number.POSITIVE_INFINITY : FIRST_SESSIONS;
     };
@@ -151,7 +151,7 @@ export function SessionLists({ isHeld }: { isHeld: boolean }) {
 
 interface PinnedSessionsProps {
   sessions: readonly SessionRow[];
-  groups: readonly ProjectGroup[];
+  groups: readonly SidebarProjectGroup[];
 }
 
 /** Pinned sessions of all projects, so each row names its own. */
@@ -241,7 +241,7 @@ function TemporarySessions({ sessions, pinnedCount }: TemporarySessionsProps) {
 const FIRST_ROWS = 20;
 
 interface ProjectsProps extends ReturnType<typeof useSidebarDrags> {
-  groups: readonly ProjectGroup[];
+  groups: readonly SidebarProjectGroup[];
   /** The projects that show all of their sessions. */
   whole: ReadonlySet<string>;
   onShowAll(key: string): void;

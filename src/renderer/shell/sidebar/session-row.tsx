@@ -46,7 +46,7 @@ export function sessionStateOf(state: AppState, sessionId: string) {
 }
 
 /** The mark of a session's state; nothing for a session that simply rests. */
-export function SessionStateMark({ sessionId }: { sessionId: string }) {
+export function SessionRowStatus({ sessionId }: { sessionId: string }) {
   const { t } = useTranslator();
   const status = useAppStore((state) => sessionStateOf(state, sessionId));
   return (
@@ -121,7 +121,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
         onFocus={showCard}
         onBlur={controls.leaveCard}
       >
-        <SessionStateMark sessionId={id} />
+        <SessionRowStatus sessionId={id} />
         {session.pinned && <PinIcon size={14} className="thread-item-pin" />}
         <span className="thread-item-title truncate">{displayTitle(session.title)}</span>
         {session.machine && (

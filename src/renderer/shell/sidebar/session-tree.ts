@@ -12,7 +12,7 @@ import { normalizeProjectPath } from '#shared/projects';
 import { type SessionSort, type SessionTimes, sessionTimes, sortSessions } from '#shared/sessions';
 
 /** A project in the sidebar, with all sessions of it that may show. */
-export interface ProjectGroup {
+export interface SidebarProjectGroup {
   /** The path's `folderKey`. */
   key: string;
   path: string;
@@ -32,7 +32,7 @@ export interface SessionTree {
   pinned: readonly SessionRow[];
   /** Sessions without a project. */
   temporary: readonly SessionRow[];
-  groups: readonly ProjectGroup[];
+  groups: readonly SidebarProjectGroup[];
 }
 
 export type SessionTreeState = Pick<
@@ -53,7 +53,7 @@ export type SessionTreeState = Pick<
 const NO_MARK: ProjectMark = {};
 
 /** The open projects and the active one, without their sessions. */
-function openGroups(state: SessionTreeState): Map<string, ProjectGroup> {
+function openGroups(state: SessionTreeState): Map<string, SidebarProjectGroup> {
   const { openProjects, openProjectPaths, workspace, projectMeta, sessionView } = state;
   const known = new Map(
     [...openProjects, ...(workspace ? [workspace] : [])].map((project) => [
@@ -62,7 +62,7 @@ function openGroups(state: SessionTreeState): Map<string, ProjectGroup> {
     ]),
   );
   const active = folderKey(state.activeProjectPath ?? workspace?.path);
-  const groups = new Map<string, ProjectGroup>();
+  const groups = new Map<string, SidebarProjectGroup>();
   for (const path of [...openProjectPaths, workspace?.path]) {
     const key = folderKey(path);
     const mark = projectMarkOf(path, projectMeta) ?? NO_MARK;
@@ -85,10 +85,10 @@ function openGroups(state: SessionTreeState): Map<string, ProjectGroup> {
 
 /** Sorted by their sessions; archived ones last. */
 function sortGroups(
-  groups: readonly ProjectGroup[],
+  groups: readonly SidebarProjectGroup[],
   projectMeta: AppState['projectMeta'],
   sort: SessionSort,
-): ProjectGroup[] {
+): SidebarProjectGroup[] {
   const timed = groups.map((group) => {
     const times = (field: keyof SessionTimes) =>
       group.sessions.map((session) => sessionTimes(session)[field]).filter((time) => time > 0);
@@ -99,7 +99,7 @@ function sortGroups(
     return { path: group.path, name: group.name, createdAt, openedAt, group };
   });
   const sorted = sortProjects(timed, projectMeta, sort).map(({ group }) => group);
-  const isArchived = ({ mark }: ProjectGroup) => mark.archived === true;
+  const isArchived = ({ mark }: SidebarProjectGroup) => mark.archived === true;
   return [...sorted.filter((group) => !isArchived(group)), ...sorted.filter(isArchived)];
 }
 
@@ -191,7 +191,7 @@ const unpinned = (sessions: readonly SessionRow[]) => sessions.filter(({ pinned 
 /** Every session that has a row, from top to bottom. `shownOf` tells how many a project shows. */
 export function selectionOrder(
   { pinned, temporary, groups }: SessionTree,
-  shownOf: (group: ProjectGroup) => number,
+  shownOf: (group: SidebarProjectGroup) => number,
 ): string[] {
   const rows = [
     ...pinned,

@@ -7,7 +7,7 @@ import {
 } from 'react';
 import type { HoverRequest } from '#renderer/kit';
 import type { SessionRow } from '#renderer/store';
-import type { ProjectGroup } from './session-tree.ts';
+import type { SidebarProjectGroup } from './session-tree.ts';
 
 /** A request for a session's card, with the place that the session works in. */
 export interface SessionCardRequest extends HoverRequest {
@@ -19,7 +19,7 @@ export interface SessionCardRequest extends HoverRequest {
 
 export type MenuTarget =
   | { kind: 'session'; session: SessionRow }
-  | { kind: 'project'; group: ProjectGroup }
+  | { kind: 'project'; group: SidebarProjectGroup }
   | { kind: 'sessions' | 'projects' };
 
 /** State that the rows share. Which sessions are drawn, and in which state, is not part of it. */

@@ -16,6 +16,7 @@ import {
   DeleteIcon,
   EditIcon,
   FolderIcon,
+  joinClassNames,
   MenuItem,
   MenuSeparator,
   OpenFolderIcon,
@@ -41,7 +42,7 @@ import {
   isReadOnly,
   startSession,
 } from './session-actions.ts';
-import type { ProjectGroup } from './session-tree.ts';
+import type { SidebarProjectGroup } from './session-tree.ts';
 import type { MenuTarget } from './sidebar-context.ts';
 
 const store = useAppStore.getState;
@@ -92,7 +93,7 @@ export function useSidebarMenu() {
 export type SidebarDialog =
   | { kind: 'rename'; session: SessionRow }
   | { kind: 'archive'; sessions: readonly SessionRow[] }
-  | { kind: 'edit-project' | 'archive-project' | 'delete-project'; group: ProjectGroup };
+  | { kind: 'edit-project' | 'archive-project' | 'delete-project'; group: SidebarProjectGroup };
 
 export interface SidebarMenuProps {
   menu: OpenMenu;
@@ -140,7 +141,10 @@ export function SidebarMenu(props: SidebarMenuProps) {
       key={keyOf(target)}
       point={point}
       label={label}
-      className="sidebar-row-menu sidebar-floating-menu"
+      className={joinClassNames(
+        'sidebar-row-menu sidebar-floating-menu',
+        (target.kind === 'sessions' || target.kind === 'projects') && 'sidebar-section-menu',
+      )}
       onClose={onClose}
     >
       {items}
@@ -271,7 +275,7 @@ function BatchItems({ selected, act, onDialog, onClearSelection }: SessionItemsP
   );
 }
 
-function ProjectItems(props: SidebarMenuProps & { group: ProjectGroup; act: Act }) {
+function ProjectItems(props: SidebarMenuProps & { group: SidebarProjectGroup; act: Act }) {
   const { group, act, onDialog } = props;
   const { t } = useTranslator();
   const { path, mark, sessions } = group;

@@ -24,6 +24,7 @@ import { DEFAULT_SIDEBAR_WIDTH, MIN_SIDEBAR_WIDTH, type Page, useAppStore } from
 import type { TextKey } from '#shared/texts';
 import { AccountIcon, ScheduledIcon, SettingsIcon } from '../icons.ts';
 import { NotificationCenter } from './notification-center.tsx';
+import { openSessionById } from './session-actions.ts';
 import { SessionLists } from './session-lists.tsx';
 
 const ROW = '[data-sidebar-session-row]';
@@ -102,6 +103,14 @@ const PAGES: { page: Page; text: TextKey; icon: Icon }[] = [
   { page: 'scheduled', text: 'scheduled.title', icon: ScheduledIcon },
 ];
 
+/** Pressed again, the button of the plugins leads back to where one came from. */
+function pressPage(target: Page): void {
+  const { page, setPage, canNavBack, navBack } = useAppStore.getState();
+  if (target !== 'plugins' || page !== 'plugins') setPage(target);
+  else if (canNavBack()) navBack();
+  else setPage('chat');
+}
+
 function Footer() {
   const { t } = useTranslator();
   const page = useAppStore((state) => state.page);
@@ -115,12 +124,12 @@ function Footer() {
           data-nav={target}
           aria-pressed={target === page}
           // A double click is meant for what stood here first, such as the way out of the settings.
-          onClick={({ detail }) => detail < 2 && useAppStore.getState().setPage(target)}
+          onClick={({ detail }) => detail < 2 && pressPage(target)}
         >
           <PageIcon />
         </TooltipButton>
       ))}
-      <PhoneButton />
+      <PhoneButton onOpenSession={openSessionById} />
       <NotificationCenter />
     </footer>
   );

@@ -4,10 +4,10 @@ import { useTranslator } from '#renderer/foundation';
 import { FolderIcon, moveInList, useSortable } from '#renderer/kit';
 import { displayTitle, useAppStore } from '#renderer/store';
 import { moveSessions } from './session-actions.ts';
-import { canReorderProjects, type ProjectGroup } from './session-tree.ts';
+import { canReorderProjects, type SidebarProjectGroup } from './session-tree.ts';
 
 export interface SidebarDragOptions {
-  groups: readonly ProjectGroup[];
+  groups: readonly SidebarProjectGroup[];
   /** Every session that has a row. */
   sessionIds: readonly string[];
   selected: ReadonlySet<string>;
