@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import {
+  BUILTIN_SKILL_MARKET_SOURCES,
   buildSkillPreview,
   instantiateCatalogEntry,
   type McpCatalogEntry,
   pickedSkills,
-  SKILL_MARKET_SOURCES,
 } from '#shared/catalogues';
 import type { AgentEventEnvelope } from '#shared/chat';
 import { textsIn } from '#shared/translations';
@@ -95,7 +95,7 @@ it('loses nothing by sources that fail', async () => {
 
 it('reads a skill with the documents beside it, and installs what it has shown', async () => {
   const { entries, failedSources } = await ask('skillMarketSearch', {
-    sources: [...SKILL_MARKET_SOURCES],
+    sources: [...BUILTIN_SKILL_MARKET_SOURCES],
   });
   expect(failedSources).toEqual([]);
   expect(entries.length).toBeGreaterThan(1500);

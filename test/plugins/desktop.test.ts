@@ -139,7 +139,7 @@ it("shows a plugin's themes as pictures in the settings, until the plugin ends",
   const { press } = createWindowUser(() => page);
   await press('[aria-label^="Settings"]');
   await press('.settings-nav-item', 'Skies');
-  await press('.scenic-theme', 'Dawn');
+  await press('.plugin-scenic-theme-card', 'Dawn');
   await expectStyle(BLUR, '4px');
   await page.evaluate(`(() => {
     const slider = document.querySelector('.settings-pane [type=range]');

@@ -55,8 +55,8 @@ it('takes over what was chosen, says what failed, and marks what is there now', 
   await page.locator('[aria-label="Wexa"] .import-row:nth-child(1)').click();
   await page.locator('[aria-label="Wexa"] .import-row:nth-child(2)').click();
   await page.locator('.import-toolbar .btn-primary:enabled').click();
-  await page.waitForSelector('.import-panel .notice');
-  expect(await textOf('.import-panel .notice')).toContain('Chat 2: The file is gone');
+  await page.waitForSelector('.import-view .notice');
+  expect(await textOf('.import-view .notice')).toContain('Chat 2: The file is gone');
   expect(await page.evaluate('asked')).toEqual([
     [
       { source: 'wexa', externalId: '0' },

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { ConfigSyncConnection, ConfigSyncRemoteMode } from '#shared/host';
+import type { ConfigSyncConnectionInput, ConfigSyncRemoteMode } from '#shared/host';
 import { CATEGORIES } from '../../companions/host-core/sync/categories.ts';
 import { HostCore } from './host-core.ts';
 import { type ServerName, startWebDavServer } from './webdav-servers.ts';
@@ -20,10 +20,10 @@ export function connectionTo(
   endpoint: string,
   remoteMode: ConfigSyncRemoteMode = 'strict',
   isWhole = true,
-): ConfigSyncConnection {
+): ConfigSyncConnectionInput {
   const categories = Object.fromEntries(
     CATEGORIES.map((name) => [name, isWhole || !/credentials|memory/.test(name)]),
-  ) as ConfigSyncConnection['categories'];
+  ) as ConfigSyncConnectionInput['categories'];
   return {
     endpoint,
     username: 'somebody',
@@ -66,7 +66,7 @@ export async function server(name: ServerName): Promise<string> {
 
 export async function joinVault(
   device: Pick<HostCore, 'call'>,
-  connection: ConfigSyncConnection,
+  connection: ConfigSyncConnectionInput,
 ): Promise<void> {
   await device.call('configSync.configure', { ...connection, backupPassword: PASSWORD });
   await device.call('configSync.syncNow');

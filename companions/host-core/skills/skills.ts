@@ -1,7 +1,7 @@
 import { basename, dirname } from 'node:path';
 import * as z from 'zod';
 import { MAX_SKILL_DOCUMENT_BYTES } from '#shared/catalogues';
-import { changeFrontMatter, parseFrontMatter, skillIdOf } from '#shared/documents';
+import { changeFrontMatter, parseFrontMatter, skillSlug } from '#shared/documents';
 import type { ExtensionMethods, UserSkill } from '#shared/host';
 import type { Core } from '../core.ts';
 import { createChoices } from '../items/choices.ts';
@@ -95,7 +95,7 @@ export function createSkills(core: Core, agentsFolder: string): TaskHandlers<Ski
     }),
     'skills.create': accept(z.object({ skill: newSkill }), async ({ skill }) => {
       const { name, description, enabled, scope: chosen } = skill;
-      const skillId = skill.id ?? skillIdOf(name);
+      const skillId = skill.id ?? skillSlug(name);
       if (!skillId) throw invalidParams('skill.name', 'has neither a letter nor a digit');
       const text = changeFrontMatter('', { name, description }, skill.body);
       const choice = { enabled, scope: chosen };
@@ -128,7 +128,7 @@ export function createSkills(core: Core, agentsFolder: string): TaskHandlers<Ski
         const place = placeOf(params);
         const named = basename(path) === DOCUMENT ? dirname(path) : path;
         const fallback = basename(named).replace(/\.[^.]*$/, '');
-        const skillId = params.id ?? (skillIdOf(params.name ?? fallback) || 'skill');
+        const skillId = params.id ?? (skillSlug(params.name ?? fallback) || 'skill');
         const choice = { source: 'imported' } as const;
         const skill = await skills.take(path, skillId, place, { how: mode, choice });
         const { name, description } = params;

@@ -3,7 +3,7 @@ import {
   changeFrontMatter,
   MAX_SUBAGENT_DOCUMENT_BYTES,
   parseFrontMatter,
-  subagentIdOf,
+  subagentSlug,
 } from '#shared/documents';
 import type { ExtensionMethods, SubagentSettings, UserSubagent } from '#shared/host';
 import { isActiveInProject } from '#shared/projects';
@@ -116,7 +116,7 @@ export function createSubagents(core: Core, agentsFolder: string): TaskHandlers<
       return found ? { subagent: facts(found), body: found.body } : {};
     }),
     'agents.create': accept(z.object({ subagent: newSubagent }), async ({ subagent }) => {
-      const subagentId = subagentIdOf(subagent.name);
+      const subagentId = subagentSlug(subagent.name);
       if (!subagentId) throw invalidParams('subagent.name', 'has neither a letter nor a digit');
       const { enabled, scope: chosen } = subagent;
       const choice = { enabled, scope: chosen };

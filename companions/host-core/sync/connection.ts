@@ -1,4 +1,4 @@
-import type { ConfigSyncCategory, ConfigSyncConnection } from '#shared/host';
+import type { ConfigSyncCategory, ConfigSyncConnectionInput } from '#shared/host';
 import type { Secrets } from '../providers/secrets.ts';
 import { CATEGORIES } from './categories.ts';
 import { SyncError } from './failure.ts';
@@ -58,7 +58,7 @@ export class Connection {
     return CATEGORIES.filter((category) => chosen?.[category]);
   }
 
-  async #server(given: ConfigSyncConnection): Promise<WebDavConnection> {
+  async #server(given: ConfigSyncConnectionInput): Promise<WebDavConnection> {
     const { endpoint, username, directory, appPassword } = given;
     const address = endpoint.trim();
     const folders = directory.split('/').filter(Boolean);
@@ -74,7 +74,7 @@ export class Connection {
     return { endpoint: address, username, password, directory: folders.join('/'), dispatcher };
   }
 
-  async test(given: ConfigSyncConnection) {
+  async test(given: ConfigSyncConnectionInput) {
     return probeServer(await this.#server(given));
   }
 
@@ -87,7 +87,7 @@ export class Connection {
   }
 
   /** Sets the vault up, or changes how it is reached. Nothing is kept unless the vault opens. */
-  async configure(given: ConfigSyncConnection, password: string): Promise<void> {
+  async configure(given: ConfigSyncConnectionInput, password: string): Promise<void> {
     const { memory, secrets, ledger } = this.#options;
     const server = await this.#server(given);
     const folder = createWebDavFolder(server, given.remoteMode === 'strict');

@@ -1,6 +1,6 @@
 import { messageOf } from '#shared/errors';
 import type {
-  ConfigSyncConnection,
+  ConfigSyncConnectionInput,
   ConfigSyncMapping,
   ConfigSyncProgress,
   ConfigSyncRevision,
@@ -252,7 +252,7 @@ export class SyncEngine {
     notify('configSync.changed', state);
   }
 
-  async configure(given: ConfigSyncConnection, password: string): Promise<void> {
+  async configure(given: ConfigSyncConnectionInput, password: string): Promise<void> {
     this.#endRun();
     await this.#inTurn(() => this.#options.connection.configure(given, password));
     this.#failure = undefined;

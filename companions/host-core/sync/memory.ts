@@ -1,10 +1,10 @@
 import type { Database } from 'better-sqlite3';
-import type { ConfigSyncCategory, ConfigSyncConnection } from '#shared/host';
+import type { ConfigSyncCategory, ConfigSyncConnectionInput } from '#shared/host';
 import type { Head } from './vault/heads.ts';
 
 /** This device's memory of its vault. */
 export interface Remembered {
-  connection: Omit<ConfigSyncConnection, 'appPassword'>;
+  connection: Omit<ConfigSyncConnectionInput, 'appPassword'>;
   isPaused: boolean;
   /** The id of the vault whose histories are kept here. */
   vault: string;

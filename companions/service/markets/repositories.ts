@@ -1,6 +1,6 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
-import { SKILL_MARKET_SOURCES } from '#shared/catalogues';
+import { BUILTIN_SKILL_MARKET_SOURCES } from '#shared/catalogues';
 import { type Route, ServiceError, sendJson } from '../http.ts';
 
 // The code host, and the network that hands out its files. It has the repositories that the market
@@ -136,7 +136,7 @@ async function writtenFiles(): Promise<Files> {
 async function openRepositories(): Promise<Map<string, Files>> {
   const written = await writtenFiles();
   let taken = 0;
-  const repositories = SKILL_MARKET_SOURCES.map(({ name }, index): [string, Files] => {
+  const repositories = BUILTIN_SKILL_MARKET_SOURCES.map(({ name }, index): [string, Files] => {
     const skills = RULED.slice(taken, taken + (SIZES[index] ?? 0));
     taken += skills.length;
     const files: Files = new Map([

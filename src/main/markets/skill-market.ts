@@ -9,9 +9,9 @@ import {
 import { parseFrontMatter } from '#shared/documents';
 import { messageOf } from '#shared/errors';
 import type {
+  MarketFailureKind,
   RequestArgs,
   SkillMarketFailure,
-  SkillMarketFailureKind,
   SkillMarketSearchResult,
 } from '#shared/ipc';
 import {
@@ -30,7 +30,7 @@ import { createAskSources, mentionsWords, mergeEntries, pendingIn } from './sour
 const DOCUMENT_LIMIT_MS = 20_000;
 
 /** When two sources of one name fail, the failure that comes last here is told. */
-const BY_WEIGHT: readonly SkillMarketFailureKind[] = ['network', 'unresolved', 'fake-ip', 'policy'];
+const BY_WEIGHT: readonly MarketFailureKind[] = ['network', 'unresolved', 'fake-ip', 'policy'];
 
 export interface SkillMarketOptions {
   readPublic: ReadPublic;
@@ -44,7 +44,7 @@ export interface SkillMarket {
   read(entry: RequestArgs<'skillMarketFetch'>[0]['entry']): Promise<SkillDocument>;
 }
 
-function kindOf(refusal: NetworkRefusal | undefined): SkillMarketFailureKind {
+function kindOf(refusal: NetworkRefusal | undefined): MarketFailureKind {
   if (!refusal) return 'network';
   if (refusal.reason === 'resolve-failed') return 'unresolved';
   return refusal.addressKind && isProxyFakeIpAddress(refusal.addressKind) ? 'fake-ip' : 'policy';

@@ -1,6 +1,10 @@
 import type { ProviderRow } from '#shared/models';
 import type { ModelPin, SubagentDefinition, SubagentProviderRecord } from '#shared/sidecar';
-import { builtinSubagents, normalizeProviderAlias, parseSubagentDocument } from '#shared/subagents';
+import {
+  builtinPresetDefinitions,
+  normalizeProviderAlias,
+  parseSubagentDocument,
+} from '#shared/subagents';
 
 export interface SubagentDocument {
   /** The name that the agent delegates to. */
@@ -37,7 +41,7 @@ export function loadSubagentDefinitions({
     if (merged.size < MAX_SUBAGENTS) merged.set(id, { ...definition, source: 'user' });
     else diagnostics.push(`${id}: there are more than ${MAX_SUBAGENTS} subagents (${filePath})`);
   }
-  const builtins = builtinSubagents().filter(({ name }) => !merged.has(name));
+  const builtins = builtinPresetDefinitions().filter(({ name }) => !merged.has(name));
   const enabled = builtins.filter(({ name }) => !disabledBuiltins.includes(name));
   return { definitions: [...merged.values(), ...enabled], builtins, diagnostics };
 }

@@ -3,7 +3,7 @@ import { pickedServers, pickedSkills } from '#shared/catalogues';
 import { MARVANE_MCP, MARVANE_MCP_ID, type McpServerRecord, type UserSkill } from '#shared/host';
 import type { McpServerStatus, RequestKey } from '#shared/ipc';
 import { GLOBAL_SCOPE, type Place } from '#shared/projects';
-import { builtinSubagents } from '#shared/subagents';
+import { builtinPresetDefinitions } from '#shared/subagents';
 
 /** What people around a harbour give their agent: skills, servers and subagents. */
 
@@ -155,7 +155,7 @@ export const CAPABILITY_ANSWERS: Partial<Record<RequestKey, unknown>> = {
     exhausted: false,
   }),
   subagentCatalog: () => ({
-    builtins: builtinSubagents().map((definition) => ({
+    builtins: builtinPresetDefinitions().map((definition) => ({
       ...definition,
       enabled: definition.name !== 'ui-designer',
     })),

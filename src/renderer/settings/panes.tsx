@@ -39,7 +39,7 @@ export const PANES: Readonly<Record<SectionId, SettingsPane>> = {
   },
   voice: {
     icon: scaledIcon(Mic),
-    content: lazyPart(async () => (await import('./voice/voice-pane.tsx')).VoicePane),
+    content: lazyPart(async () => (await import('./voice/voice-pane.tsx')).VoiceSettingsPane),
     needsSettings: true,
   },
   shortcuts: {
@@ -50,12 +50,12 @@ export const PANES: Readonly<Record<SectionId, SettingsPane>> = {
   instructions: {
     icon: scaledIcon(ScrollText),
     content: lazyPart(
-      async () => (await import('./instructions/instructions-pane.tsx')).InstructionsPane,
+      async () => (await import('./instructions/instructions-pane.tsx')).GlobalInstructionsPane,
     ),
   },
   import: {
     icon: scaledIcon(Import),
-    content: lazyPart(async () => (await import('./import/import-pane.tsx')).ImportPane),
+    content: lazyPart(async () => (await import('./import/import-page.tsx')).ImportPage),
   },
   projects: {
     icon: FolderIcon,

@@ -1,6 +1,6 @@
 import { KEYBOARD_SHORTCUTS } from '#shared/keys';
 import type { TextKey } from '#shared/texts';
-import { SYNC_CATEGORIES } from './sync/categories.ts';
+import { SYNC_CATEGORY_ROWS } from './sync/categories.ts';
 
 /** The groups of the navigation in their order, with their headings. */
 export const SETTINGS_GROUP_LABEL_KEYS = {
@@ -272,7 +272,7 @@ const SECTIONS = [
       'settings.configSync.statusTitle': ['settings.configSync.statusLabel'],
       'settings.configSync.pauseTitle': [],
       'settings.configSync.changePasswordTitle': [],
-      'settings.configSync.categoriesTitle': Object.values(SYNC_CATEGORIES).map(
+      'settings.configSync.categoriesTitle': Object.values(SYNC_CATEGORY_ROWS).map(
         ({ labelKey }) => labelKey,
       ),
       'settings.configSync.approvalsTitle': [],

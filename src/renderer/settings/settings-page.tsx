@@ -6,7 +6,7 @@ import { useAppStore } from '#renderer/store';
 import { legible } from '#shared/legible';
 import { SettingsNavigation } from './navigation.tsx';
 import { PANES, preloadPanes, visibleSettingsSections } from './panes.tsx';
-import { ScenicThemesPane } from './scenic-themes/scenic-themes-pane.tsx';
+import { ScenicThemeDestinationPane } from './scenic-themes/scenic-themes-pane.tsx';
 import { useScenicThemes } from './scenic-themes/use-scenic-themes.ts';
 import type { SettingsSection } from './sections.ts';
 import { useAnchor } from './use-anchor.ts';
@@ -86,7 +86,7 @@ export function SettingsPage() {
           {scenic ? (
             <div className="settings-pane">
               <h1 className="settings-section-title">{legible(scenic.label)}</h1>
-              <ScenicThemesPane destination={scenic} />
+              <ScenicThemeDestinationPane destination={scenic} />
             </div>
           ) : (
             shown && <Pane section={shown} />

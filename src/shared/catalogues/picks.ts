@@ -161,7 +161,7 @@ const repository = (id: string, name: string): SkillMarketSource => ({
 });
 
 /** The repositories that the market of skills always asks, beside the user's own sources. */
-export const SKILL_MARKET_SOURCES: readonly SkillMarketSource[] = [
+export const BUILTIN_SKILL_MARKET_SOURCES: readonly SkillMarketSource[] = [
   repository('anthropics-skills', 'anthropics/skills'),
   repository('anthropics-plugins', 'anthropics/claude-plugins-official'),
   repository('obra-superpowers', 'obra/superpowers'),

@@ -11,6 +11,6 @@ function idOf(name: string, maxLength: number): string {
 }
 
 /** The id of a new skill, made from its name. */
-export const skillIdOf = (name: string): string => idOf(name, 64);
+export const skillSlug = (name: string): string => idOf(name, 64);
 /** The id of a new subagent, made from its name. */
-export const subagentIdOf = (name: string): string => idOf(name, 40);
+export const subagentSlug = (name: string): string => idOf(name, 40);

@@ -118,7 +118,7 @@ export interface ConfigSyncTestResult {
   appendOnly: boolean;
 }
 
-export interface ConfigSyncConnection {
+export interface ConfigSyncConnectionInput {
   endpoint: string;
   username: string;
   /** Absent: the one that is kept. */
@@ -136,11 +136,11 @@ export interface ConfigSyncMethods {
   'configSync.getState': () => ConfigSyncState;
   /** An empty `backupPassword` leaves that of the vault. */
   'configSync.configure': (
-    params: ConfigSyncConnection & { backupPassword: string },
+    params: ConfigSyncConnectionInput & { backupPassword: string },
   ) => ConfigSyncState;
   /** Without a proxy, the address is reached directly. */
   'configSync.proxyFound': (params: { lookupId: string; proxy?: string }) => { ok: boolean };
-  'configSync.test': (params: ConfigSyncConnection) => ConfigSyncTestResult;
+  'configSync.test': (params: ConfigSyncConnectionInput) => ConfigSyncTestResult;
   'configSync.syncNow': () => ConfigSyncState;
   'configSync.pause': (params: { paused: boolean }) => ConfigSyncState;
   'configSync.unlock': (params: { backupPassword: string }) => ConfigSyncState;

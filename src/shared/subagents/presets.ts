@@ -152,7 +152,7 @@ Build: passed, failed or skipped, with the reason
 ];
 
 /** The presets as the agent gets them. */
-export const builtinSubagents = (): SubagentDefinition[] =>
+export const builtinPresetDefinitions = (): SubagentDefinition[] =>
   BUILTIN_SUBAGENT_PRESETS.map(({ id, description, tools, body }) => ({
     name: id,
     description,

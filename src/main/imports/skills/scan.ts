@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { readdir, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { MAX_SKILL_DOCUMENT_BYTES } from '#shared/catalogues';
-import { parseFrontMatter, skillIdOf } from '#shared/documents';
+import { parseFrontMatter, skillSlug } from '#shared/documents';
 import type { ImportProblem, SkillImportCandidate } from '#shared/ipc';
 import { type Findings, joinFindings, problemOf, readWhole } from '../found.ts';
 
@@ -22,7 +22,7 @@ const OTHER_SCRIPT = /(?!\p{Script=Latin})\p{L}/u;
 function idFor(name: string, fallback: string): string {
   const plain = [name, fallback].filter((text) => !OTHER_SCRIPT.test(text));
   const sign = createHash('sha256').update(name.normalize()).digest('hex').slice(0, 8);
-  return plain.map(skillIdOf).find(Boolean) ?? `${skillIdOf(name).slice(0, 50) || 'skill'}-${sign}`;
+  return plain.map(skillSlug).find(Boolean) ?? `${skillSlug(name).slice(0, 50) || 'skill'}-${sign}`;
 }
 
 async function readSkill(

@@ -14,10 +14,10 @@ import {
 import { nameGlyph } from '#renderer/market';
 import { legible, legibleName } from '#shared/legible';
 import type { TextKey } from '#shared/texts';
-import type { Entries, Entry } from './use-entries.ts';
+import type { Entries, Entry } from './use-capability-data.ts';
 
 /** Groups of entries, or what stands in their place until they can be had. */
-export function CapabilityList(props: {
+export function CapabilityListPanel(props: {
   entries: Pick<Entries<unknown>, 'all' | 'isLoading' | 'problem' | 'reload'>;
   children: ReactNode;
 }) {

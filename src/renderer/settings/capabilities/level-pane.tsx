@@ -27,14 +27,14 @@ import type { TextKey } from '#shared/texts';
 import { shortenHomePath } from '../projects/project-index.ts';
 import {
   CapabilityGroup,
-  CapabilityList,
+  CapabilityListPanel,
   type CapabilityLook,
   CapabilityRow,
   type CapabilityRowProps,
   NothingFound,
 } from './capability-list.tsx';
 import type { Levels } from './levels.ts';
-import { type Entries, type Entry, saySuccess } from './use-entries.ts';
+import { type Entries, type Entry, saySuccess } from './use-capability-data.ts';
 
 const MoveIcon = scaledIcon(FolderInput);
 
@@ -164,13 +164,13 @@ function LevelGroups<Item extends { id: string }>(props: LevelGroupsProps<Item>)
 
   if (isSought && found.length === 0) {
     return (
-      <CapabilityList entries={entries}>
+      <CapabilityListPanel entries={entries}>
         <NothingFound onClear={() => props.onClear('')} />
-      </CapabilityList>
+      </CapabilityListPanel>
     );
   }
   return (
-    <CapabilityList entries={entries}>
+    <CapabilityListPanel entries={entries}>
       {filter !== 'project' && (
         <CapabilityGroup
           label={t('settings.capabilityFilterGlobal')}
@@ -204,7 +204,7 @@ function LevelGroups<Item extends { id: string }>(props: LevelGroupsProps<Item>)
           {rows(ofProject)}
         </CapabilityGroup>
       )}
-    </CapabilityList>
+    </CapabilityListPanel>
   );
 }
 

@@ -3,7 +3,13 @@ import { api, useTranslator } from '#renderer/foundation';
 import { projectDisplayName, useAppStore } from '#renderer/store';
 import type { Workspace } from '#shared/host';
 import { type ActivationScope, GLOBAL_SCOPE, type Place, scopeFolderKey } from '#shared/projects';
-import { type Entry, entriesOf } from './use-entries.ts';
+import { type Entry, entriesOf } from './use-capability-data.ts';
+
+/** A project whose own things can be shown. */
+export interface ProjectOption {
+  path: string;
+  name: string;
+}
 
 export type LevelFilter = 'all' | 'global' | 'project';
 
@@ -11,8 +17,8 @@ export type LevelFilter = 'all' | 'global' | 'project';
 export function projectOptionsOf(
   openPath: string | undefined,
   listed: readonly Pick<Workspace, 'path' | 'name'>[],
-): { path: string; name: string }[] {
-  const options = new Map<string, { path: string; name: string }>();
+): ProjectOption[] {
+  const options = new Map<string, ProjectOption>();
   for (const { path: given, name } of [{ path: openPath ?? '', name: '' }, ...listed]) {
     const path = given.trim();
     const key = scopeFolderKey(path);

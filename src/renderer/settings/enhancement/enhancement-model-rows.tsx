@@ -37,7 +37,7 @@ const levelFor = (thinking: Thinking, level: SessionThinkingLevel) =>
   thinking ? canonicalThinkingLevel(clampThinkingLevel(thinking, level)) : level;
 
 /** Which model improves drafts, and how hard it thinks about them. */
-export function EnhancementModelRows({ settings }: { settings: AppSettings }) {
+export function PromptEnhancementModelRows({ settings }: { settings: AppSettings }) {
   const { t } = useTranslator();
   const providers = useAppStore((state) => state.providers);
   const providerModels = useAppStore((state) => state.providerModels);

@@ -3,7 +3,7 @@ import { useTranslator } from '#renderer/foundation';
 import { EditIcon, SettingsCard, SettingsRow, TooltipButton } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import { isValidPromptEnhancementUserTemplate } from '#shared/prompts';
-import { EnhancementModelRows } from './enhancement-model-rows.tsx';
+import { PromptEnhancementModelRows } from './enhancement-model-rows.tsx';
 import { PromptTemplateSheet } from './prompt-template-sheet.tsx';
 
 /** How drafts are improved before they are sent: by which model, and in which words it is asked. */
@@ -30,7 +30,7 @@ export function PromptEnhancementCard() {
           <EditIcon />
         </TooltipButton>
       </SettingsRow>
-      <EnhancementModelRows settings={settings} />
+      <PromptEnhancementModelRows settings={settings} />
       {isEditing && <PromptTemplateSheet settings={settings} onClose={() => setEditing(false)} />}
     </SettingsCard>
   );

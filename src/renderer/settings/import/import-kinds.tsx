@@ -51,7 +51,7 @@ function useGroupsBySource<Item extends { source: keyof typeof SOURCES; path?: s
   );
 }
 
-export function SessionImport() {
+export function SessionImportWorkbench() {
   const { t, language } = useTranslator();
   const [grouping, setGrouping] = useState<keyof typeof GROUPINGS>('source');
   const bySource = useGroupsBySource<ImportSessionSummary>();
@@ -116,7 +116,7 @@ export function SessionImport() {
 const textOfSession = ({ title, projectPath }: ImportSessionSummary) =>
   `${title}\n${projectPath ?? ''}`;
 
-export function ModelImport() {
+export function ModelConfigImportWorkbench() {
   const { t } = useTranslator();
   const groupsOf = useGroupsBySource<ModelConfigImportCandidate>();
   const lookOf = useCallback(
@@ -150,7 +150,7 @@ export function ModelImport() {
 }
 const nameOfModel = ({ name }: ModelConfigImportCandidate) => name;
 
-export function SkillImport() {
+export function SkillImportWorkbench() {
   const { t } = useTranslator();
   const [mode, setMode] = useState<keyof typeof MODES>('copy');
   const groupsOf = useGroupsBySource<SkillImportCandidate>();
@@ -195,7 +195,7 @@ export function SkillImport() {
 }
 const textOfSkill = ({ name, description }: SkillImportCandidate) => `${name}\n${description}`;
 
-export function ServerImport() {
+export function McpImportWorkbench() {
   const { t } = useTranslator();
   const groupsOf = useGroupsBySource<McpImportCandidate>(pathOfServer);
   const lookOf = useCallback(

@@ -16,7 +16,7 @@ interface Written {
 let draft: Written | undefined;
 
 /** The instructions that the agent gets before every session, whatever the project. */
-export function InstructionsPane() {
+export function GlobalInstructionsPane() {
   const { t } = useTranslator();
   const [file, setFile] = useState<InstructionFile>();
   const [{ text, base }, setWritten] = useState<Written>({ text: '', base: '' });

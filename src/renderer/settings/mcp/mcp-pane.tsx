@@ -12,7 +12,7 @@ import type { Place } from '#shared/projects';
 import { useSheet } from '../capabilities/draft-sheet.tsx';
 import { LevelPane } from '../capabilities/level-pane.tsx';
 import { loadLevels, useLevels } from '../capabilities/levels.ts';
-import { type Entry, saySuccess, useEntries } from '../capabilities/use-entries.ts';
+import { type Entry, saySuccess, useCapabilityData } from '../capabilities/use-capability-data.ts';
 import { AgreementDialog } from './agreement-dialog.tsx';
 import { ServerMarket } from './server-market.tsx';
 import { ServerSheet } from './server-sheet.tsx';
@@ -105,7 +105,7 @@ export function McpPane() {
       }),
     [projectPath],
   );
-  const entries = useEntries<ListedServer>(load);
+  const entries = useCapabilityData<ListedServer>(load);
   const { sheet, open } = useSheet<{ entry?: ServerEntry; place: Place }>();
   const [toAllow, setToAllow] = useState<ServerEntry>();
   const [isMarket, setMarket] = useState(false);

@@ -39,7 +39,7 @@ import { legible } from '#shared/legible';
 import { GLOBAL_SCOPE } from '#shared/projects';
 import { InstallButton, InstallFooter } from '../capabilities/install-buttons.tsx';
 import { useMarketSources } from '../capabilities/market-sources.ts';
-import { saySuccess } from '../capabilities/use-entries.ts';
+import { saySuccess } from '../capabilities/use-capability-data.ts';
 import { ProgramIcon } from './server-status.tsx';
 
 const ICONS: Record<CatalogCategory, Icon> = {

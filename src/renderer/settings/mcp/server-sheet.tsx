@@ -16,7 +16,7 @@ import { legible } from '#shared/legible';
 import { type Place, resolveScope } from '#shared/projects';
 import { ActiveField, DraftSheet, useDraft } from '../capabilities/draft-sheet.tsx';
 import { scopeIn } from '../capabilities/levels.ts';
-import { saySuccess } from '../capabilities/use-entries.ts';
+import { saySuccess } from '../capabilities/use-capability-data.ts';
 import {
   EMPTY_SERVER,
   isOpenToOthers,

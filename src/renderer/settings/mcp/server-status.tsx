@@ -4,7 +4,7 @@ import { type Status, StatusMark, scaledIcon } from '#renderer/kit';
 import { isBuiltinMarvaneMcp, type McpServerRecord } from '#shared/host';
 import type { McpServerStatus } from '#shared/ipc';
 import { legibleName } from '#shared/legible';
-import type { Entry } from '../capabilities/use-entries.ts';
+import type { Entry } from '../capabilities/use-capability-data.ts';
 
 /** A server that runs on this machine. */
 export const ProgramIcon = scaledIcon(SquareTerminal);

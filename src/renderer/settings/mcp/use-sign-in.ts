@@ -3,7 +3,7 @@ import { showError } from '#renderer/commands';
 import { api, translator } from '#renderer/foundation';
 import { useAppStore } from '#renderer/store';
 import type { McpServerRecord } from '#shared/host';
-import { type Entry, saySuccess } from '../capabilities/use-entries.ts';
+import { type Entry, saySuccess } from '../capabilities/use-capability-data.ts';
 
 /** Long enough to find a browser. */
 const ADDRESS_MS = 60_000;

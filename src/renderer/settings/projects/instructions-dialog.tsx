@@ -31,7 +31,7 @@ const storageOf = ({ path, groupId }: WrittenProject) =>
       };
 
 /** Edits the instructions that the agent gets before each session of a project. */
-export function InstructionsDialog(props: { project: WrittenProject; onClose(): void }) {
+export function ProjectInstructionsDialog(props: { project: WrittenProject; onClose(): void }) {
   const { t } = useTranslator();
   const { place, ...storage } = storageOf(props.project);
   return (

@@ -13,30 +13,32 @@ const TEXTS = {
 type Entries = readonly ProjectMemoryEntry[];
 
 /** A memory from before there were entries opens as a single one. */
-function entriesOf({ memory: { entries, content } }: { memory: ProjectMemory }): Entries {
+function memoryEntriesOf({ memory: { entries, content } }: { memory: ProjectMemory }): Entries {
   if (entries) return entries;
   const text = content.trim();
   return text ? [{ id: 'legacy-project-memory', title: '', content: text }] : [];
 }
 
-const cleaned = (entries: Entries) =>
+const cleanMemoryEntries = (entries: Entries) =>
   entries
     .map(({ id, title, content }) => ({ id, title: title.trim(), content: content.trim() }))
     .filter(({ content }) => content !== '');
 
 const storageOf = ({ path, groupId }: WrittenProject) => ({
   read: async () =>
-    entriesOf(await (groupId ? api.getProjectGroupMemory(groupId) : api.getProjectMemory(path))),
+    memoryEntriesOf(
+      await (groupId ? api.getProjectGroupMemory(groupId) : api.getProjectMemory(path)),
+    ),
   save: async (entries: Entries) =>
-    entriesOf(
+    memoryEntriesOf(
       await (groupId
-        ? api.saveProjectGroupMemory(groupId, cleaned(entries))
-        : api.saveProjectMemory(path, cleaned(entries))),
+        ? api.saveProjectGroupMemory(groupId, cleanMemoryEntries(entries))
+        : api.saveProjectMemory(path, cleanMemoryEntries(entries))),
     ),
 });
 
 /** Edits the agent's memory of a project. */
-export function MemoryDialog(props: { project: WrittenProject; onClose(): void }) {
+export function ProjectMemoryDialog(props: { project: WrittenProject; onClose(): void }) {
   return (
     <ProjectTextDialog<Entries> {...props} {...storageOf(props.project)} texts={TEXTS} empty={[]}>
       {(entries, change, isResting) => (

@@ -29,17 +29,17 @@ import {
   startTask,
   toggleArchived,
 } from './project-actions.ts';
-import { type ProjectEntry, shortenHomePath } from './project-index.ts';
+import { type ProjectIndexEntry, shortenHomePath } from './project-index.ts';
 
 /** Shown at first, and added by each press on "more". */
-const SESSIONS_STEP = 8;
+const PROJECT_SESSIONS_PAGE_SIZE = 8;
 
 export type ProjectDialog =
-  | { kind: 'instructions' | 'memory' | 'edit' | 'delete'; entry: ProjectEntry }
+  | { kind: 'instructions' | 'memory' | 'edit' | 'delete'; entry: ProjectIndexEntry }
   | { kind: 'rename'; session: SessionRow };
 
 interface ProjectDetailProps {
-  entry: ProjectEntry;
+  entry: ProjectIndexEntry;
   /** By path; the detail keeps it up, so that it opens again as it was left. */
   shownSessions: Map<string, number>;
   onDialog(dialog: ProjectDialog): void;
@@ -111,7 +111,7 @@ function ActionsMenu({ entry, onDialog }: Omit<ProjectDetailProps, 'shownSession
 function Sessions({ entry, shownSessions, onDialog }: ProjectDetailProps) {
   const { t, language } = useTranslator();
   const { found: sessions = entry.sessions } = entry;
-  const [limit, setLimit] = useState(shownSessions.get(entry.path) ?? SESSIONS_STEP);
+  const [limit, setLimit] = useState(shownSessions.get(entry.path) ?? PROJECT_SESSIONS_PAGE_SIZE);
   const showUpTo = (next: number) => {
     shownSessions.set(entry.path, next);
     setLimit(next);
@@ -161,12 +161,16 @@ function Sessions({ entry, shownSessions, onDialog }: ProjectDetailProps) {
         })}
       </ul>
       {hidden > 0 && (
-        <Button variant="ghost" size="sm" onClick={() => showUpTo(limit + SESSIONS_STEP)}>
+        <Button
+          variant="ghost"
+          size="sm"
+          onClick={() => showUpTo(limit + PROJECT_SESSIONS_PAGE_SIZE)}
+        >
           {t('project.showMoreSessions', { count: hidden })}
         </Button>
       )}
-      {hidden <= 0 && sessions.length > SESSIONS_STEP && (
-        <Button variant="ghost" size="sm" onClick={() => showUpTo(SESSIONS_STEP)}>
+      {hidden <= 0 && sessions.length > PROJECT_SESSIONS_PAGE_SIZE && (
+        <Button variant="ghost" size="sm" onClick={() => showUpTo(PROJECT_SESSIONS_PAGE_SIZE)}>
           {t('project.showFewerSessions')}
         </Button>
       )}

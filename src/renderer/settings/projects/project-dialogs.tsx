@@ -1,8 +1,8 @@
 import { ProjectDeleteDialog, ProjectEditDialog, SessionRenameDialog } from '#renderer/dialogs';
 import { runningIdsOf, useAppStore } from '#renderer/store';
 import type { ProjectGroup } from '#shared/host';
-import { InstructionsDialog } from './instructions-dialog.tsx';
-import { MemoryDialog } from './memory-dialog.tsx';
+import { ProjectInstructionsDialog } from './instructions-dialog.tsx';
+import { ProjectMemoryDialog } from './memory-dialog.tsx';
 import { removeProject } from './project-actions.ts';
 import type { ProjectDialog } from './project-detail.tsx';
 
@@ -20,9 +20,9 @@ export function ProjectDialogs({ dialog, onClose, onGroupSaved }: ProjectDialogs
   const { entry } = dialog;
   switch (dialog.kind) {
     case 'instructions':
-      return <InstructionsDialog project={entry} onClose={onClose} />;
+      return <ProjectInstructionsDialog project={entry} onClose={onClose} />;
     case 'memory':
-      return <MemoryDialog project={entry} onClose={onClose} />;
+      return <ProjectMemoryDialog project={entry} onClose={onClose} />;
     case 'edit':
       return (
         <ProjectEditDialog

@@ -9,7 +9,7 @@ import {
 import type { ProjectGroup, Workspace } from '#shared/host';
 
 /** A project that is known from anywhere: open, closed, archived, or named by old sessions only. */
-export interface ProjectEntry {
+export interface ProjectIndexEntry {
   path: string;
   name: string;
   branch?: string | undefined;
@@ -38,7 +38,7 @@ const keyOf = folderKey;
 const timestampOf = (date: string) => Date.parse(date) || 0;
 
 /** Pinned ones first, then the latest. What is known of one project from several places is one entry. */
-export function buildProjectIndex(sources: ProjectSources, now = Date.now()): ProjectEntry[] {
+export function buildProjectIndex(sources: ProjectSources, now = Date.now()): ProjectIndexEntry[] {
   const { groups, recents, sessions, workspace, projectMeta } = sources;
   const groupsByRoot = new Map<string, ProjectGroup>();
   for (const group of groups.toReversed()) {
@@ -47,7 +47,7 @@ export function buildProjectIndex(sources: ProjectSources, now = Date.now()): Pr
       if (key) groupsByRoot.set(key, group);
     }
   }
-  const entries = new Map<string, ProjectEntry>();
+  const entries = new Map<string, ProjectIndexEntry>();
   /** The project of a folder, which may be one of several folders. */
   const note = (seen: Pick<RecentProject, 'path' | 'name' | 'branch' | 'pinned'>, at: number) => {
     const group = groupsByRoot.get(keyOf(seen.path) ?? '');
@@ -55,7 +55,7 @@ export function buildProjectIndex(sources: ProjectSources, now = Date.now()): Pr
     const key = keyOf(path);
     if (!key) return;
     const known = entries.get(key);
-    const entry: ProjectEntry = known ?? {
+    const entry: ProjectIndexEntry = known ?? {
       path,
       name: group?.name ?? seen.name,
       openedAt: 0,
@@ -86,7 +86,7 @@ export function buildProjectIndex(sources: ProjectSources, now = Date.now()): Pr
     note(projectFromPath(session.projectPath), timestampOf(session.updatedAt));
   }
 
-  const complete = [...entries.values()].map((entry): ProjectEntry => {
+  const complete = [...entries.values()].map((entry): ProjectIndexEntry => {
     const mark = projectMarkOf(entry.path, projectMeta);
     const related = entry.roots.flatMap((root) => members.get(keyOf(root) ?? '') ?? []);
     return {
@@ -118,7 +118,7 @@ const finderOf = (query: string) => {
 };
 
 /** The projects that hold the words, and those with sessions that do. */
-export function filterProjectIndex(entries: readonly ProjectEntry[], query: string) {
+export function filterProjectIndex(entries: readonly ProjectIndexEntry[], query: string) {
   const holds = finderOf(query);
   return entries.flatMap((entry) => {
     if (holds(entry.name, entry.path, entry.branch)) return [entry];
@@ -130,8 +130,12 @@ export function filterProjectIndex(entries: readonly ProjectEntry[], query: stri
 export type ProjectSort = 'recent' | 'name';
 
 /** Puts each project into one group, and leaves out empty groups. */
-export function groupProjects(entries: readonly ProjectEntry[], sort: ProjectSort, locale: string) {
-  const byPath = (a: ProjectEntry, b: ProjectEntry) => a.path.localeCompare(b.path);
+export function groupProjects(
+  entries: readonly ProjectIndexEntry[],
+  sort: ProjectSort,
+  locale: string,
+) {
+  const byPath = (a: ProjectIndexEntry, b: ProjectIndexEntry) => a.path.localeCompare(b.path);
   const ordered = entries.toSorted((a, b) =>
     sort === 'name'
       ? a.name.localeCompare(b.name, locale) || byPath(a, b)

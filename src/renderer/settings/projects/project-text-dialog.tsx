@@ -5,10 +5,10 @@ import { Button, Dialog, DialogActions } from '#renderer/kit';
 import { isSameData, useAppStore } from '#renderer/store';
 import type { TextKey } from '#shared/texts';
 import { ChangedElsewhere, isConflict } from './changed-elsewhere.tsx';
-import type { ProjectEntry } from './project-index.ts';
+import type { ProjectIndexEntry } from './project-index.ts';
 
 /** The project that such a dialog is about. */
-export type WrittenProject = Pick<ProjectEntry, 'name' | 'path' | 'groupId'>;
+export type WrittenProject = Pick<ProjectIndexEntry, 'name' | 'path' | 'groupId'>;
 
 export interface ProjectTextDialogProps<Text> {
   project: WrittenProject;
@@ -65,7 +65,7 @@ export function ProjectTextDialog<Text>(props: ProjectTextDialogProps<Text>) {
     <Dialog
       title={t(texts.title)}
       description={project.name}
-      className="project-text-dialog"
+      className="project-instructions-dialog"
       busy={isBusy}
       onClose={onClose}
     >

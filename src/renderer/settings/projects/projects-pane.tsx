@@ -32,7 +32,7 @@ import {
   buildProjectIndex,
   filterProjectIndex,
   groupProjects,
-  type ProjectEntry,
+  type ProjectIndexEntry,
   type ProjectSort,
   shortenHomePath,
 } from './project-index.ts';
@@ -43,7 +43,7 @@ const ProjectDialogs = lazy(async () => ({
 
 const SORTS = { recent: 'project.sortRecent', name: 'project.sortName' } as const;
 
-const SECTIONS = {
+const PROJECT_SECTION_LABELS = {
   pinned: 'project.groupPinned',
   projects: 'project.groupProjects',
   archived: 'project.groupArchived',
@@ -93,7 +93,7 @@ function useProjectIndex(groups: readonly ProjectGroup[]) {
 }
 
 /** How a project stands in the window at the moment. */
-function useTag({ path, archived }: ProjectEntry) {
+function useTag({ path, archived }: ProjectIndexEntry) {
   const key = folderKey(path);
   const isActive = useAppStore(({ workspace }) => folderKey(workspace?.path) === key);
   const isOpen = useAppStore(({ openProjectPaths }) =>
@@ -105,7 +105,7 @@ function useTag({ path, archived }: ProjectEntry) {
 }
 
 interface ProjectRowProps {
-  entry: ProjectEntry;
+  entry: ProjectIndexEntry;
   isSelected: boolean;
   /** By path: how many sessions the user has asked to see. */
   shownSessions: Map<string, number>;
@@ -237,7 +237,7 @@ export function ProjectsPane() {
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys of the rows in it */}
       <div ref={list} onKeyDown={answerKey}>
         {sections.map(({ id, rows }) => (
-          <SettingsCard key={id} titleKey={SECTIONS[id]} count={rows.length}>
+          <SettingsCard key={id} titleKey={PROJECT_SECTION_LABELS[id]} count={rows.length}>
             <ul className="projects-list">
               {rows.map((entry) => (
                 <ProjectRow

@@ -53,7 +53,11 @@ function BlurRow({ pluginId, theme }: { pluginId: string; theme: ScenicTheme }) 
 }
 
 /** The themes of a plugin as pictures to choose from. */
-export function ScenicThemesPane({ destination }: { destination: ScenicThemeDestination }) {
+export function ScenicThemeDestinationPane({
+  destination,
+}: {
+  destination: ScenicThemeDestination;
+}) {
   const { pluginId, description, themes } = destination;
   const current = useAppStore((state) => state.settings?.theme);
   const { run } = useTask();
@@ -67,7 +71,7 @@ export function ScenicThemesPane({ destination }: { destination: ScenicThemeDest
           <button
             key={themeId}
             type="button"
-            className="scenic-theme"
+            className="plugin-scenic-theme-card"
             aria-pressed={themeId === current}
             onClick={() => choose(themeId)}
           >

@@ -1,14 +1,14 @@
 import { translator } from '#renderer/foundation';
 import type { MarketAnswer } from '#renderer/market';
 import { ErrorCodes } from '#shared/errors';
-import type { SkillMarketFailureKind, SkillMarketSearchResult } from '#shared/ipc';
+import type { MarketFailureKind, SkillMarketSearchResult } from '#shared/ipc';
 import { ADDRESS_KINDS, isProxyFakeIpAddress } from '#shared/network';
 import type { TextKey } from '#shared/texts';
 import { record } from '#shared/values';
 
 /** What there is to say of each kind of failure; of several, the first one names them all. */
 export const FAILURES: Record<
-  SkillMarketFailureKind,
+  MarketFailureKind,
   { sources: TextKey; document: TextKey; hint?: TextKey }
 > = {
   policy: {
@@ -28,10 +28,10 @@ export const FAILURES: Record<
   },
   network: { sources: 'settings.sklm.remoteError', document: 'settings.sklm.previewError' },
 };
-const KINDS = Object.keys(FAILURES) as SkillMarketFailureKind[];
+const KINDS = Object.keys(FAILURES) as MarketFailureKind[];
 
 /** Why the document of a skill could not be read. */
-export function documentFailureOf(error: unknown): SkillMarketFailureKind {
+export function classifyMarketFetchError(error: unknown): MarketFailureKind {
   const { code, details } = record(error) ?? {};
   const { reason, addressKind } = record(details) ?? {};
   const kind = ADDRESS_KINDS.find((known) => known === addressKind);
@@ -52,7 +52,7 @@ export function sourcesWarning(answer: SkillMarketSearchResult): MarketAnswer<ne
       return host ? t('settings.sklm.failureSourceHost', { name, host }) : name;
     })
     .join(', ');
-  const hintOf = (kind: SkillMarketFailureKind) => {
+  const hintOf = (kind: MarketFailureKind) => {
     const { hint } = FAILURES[kind];
     const first = failedSources.find((name) => failureKinds[name] === kind);
     const { host, address } = (first !== undefined && failureDetails[first]) || {};

@@ -1,13 +1,13 @@
 import { expect, it } from 'vitest';
-import { EMPTY_SKILL, renamedSkill, skillProblem, skillTemplate } from './skill-draft.ts';
+import { emptySkillDraft, renamedSkill, skillTemplate, validateSkillDraft } from './skill-draft.ts';
 
-const type = (draft: typeof EMPTY_SKILL, name: string) => ({
+const type = (draft: typeof emptySkillDraft, name: string) => ({
   ...draft,
   ...renamedSkill(draft, name),
 });
 
 it('keeps the title of the template like the name, until somebody writes in it', () => {
-  let draft = EMPTY_SKILL;
+  let draft = emptySkillDraft;
   for (const name of ['R', 'Re', 'Release notes']) draft = type(draft, name);
   expect(draft.body).toBe(skillTemplate('Release notes'));
   const written = { ...draft, body: '# Mine' };
@@ -25,6 +25,8 @@ it.each([
   [{ body: 'é'.repeat(65_536) }, undefined],
   [{ body: `${'é'.repeat(65_536)}.` }, 'errorTooBig'],
 ])('finds the first problem of %o', (fields, problem) => {
-  const draft = { ...EMPTY_SKILL, name: 'Tides', description: 'For tides', body: 'Look.' };
-  expect(skillProblem({ ...draft, ...fields })).toBe(problem && `extensions.skills.${problem}`);
+  const draft = { ...emptySkillDraft, name: 'Tides', description: 'For tides', body: 'Look.' };
+  expect(validateSkillDraft({ ...draft, ...fields })).toBe(
+    problem && `extensions.skills.${problem}`,
+  );
 });

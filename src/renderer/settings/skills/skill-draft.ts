@@ -1,5 +1,5 @@
 import { MAX_SKILL_DOCUMENT_BYTES } from '#shared/catalogues';
-import { skillIdOf } from '#shared/documents';
+import { skillSlug } from '#shared/documents';
 import type { UserSkill } from '#shared/host';
 import type { TextKey } from '#shared/texts';
 
@@ -13,7 +13,7 @@ export interface SkillDraft {
   enabled: boolean;
 }
 
-export const EMPTY_SKILL: SkillDraft = {
+export const emptySkillDraft: SkillDraft = {
   id: '',
   name: '',
   description: '',
@@ -21,7 +21,7 @@ export const EMPTY_SKILL: SkillDraft = {
   enabled: true,
 };
 
-export const skillDraftOf = (skill: UserSkill, body: string): SkillDraft => ({
+export const skillDraftFromRecord = (skill: UserSkill, body: string): SkillDraft => ({
   id: skill.id,
   name: skill.name,
   description: skill.description ?? '',
@@ -55,9 +55,14 @@ export function renamedSkill(draft: SkillDraft, name: string): Partial<SkillDraf
 }
 
 /** What is to be mended before the skill can be saved. */
-export function skillProblem({ id, name, description, body }: SkillDraft): TextKey | undefined {
+export function validateSkillDraft({
+  id,
+  name,
+  description,
+  body,
+}: SkillDraft): TextKey | undefined {
   if (!name.trim()) return 'extensions.skills.errorName';
-  if (!id && !skillIdOf(name)) return 'extensions.skills.errorSlug';
+  if (!id && !skillSlug(name)) return 'extensions.skills.errorSlug';
   if (!description.trim()) return 'extensions.skills.errorDescription';
   if (!body.trim()) return 'extensions.skills.errorBody';
   const bytes = new TextEncoder().encode(body).length;

@@ -25,9 +25,9 @@ import {
   useMarket,
 } from '#renderer/market';
 import {
+  BUILTIN_SKILL_MARKET_SOURCES,
   buildSkillPreview,
   pickedSkills,
-  SKILL_MARKET_SOURCES,
   type SkillCatalogEntry,
   sanitizeSkillMarketSources,
 } from '#shared/catalogues';
@@ -36,8 +36,8 @@ import { legible, legibleName } from '#shared/legible';
 import { GLOBAL_SCOPE } from '#shared/projects';
 import { InstallButton, InstallFooter } from '../capabilities/install-buttons.tsx';
 import { useMarketSources } from '../capabilities/market-sources.ts';
-import { saySuccess } from '../capabilities/use-entries.ts';
-import { documentFailureOf, FAILURES, sourcesWarning } from './market-failures.ts';
+import { saySuccess } from '../capabilities/use-capability-data.ts';
+import { classifyMarketFetchError, FAILURES, sourcesWarning } from './market-failures.ts';
 
 /** By category, in the order of the tabs. */
 const ICONS: Record<string, Icon> = {
@@ -47,8 +47,10 @@ const ICONS: Record<string, Icon> = {
   data: scaledIcon(ChartColumn),
   docs: ReadIcon,
 };
-const CATEGORIES = ['workflow', 'writing', 'coding', 'data', 'docs'] as const;
-const isCategory = (word: string) => CATEGORIES.find((category) => category === word);
+const SKILL_MARKET_CATEGORIES = ['workflow', 'writing', 'coding', 'data', 'docs'] as const;
+const isCategory = (word: string) => SKILL_MARKET_CATEGORIES.find((category) => category === word);
+
+const SKILL_MARKET_SOURCES_KEY = 'wexa.skill-market.sources.v1';
 
 const TEXTS = marketTextsOf('settings.sklm');
 
@@ -56,7 +58,7 @@ type Skill = SkillCatalogEntry & { name: string };
 const named = (entry: SkillCatalogEntry): Skill => ({ ...entry, name: entry.name || entry.id });
 const textsOf = ({ name, description, author }: Skill) => [name, description, author];
 
-function SkillMark({ skill }: { skill: Skill | undefined }) {
+function SkillCategoryIcon({ skill }: { skill: Skill | undefined }) {
   const Mark = ICONS[skill?.categories?.[0] ?? ''] ?? ReadIcon;
   return <Mark size={15} />;
 }
@@ -68,11 +70,11 @@ export function SkillMarket(props: { installed: readonly string[]; onBack(): voi
   const [choice, onChoose] = useState(EVERYTHING);
   const [open, setOpen] = useState<Skill>();
   const own = useMarketSources({
-    storageKey: 'wexa.skill-market.sources.v1',
+    storageKey: SKILL_MARKET_SOURCES_KEY,
     sanitize: sanitizeSkillMarketSources,
     unsafe: 'settings.sklm.sourceUnsafe',
   });
-  const sources = useMemo(() => [...SKILL_MARKET_SOURCES, ...own.sources], [own.sources]);
+  const sources = useMemo(() => [...BUILTIN_SKILL_MARKET_SOURCES, ...own.sources], [own.sources]);
   const builtIn = useMemo(() => pickedSkills({ text: t }).map(named), [t]);
 
   const search = useCallback(
@@ -99,7 +101,7 @@ export function SkillMarket(props: { installed: readonly string[]; onBack(): voi
       const source = sources.find(({ id }) => id === skill.sourceId);
       const category = isCategory(skill.categories?.[0] ?? '');
       return {
-        mark: <SkillMark skill={skill} />,
+        mark: <SkillCategoryIcon skill={skill} />,
         isVerified: skill.verified === true,
         object: skill.author || skill.id,
         facts: [
@@ -124,7 +126,7 @@ export function SkillMarket(props: { installed: readonly string[]; onBack(): voi
     <MarketPage
       texts={TEXTS}
       sources={[
-        ...SKILL_MARKET_SOURCES.map((source) => ({
+        ...BUILTIN_SKILL_MARKET_SOURCES.map((source) => ({
           ...source,
           kind: 'GitHub',
           isBuiltIn: true,
@@ -139,7 +141,7 @@ export function SkillMarket(props: { installed: readonly string[]; onBack(): voi
       <MarketView
         market={market}
         texts={TEXTS.view}
-        categories={CATEGORIES}
+        categories={SKILL_MARKET_CATEGORIES}
         nameOfCategory={(word) => {
           const category = isCategory(word);
           return category ? t(`settings.sklm.category.${category}`) : word;
@@ -173,7 +175,7 @@ function SkillPreviewSheet(props: {
     return buildSkillPreview(await api.fetchSkillMarketDocument(skill), skill);
   }, [skill]);
   const { value: preview, error, isLoading, retry } = useAnswer(skill?.id, read);
-  const failure = error === undefined ? undefined : documentFailureOf(error);
+  const failure = error === undefined ? undefined : classifyMarketFetchError(error);
   const install = () =>
     run(async () => {
       if (!skill || !preview) return;
@@ -190,7 +192,7 @@ function SkillPreviewSheet(props: {
       open={skill !== undefined}
       busy={isBusy}
       name={skill?.name ?? ''}
-      mark={<SkillMark skill={skill} />}
+      mark={<SkillCategoryIcon skill={skill} />}
       verifiedLabel={skill?.verified && t('settings.sklm.verified')}
       facts={[skill?.description, skill?.author]}
       onClose={onClose}

@@ -3,20 +3,20 @@ import { showError } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import { Button, Field, Input, Textarea } from '#renderer/kit';
 import { MAX_SKILL_DOCUMENT_BYTES } from '#shared/catalogues';
-import { skillIdOf } from '#shared/documents';
+import { skillSlug } from '#shared/documents';
 import type { Place } from '#shared/projects';
 import { ActiveField, DocumentField, DraftSheet, useDraft } from '../capabilities/draft-sheet.tsx';
 import { scopeIn } from '../capabilities/levels.ts';
-import { saySuccess } from '../capabilities/use-entries.ts';
+import { saySuccess } from '../capabilities/use-capability-data.ts';
 import {
   renamedSkill,
   type SkillDraft,
-  skillDraftOf,
-  skillProblem,
+  skillDraftFromRecord,
   skillTemplate,
+  validateSkillDraft,
 } from './skill-draft.ts';
 
-export interface SkillSheetProps {
+export interface SkillEditorSheetProps {
   open: boolean;
   start: SkillDraft;
   place: Place;
@@ -27,16 +27,16 @@ export interface SkillSheetProps {
 }
 
 /** Writes a new skill, or edits one. */
-export function SkillSheet(props: SkillSheetProps) {
+export function SkillEditorSheet(props: SkillEditorSheetProps) {
   const { open, start, place, projectName, onClose } = props;
   const { t } = useTranslator();
   const isNew = start.id === '';
   const draft = useDraft<SkillDraft>({
     start,
-    problemOf: skillProblem,
+    problemOf: validateSkillDraft,
     async read() {
       const { skill, body = '' } = isNew ? {} : await api.readUserSkill(start.id, place);
-      return skill && skillDraftOf(skill, body);
+      return skill && skillDraftFromRecord(skill, body);
     },
     async save({ id, ...fields }) {
       const name = fields.name.trim();
@@ -50,7 +50,7 @@ export function SkillSheet(props: SkillSheetProps) {
   });
   const { id, name, description, body, enabled } = draft.fields;
   const [firstName] = useState(isNew ? undefined : start.name);
-  const slug = id || skillIdOf(name);
+  const slug = id || skillSlug(name);
   const isOfProject = place.level === 'project';
   return (
     <DraftSheet

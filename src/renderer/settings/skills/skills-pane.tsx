@@ -7,10 +7,10 @@ import type { Place } from '#shared/projects';
 import { useSheet } from '../capabilities/draft-sheet.tsx';
 import { LevelPane } from '../capabilities/level-pane.tsx';
 import { loadLevels, useLevels } from '../capabilities/levels.ts';
-import { type Entry, saySuccess, useEntries } from '../capabilities/use-entries.ts';
-import { EMPTY_SKILL, type SkillDraft, skillDraftOf } from './skill-draft.ts';
+import { type Entry, saySuccess, useCapabilityData } from '../capabilities/use-capability-data.ts';
+import { emptySkillDraft, type SkillDraft, skillDraftFromRecord } from './skill-draft.ts';
 import { SkillMarket } from './skill-market.tsx';
-import { SkillSheet } from './skill-sheet.tsx';
+import { SkillEditorSheet } from './skill-sheet.tsx';
 
 const TEXTS = {
   search: 'extensions.skills.searchPlaceholder',
@@ -64,7 +64,7 @@ export function SkillsPane() {
     () => loadLevels(projectPath, async (place) => (await api.listUserSkills(place)).skills),
     [projectPath],
   );
-  const entries = useEntries<UserSkill>(load);
+  const entries = useCapabilityData<UserSkill>(load);
   const { sheet, open } = useSheet<{ start: SkillDraft; place: Place }>();
   const [isMarket, setMarket] = useState(false);
 
@@ -72,7 +72,7 @@ export function SkillsPane() {
     entries.change(entry, async () => {
       const { item, place } = entry;
       const { skill = item, body = '' } = await api.readUserSkill(item.id, place);
-      open({ start: skillDraftOf(skill, body), place });
+      open({ start: skillDraftFromRecord(skill, body), place });
     });
   const reveal = ({ item, place }: Entry<UserSkill>) =>
     api.revealUserSkill(item.id, place).catch(showError);
@@ -107,7 +107,7 @@ export function SkillsPane() {
           </MenuItem>
         )}
         groupActions={(place) => <ImportButtons place={place} />}
-        onAdd={(place) => open({ start: EMPTY_SKILL, place })}
+        onAdd={(place) => open({ start: emptySkillDraft, place })}
         onMarket={() => setMarket(true)}
         onEdit={(entry) => void edit(entry)}
         onSwitch={(entry) =>
@@ -119,7 +119,7 @@ export function SkillsPane() {
         remove={api.removeUserSkill}
       />
       {sheet && (
-        <SkillSheet
+        <SkillEditorSheet
           key={sheet.number}
           open={sheet.isOpen}
           {...sheet.subject}

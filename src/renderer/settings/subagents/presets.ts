@@ -1,7 +1,7 @@
 import type { TextKey } from '#shared/texts';
 
 /** What the built-in subagents are called, and what they are for, in the user's language. */
-export const PRESET_TEXTS: Readonly<
+export const SUBAGENT_PRESET_TEXT_KEYS: Readonly<
   Record<string, { name: TextKey; description: TextKey } | undefined>
 > = {
   explorer: {
@@ -27,7 +27,7 @@ export const PRESET_TEXTS: Readonly<
 };
 
 /** A built-in one has its name in the user's language; another is called as it is. */
-export function presetName(id: string, t: (key: TextKey) => string): string {
-  const texts = PRESET_TEXTS[id];
+export function subagentDisplayName(id: string, t: (key: TextKey) => string): string {
+  const texts = SUBAGENT_PRESET_TEXT_KEYS[id];
   return texts ? t(texts.name) : id;
 }

@@ -1,14 +1,14 @@
 import { expect, it } from 'vitest';
-import { builtinSubagents } from '#shared/subagents';
+import { builtinPresetDefinitions } from '#shared/subagents';
 import {
-  copiedSubagent,
-  EMPTY_SUBAGENT,
-  subagentDraftOf,
+  emptySubagentDraft,
+  subagentDraftFromDefinition,
+  subagentDraftFromRecord,
   subagentInputOf,
-  subagentProblem,
+  validateSubagentDraft,
 } from './subagent-draft.ts';
 
-const VALID = { ...EMPTY_SUBAGENT, name: 'Scribe', description: 'For notes', body: 'Write.' };
+const VALID = { ...emptySubagentDraft, name: 'Scribe', description: 'For notes', body: 'Write.' };
 
 it.each([
   [{ name: '!' }, 'errorSlug'],
@@ -22,14 +22,14 @@ it.each([
   [{ body: 'a'.repeat(32_769) }, 'errorTooBig'],
 ] as const)('finds the first problem of %o', (fields, problem) => {
   const draft = { ...VALID, ...fields } as typeof VALID;
-  expect(subagentProblem(draft)).toBe(problem && `extensions.subagents.${problem}`);
+  expect(validateSubagentDraft(draft)).toBe(problem && `extensions.subagents.${problem}`);
 });
 
 it('copies what a built-in one may do, and keeps all settings of one that is saved again', () => {
-  const [explorer] = builtinSubagents();
+  const [explorer] = builtinPresetDefinitions();
   if (!explorer) throw new Error('there are no built-in subagents');
   const draft = {
-    ...copiedSubagent({
+    ...subagentDraftFromDefinition({
       ...explorer,
       inheritTools: true,
       model: { providerId: 'a', modelId: 'b/c' },
@@ -44,5 +44,5 @@ it('copies what a built-in one may do, and keeps all settings of one that is sav
     model: 'a/b/c',
   });
   const stored = { ...input, id: 'explorer', enabled: true, path: '', scope: {} as never };
-  expect(subagentInputOf(subagentDraftOf(stored, input.body))).toEqual(input);
+  expect(subagentInputOf(subagentDraftFromRecord(stored, input.body))).toEqual(input);
 });

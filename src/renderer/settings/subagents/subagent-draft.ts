@@ -1,5 +1,5 @@
 import { SUBAGENT_THINKING_LEVELS } from '#shared/chat';
-import { MAX_SUBAGENT_DOCUMENT_BYTES, subagentIdOf } from '#shared/documents';
+import { MAX_SUBAGENT_DOCUMENT_BYTES, subagentSlug } from '#shared/documents';
 import type { SubagentInput, UserSubagent } from '#shared/host';
 import type { ModelPin, SubagentDefinition } from '#shared/sidecar';
 import {
@@ -30,7 +30,7 @@ export interface SubagentDraft extends SubagentModelDraft {
   enabled: boolean;
 }
 
-export const EMPTY_SUBAGENT: SubagentDraft = {
+export const emptySubagentDraft: SubagentDraft = {
   id: '',
   name: '',
   description: '',
@@ -46,7 +46,7 @@ export const EMPTY_SUBAGENT: SubagentDraft = {
 
 const levelOf = (stored = '') => SUBAGENT_THINKING_LEVELS.find((level) => level === stored) ?? '';
 
-export const subagentDraftOf = (subagent: UserSubagent, body: string): SubagentDraft => ({
+export const subagentDraftFromRecord = (subagent: UserSubagent, body: string): SubagentDraft => ({
   id: subagent.id,
   name: subagent.name,
   description: subagent.description ?? '',
@@ -59,13 +59,14 @@ export const subagentDraftOf = (subagent: UserSubagent, body: string): SubagentD
   enabled: subagent.enabled,
 });
 
-const presetNamed = (id: string) => BUILTIN_SUBAGENT_PRESETS.find((preset) => preset.id === id);
+export const findSubagentPreset = (id: string) =>
+  BUILTIN_SUBAGENT_PRESETS.find((preset) => preset.id === id);
 const pinOf = ({ providerId, modelId }: ModelPin) => `${providerId}/${modelId}`;
 
 /** An own subagent that begins as a copy of a built-in one. */
-export const copiedSubagent = (definition: SubagentDefinition): SubagentDraft => ({
-  ...EMPTY_SUBAGENT,
-  name: presetNamed(definition.name)?.name ?? definition.name,
+export const subagentDraftFromDefinition = (definition: SubagentDefinition): SubagentDraft => ({
+  ...emptySubagentDraft,
+  name: findSubagentPreset(definition.name)?.name ?? definition.name,
   description: definition.description,
   ...splitInheritTools([
     ...(definition.inheritTools ? [INHERIT_TOOLS] : []),
@@ -113,10 +114,10 @@ export function renamedSubagent(draft: SubagentDraft, name: string): Partial<Sub
 }
 
 /** What is to be mended before the subagent can be saved. */
-export function subagentProblem(draft: SubagentDraft): TextKey | undefined {
+export function validateSubagentDraft(draft: SubagentDraft): TextKey | undefined {
   const { name, description, tools, inheritTools, model, fallbackModels, maxTokens, body } = draft;
   if (!name.trim()) return 'extensions.subagents.errorName';
-  if (!subagentIdOf(name)) return 'extensions.subagents.errorSlug';
+  if (!subagentSlug(name)) return 'extensions.subagents.errorSlug';
   if (!description.trim()) return 'extensions.subagents.errorDescription';
   if (!inheritTools && tools.length === 0) return 'extensions.subagents.errorTools';
   if ([model, ...fallbackModels].some((pin) => pin.trim() && !splitModelPin(pin))) {

@@ -12,7 +12,7 @@ import {
   WarningIcon,
 } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
-import { MAX_SUBAGENT_DOCUMENT_BYTES, subagentIdOf } from '#shared/documents';
+import { MAX_SUBAGENT_DOCUMENT_BYTES, subagentSlug } from '#shared/documents';
 import {
   BUILTIN_SUBAGENT_PRESETS,
   MAX_SUBAGENT_MAX_TOKENS,
@@ -21,21 +21,22 @@ import {
   type SubagentToolName,
 } from '#shared/subagents';
 import { ActiveField, DocumentField, DraftSheet, useDraft } from '../capabilities/draft-sheet.tsx';
-import { saySuccess } from '../capabilities/use-entries.ts';
+import { saySuccess } from '../capabilities/use-capability-data.ts';
 import { orphanModelPin, subagentModelChoices } from '../models/rules/pins.ts';
 import { SubagentModelFields } from '../models/subagent-models.tsx';
-import { PRESET_TEXTS, presetName } from './presets.ts';
+import { SUBAGENT_PRESET_TEXT_KEYS, subagentDisplayName } from './presets.ts';
 import {
+  findSubagentPreset,
   presetFields,
   renamedSubagent,
   type SubagentDraft,
-  subagentDraftOf,
+  subagentDraftFromRecord,
   subagentInputOf,
-  subagentProblem,
   subagentTemplate,
+  validateSubagentDraft,
 } from './subagent-draft.ts';
 
-export interface SubagentSheetProps {
+export interface SubagentEditorSheetProps {
   open: boolean;
   start: SubagentDraft;
   /** The template that it begins with; empty for none. */
@@ -46,7 +47,7 @@ export interface SubagentSheetProps {
 }
 
 /** Writes a new subagent, or edits one. */
-export function SubagentSheet(props: SubagentSheetProps) {
+export function SubagentEditorSheet(props: SubagentEditorSheetProps) {
   const { open, start, onClose } = props;
   const { t, language } = useTranslator();
   const isNew = start.id === '';
@@ -56,10 +57,10 @@ export function SubagentSheet(props: SubagentSheetProps) {
   const choices = useMemo(() => subagentModelChoices(providers), [providers]);
   const draft = useDraft<SubagentDraft>({
     start,
-    problemOf: subagentProblem,
+    problemOf: validateSubagentDraft,
     async read() {
       const { subagent, body = '' } = isNew ? {} : await api.readUserSubagent(start.id);
-      return subagent && subagentDraftOf(subagent, body);
+      return subagent && subagentDraftFromRecord(subagent, body);
     },
     async save(fields) {
       const input = subagentInputOf(fields);
@@ -72,7 +73,7 @@ export function SubagentSheet(props: SubagentSheetProps) {
     },
   });
   const { fields, change } = draft;
-  const slug = fields.id || subagentIdOf(fields.name);
+  const slug = fields.id || subagentSlug(fields.name);
   /** By template: what the user has made of it, for when they come back to it. */
   const written = useRef(new Map<string, Partial<SubagentDraft>>());
   const choosePreset = (id: string) => {
@@ -80,8 +81,7 @@ export function SubagentSheet(props: SubagentSheetProps) {
     const { name, description, tools, inheritTools, body } = fields;
     written.current.set(presetId, { name, description, tools, inheritTools, body });
     setPresetId(id);
-    const preset = BUILTIN_SUBAGENT_PRESETS.find((known) => known.id === id);
-    change(written.current.get(id) ?? presetFields(preset));
+    change(written.current.get(id) ?? presetFields(findSubagentPreset(id)));
   };
   return (
     <DraftSheet
@@ -101,7 +101,7 @@ export function SubagentSheet(props: SubagentSheetProps) {
         )
       }
     >
-      {isNew && <PresetPicker chosen={presetId} onChoose={choosePreset} />}
+      {isNew && <SubagentPresetPicker chosen={presetId} onChoose={choosePreset} />}
       <Field
         label={t('extensions.subagents.name')}
         {...(slug && { hint: t('extensions.subagents.slugHint', { id: slug }) })}
@@ -171,18 +171,18 @@ export function SubagentSheet(props: SubagentSheetProps) {
 }
 
 /** What a new subagent begins with. */
-function PresetPicker(props: { chosen: string; onChoose(id: string): void }) {
+function SubagentPresetPicker(props: { chosen: string; onChoose(id: string): void }) {
   const { chosen, onChoose } = props;
   const { t } = useTranslator();
   const label = t('extensions.subagents.presetLabel');
   const presets = [...BUILTIN_SUBAGENT_PRESETS.map(({ id }) => id), ''];
-  const description = PRESET_TEXTS[chosen]?.description;
+  const description = SUBAGENT_PRESET_TEXT_KEYS[chosen]?.description;
   return (
     <Field label={label} hint={t(description ?? 'extensions.subagents.presetBlankDesc')}>
       <div className="market-categories subagent-presets">
         {presets.map((id) => (
           <button key={id} type="button" aria-pressed={id === chosen} onClick={() => onChoose(id)}>
-            {id ? presetName(id, t) : t('extensions.subagents.presetBlank')}
+            {id ? subagentDisplayName(id, t) : t('extensions.subagents.presetBlank')}
           </button>
         ))}
       </div>

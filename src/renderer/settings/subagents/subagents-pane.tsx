@@ -15,35 +15,42 @@ import {
 import { mentions } from '#shared/catalogues';
 import type { UserSubagent } from '#shared/host';
 import type { SubagentDefinition } from '#shared/sidecar';
-import { builtinSubagents } from '#shared/subagents';
+import { builtinPresetDefinitions } from '#shared/subagents';
 import {
   CapabilityGroup,
-  CapabilityList,
+  CapabilityListPanel,
   CapabilityRow,
   NothingFound,
 } from '../capabilities/capability-list.tsx';
 import { useSheet } from '../capabilities/draft-sheet.tsx';
-import { type Entry, entriesOf, saySuccess, useEntries } from '../capabilities/use-entries.ts';
-import { presetName } from './presets.ts';
 import {
-  copiedSubagent,
-  EMPTY_SUBAGENT,
+  type Entry,
+  entriesOf,
+  saySuccess,
+  useCapabilityData,
+} from '../capabilities/use-capability-data.ts';
+import { subagentDisplayName } from './presets.ts';
+import {
+  emptySubagentDraft,
   type SubagentDraft,
-  subagentDraftOf,
+  subagentDraftFromDefinition,
+  subagentDraftFromRecord,
 } from './subagent-draft.ts';
-import { SubagentSheet } from './subagent-sheet.tsx';
+import { SubagentEditorSheet } from './subagent-sheet.tsx';
+
+const GLOBAL_SUBAGENTS_FOLDER = '~/.agents/subagents';
 
 /** One of the user, or one that comes with the application. */
 type Subagent = UserSubagent | (SubagentDefinition & { id: string; enabled: boolean });
 
 const isOwn = (subagent: Subagent): subagent is UserSubagent => 'path' in subagent;
 
-async function load(): Promise<Entry<Subagent>[]> {
+async function loadSubagentLists(): Promise<Entry<Subagent>[]> {
   const { subagents } = await api.listUserSubagents();
   const replaced = new Set(subagents.filter(({ enabled }) => enabled).map(({ id }) => id));
   const builtins = await api.subagentCatalog().then(
     (catalog) => catalog.builtins,
-    () => builtinSubagents().map((definition) => ({ ...definition, enabled: true })),
+    () => builtinPresetDefinitions().map((definition) => ({ ...definition, enabled: true })),
   );
   const shown = builtins
     .filter(({ name }) => !replaced.has(name))
@@ -58,11 +65,11 @@ async function load(): Promise<Entry<Subagent>[]> {
 export function SubagentsPane() {
   const { t } = useTranslator();
   const [query, setQuery] = useState('');
-  const entries = useEntries<Subagent>(load);
+  const entries = useCapabilityData<Subagent>(loadSubagentLists);
   const { sheet, open } = useSheet<{ start: SubagentDraft; presetId?: string }>();
 
   const nameOf = (subagent: Subagent) =>
-    isOwn(subagent) ? subagent.name || subagent.id : presetName(subagent.name, t);
+    isOwn(subagent) ? subagent.name || subagent.id : subagentDisplayName(subagent.name, t);
   const all = entries.all ?? [];
   const found = all.filter(({ item }) =>
     mentions([nameOf(item), item.name, item.id, item.description], query),
@@ -70,7 +77,7 @@ export function SubagentsPane() {
   const builtins = found.filter(({ item }) => !isOwn(item));
   const own = found.filter(({ item }) => isOwn(item));
   const isSought = query.trim() !== '';
-  const add = () => open({ start: EMPTY_SUBAGENT });
+  const add = () => open({ start: emptySubagentDraft });
 
   const toggle = ({ item }: Entry<Subagent>) =>
     isOwn(item)
@@ -79,7 +86,7 @@ export function SubagentsPane() {
   const edit = (entry: Entry<Subagent>, item: UserSubagent) =>
     entries.change(entry, async () => {
       const { subagent = item, body = '' } = await api.readUserSubagent(item.id);
-      open({ start: subagentDraftOf(subagent, body) });
+      open({ start: subagentDraftFromRecord(subagent, body) });
     });
   const remove = (entry: Entry<Subagent>) =>
     entries.change(entry, async () => {
@@ -116,7 +123,9 @@ export function SubagentsPane() {
                   label: t('extensions.subagents.copy'),
                   value: name,
                 })}
-                onClick={() => open({ start: copiedSubagent(item), presetId: item.name })}
+                onClick={() =>
+                  open({ start: subagentDraftFromDefinition(item), presetId: item.name })
+                }
               >
                 <CopyIcon size={15} />
               </TooltipButton>
@@ -169,7 +178,7 @@ export function SubagentsPane() {
           {t('extensions.subagents.add')}
         </Button>
       </div>
-      <CapabilityList entries={entries}>
+      <CapabilityListPanel entries={entries}>
         {isSought && found.length === 0 && <NothingFound onClear={() => setQuery('')} />}
         {builtins.length > 0 && (
           <CapabilityGroup
@@ -184,7 +193,7 @@ export function SubagentsPane() {
           <CapabilityGroup
             label={t('settings.globalLevel')}
             setting="settings.subagentsGlobalPath"
-            folder="~/.agents/subagents"
+            folder={GLOBAL_SUBAGENTS_FOLDER}
             count={own.length}
             empty={
               <>
@@ -198,9 +207,9 @@ export function SubagentsPane() {
             {own.map(rowOf)}
           </CapabilityGroup>
         )}
-      </CapabilityList>
+      </CapabilityListPanel>
       {sheet && (
-        <SubagentSheet
+        <SubagentEditorSheet
           key={sheet.number}
           open={sheet.isOpen}
           {...sheet.subject}

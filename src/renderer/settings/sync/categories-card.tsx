@@ -1,6 +1,6 @@
 import { useTranslator } from '#renderer/foundation';
 import { Checkbox, SettingsCard } from '#renderer/kit';
-import { categoryIds, SYNC_CATEGORIES } from './categories.ts';
+import { CONFIG_SYNC_CATEGORIES, SYNC_CATEGORY_ROWS } from './categories.ts';
 import type { Sync } from './use-sync.ts';
 
 /** The categories that are shared. A change holds once the connection is saved. */
@@ -13,10 +13,10 @@ export function CategoriesCard({ sync }: { sync: Sync }) {
       description={t('settings.configSync.categoriesDescription')}
     >
       <div className="sync-categories">
-        {categoryIds.map((id) => (
+        {CONFIG_SYNC_CATEGORIES.map((id) => (
           <Checkbox
             key={id}
-            label={t(SYNC_CATEGORIES[id].labelKey)}
+            label={t(SYNC_CATEGORY_ROWS[id].labelKey)}
             checked={categories[id]}
             onChange={({ target }) => edit({ categories: { ...categories, [id]: target.checked } })}
           />

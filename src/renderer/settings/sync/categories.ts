@@ -10,7 +10,7 @@ interface Category {
 }
 
 /** The categories that can be shared, in the order of the list. */
-export const SYNC_CATEGORIES: Readonly<Record<ConfigSyncCategory, Category>> = {
+export const SYNC_CATEGORY_ROWS: Readonly<Record<ConfigSyncCategory, Category>> = {
   application: { labelKey: 'settings.configSync.categoryApplication', isUsual: true },
   providers: { labelKey: 'settings.configSync.categoryProviders', isUsual: true },
   mcp: { labelKey: 'settings.configSync.categoryMcp', isUsual: true },
@@ -24,10 +24,10 @@ export const SYNC_CATEGORIES: Readonly<Record<ConfigSyncCategory, Category>> = {
   credentials: { labelKey: 'settings.configSync.categoryCredentials', isUsual: false },
 };
 
-export const categoryIds = Object.keys(SYNC_CATEGORIES) as ConfigSyncCategory[];
+export const CONFIG_SYNC_CATEGORIES = Object.keys(SYNC_CATEGORY_ROWS) as ConfigSyncCategory[];
 
 /** The user's choice, with the usual one for what they have not decided. */
 export const withDefaultCategories = (chosen: Partial<SyncChoice> = {}): SyncChoice =>
   Object.fromEntries(
-    categoryIds.map((id) => [id, chosen[id] ?? SYNC_CATEGORIES[id].isUsual]),
+    CONFIG_SYNC_CATEGORIES.map((id) => [id, chosen[id] ?? SYNC_CATEGORY_ROWS[id].isUsual]),
   ) as SyncChoice;

@@ -18,7 +18,7 @@ import { SyncPassword } from './sync-password.tsx';
 import type { SyncAnswer } from './sync-view.ts';
 import { useInView } from './use-in-view.ts';
 import type { Sync, SyncCardProps } from './use-sync.ts';
-import { progressView } from './wording.ts';
+import { syncProgressView } from './wording.ts';
 
 /** A vault can't be made with a shorter password. */
 const MIN_PASSWORD = 8;
@@ -42,7 +42,7 @@ function Row(props: { labelKey: TextKey; hint?: TextKey | undefined; children: R
 
 function Progress({ progress }: { progress: ConfigSyncProgress }) {
   const { t } = useTranslator();
-  const { share, figures } = progressView(progress);
+  const { share, figures } = syncProgressView(progress);
   const texts = figures.map(({ textKey, ...values }) => t(textKey, values));
   return (
     <div className="sync-progress">

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { readDraft, writeDraft } from './draft.ts';
+import { readConfigSyncDraft, writeConfigSyncDraft } from './draft.ts';
 
 const KEY = 'wexa.desktop.configSyncDraft';
 
@@ -28,11 +28,15 @@ it.each<[what: string, stored: string, draft: object]>([
   ['one choice', '{"categories": {"mcp": false}}', { categories: { mcp: false } }],
 ])('takes what is sound from a draft that holds %s', (_, stored, draft) => {
   storing(stored);
-  expect(readDraft()).toEqual(draft);
+  expect(readConfigSyncDraft()).toEqual(draft);
 });
 
 it('stores nothing that it would not read', () => {
   const stored = storing('');
-  writeDraft({ endpoint: 'https://dav.test', saved: false, ...{ appPassword: 'secret' } });
+  writeConfigSyncDraft({
+    endpoint: 'https://dav.test',
+    saved: false,
+    ...{ appPassword: 'secret' },
+  });
   expect(stored.get(KEY)).toBe('{"endpoint":"https://dav.test","saved":false}');
 });

@@ -1,15 +1,15 @@
 import { readStored, writeStored } from '#renderer/store';
 import type { ConfigSyncRemoteMode, ConfigSyncState } from '#shared/host';
 import { record } from '#shared/values';
-import { categoryIds, type SyncChoice } from './categories.ts';
+import { CONFIG_SYNC_CATEGORIES, type SyncChoice } from './categories.ts';
 
-const KEY = 'wexa.desktop.configSyncDraft';
+const CONFIG_SYNC_DRAFT_KEY = 'wexa.desktop.configSyncDraft';
 const MAX_LENGTH = 2048;
 const DIRECTORY = 'wexa-desktop';
 const TEXTS = ['endpoint', 'username', 'directory', 'deviceLabel'] as const;
 
 /** The content of the form. It outlives the page, and never holds a password. */
-export interface SyncDraft extends Partial<SyncPlace> {
+export interface ConfigSyncDraft extends Partial<SyncPlace> {
   remoteMode?: ConfigSyncRemoteMode;
   categories?: Partial<SyncChoice>;
   /** Whether the draft says what holds on this device, and not what the user is about to change. */
@@ -35,9 +35,9 @@ const isChoice = (value: unknown): value is boolean => typeof value === 'boolean
 const isMode = (value: unknown): value is ConfigSyncRemoteMode =>
   value === 'strict' || value === 'appendOnly';
 
-function sound(value: unknown): SyncDraft {
+function sound(value: unknown): ConfigSyncDraft {
   const draft = record(value);
-  const categories = picked(categoryIds, record(draft?.categories), isChoice);
+  const categories = picked(CONFIG_SYNC_CATEGORIES, record(draft?.categories), isChoice);
   return {
     ...picked(TEXTS, draft, isText),
     ...picked(['remoteMode'], draft, isMode),
@@ -46,13 +46,14 @@ function sound(value: unknown): SyncDraft {
   };
 }
 
-export const readDraft = (): SyncDraft => sound(readStored(KEY));
+export const readConfigSyncDraft = (): ConfigSyncDraft => sound(readStored(CONFIG_SYNC_DRAFT_KEY));
 
-export const writeDraft = (draft: SyncDraft): void => writeStored(KEY, sound(draft));
+export const writeConfigSyncDraft = (draft: ConfigSyncDraft): void =>
+  writeStored(CONFIG_SYNC_DRAFT_KEY, sound(draft));
 
-export const clearDraft = (): void => writeStored(KEY, undefined);
+export const clearConfigSyncDraft = (): void => writeStored(CONFIG_SYNC_DRAFT_KEY, undefined);
 
-export const placeFrom = (draft: SyncDraft): SyncPlace => ({
+export const placeFrom = (draft: ConfigSyncDraft): SyncPlace => ({
   endpoint: draft.endpoint ?? '',
   username: draft.username ?? '',
   directory: draft.directory ?? DIRECTORY,
@@ -60,7 +61,7 @@ export const placeFrom = (draft: SyncDraft): SyncPlace => ({
 });
 
 /** The connection of this device as a form would say it. */
-export function draftFromState(state: ConfigSyncState): SyncDraft {
+export function draftFromState(state: ConfigSyncState): ConfigSyncDraft {
   const { endpoint, username, directory, deviceLabel, remoteMode } = state;
   const { categories, includeSecrets = false, includeMemory = false } = state;
   return sound({

@@ -1,7 +1,7 @@
 import { useTranslator } from '#renderer/foundation';
 import { Button, SettingsCard, SettingsRow } from '#renderer/kit';
 import type { SyncCardProps } from './use-sync.ts';
-import { formatMoment } from './wording.ts';
+import { formatSyncTime } from './wording.ts';
 
 /** The states of the vault that one can go back to. */
 export function HistoryCard({ sync, ask, isLocked }: SyncCardProps & { isLocked: boolean }) {
@@ -39,7 +39,7 @@ export function HistoryCard({ sync, ask, isLocked }: SyncCardProps & { isLocked:
       <div className="sync-revisions">
         {history.map(({ revisionId, createdAt, entityCount, current }) => {
           const name = current ? t('settings.configSync.currentRevision') : revisionId;
-          const moment = formatMoment(createdAt);
+          const moment = formatSyncTime(createdAt);
           return (
             <SettingsRow
               key={revisionId}

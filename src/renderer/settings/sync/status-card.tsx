@@ -3,7 +3,7 @@ import { Button, SettingsCard, SettingsRow, SettingsToggle, StatusMark } from '#
 import type { ConfigSyncState } from '#shared/host';
 import { SyncPassword } from './sync-password.tsx';
 import type { Sync } from './use-sync.ts';
-import { formatMoment, STATUS_MARKS } from './wording.ts';
+import { formatSyncTime, STATUS_MARKS } from './wording.ts';
 
 function PasswordRow({ sync }: { sync: Sync }) {
   const { t } = useTranslator();
@@ -53,7 +53,7 @@ export function StatusCard({ sync, state }: { sync: Sync; state: ConfigSyncState
         titleKey="settings.configSync.statusLabel"
         detail={
           lastSuccessAt &&
-          t('settings.configSync.lastSuccess', { date: formatMoment(lastSuccessAt) })
+          t('settings.configSync.lastSuccess', { date: formatSyncTime(lastSuccessAt) })
         }
       >
         <span className="settings-row-mark" aria-hidden="true">

@@ -22,7 +22,7 @@ import { type SyncCardProps, type SyncQuestion, useSync } from './use-sync.ts';
 import { adviceFor } from './wording.ts';
 
 /** Says what can be done about a failure. What was really said stands behind it. */
-function SyncProblem({ message, isAnswer }: { message: string; isAnswer: boolean }) {
+function ConfigSyncErrorBox({ message, isAnswer }: { message: string; isAnswer: boolean }) {
   const { t } = useTranslator();
   const shown = useInView<HTMLDivElement>(isAnswer);
   const [isOpen, setOpen] = useState(false);
@@ -105,7 +105,9 @@ export function ConfigSyncPane() {
           {t('common.loading')}
         </p>
       )}
-      {problem && <SyncProblem key={problem} message={problem} isAnswer={error !== undefined} />}
+      {problem && (
+        <ConfigSyncErrorBox key={problem} message={problem} isAnswer={error !== undefined} />
+      )}
       <ConnectionCard {...cards} />
       {state?.configured && (
         <>

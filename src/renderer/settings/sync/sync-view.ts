@@ -3,7 +3,7 @@ import { api, translator } from '#renderer/foundation';
 import { messageOf } from '#shared/errors';
 import type {
   ConfigSyncApproval,
-  ConfigSyncConnection,
+  ConfigSyncConnectionInput,
   ConfigSyncProgress,
   ConfigSyncRemoteMode,
   ConfigSyncRevision,
@@ -12,16 +12,16 @@ import type {
 import type { TextKey } from '#shared/texts';
 import { type SyncChoice, withDefaultCategories } from './categories.ts';
 import {
-  clearDraft,
+  clearConfigSyncDraft,
   draftFromState,
   placeFrom,
-  readDraft,
+  readConfigSyncDraft,
   type SyncPlace,
-  writeDraft,
+  writeConfigSyncDraft,
 } from './draft.ts';
 
 /** The task that the user has set going and waits for. */
-export type SyncTask =
+export type ConfigSyncBusy =
   | 'test'
   | 'configure'
   | 'sync'
@@ -67,7 +67,7 @@ export interface SyncView extends SyncEdits {
   /** Nothing before the first answer. */
   state: ConfigSyncState | undefined;
   isLoading: boolean;
-  busy: SyncTask | undefined;
+  busy: ConfigSyncBusy | undefined;
   /** How far the run is that the user waits for. */
   progress: ConfigSyncProgress | undefined;
   history: readonly ConfigSyncRevision[];
@@ -77,26 +77,26 @@ export interface SyncView extends SyncEdits {
   answer: SyncAnswer | undefined;
 }
 
-const HISTORY_LASTS_MS = 30_000;
+const SYNC_HISTORY_CACHE_MS = 30_000;
 
 /** The state when the pane was left, which shows again at once. */
-let lastState: ConfigSyncState | undefined;
-let lastHistory: { revisions: readonly ConfigSyncRevision[]; readAt: number } | undefined;
+let cachedSyncState: ConfigSyncState | undefined;
+let cachedSyncHistory: { revisions: readonly ConfigSyncRevision[]; readAt: number } | undefined;
 
 function isHistoryFresh(): boolean {
-  const age = Date.now() - (lastHistory?.readAt ?? Number.NEGATIVE_INFINITY);
-  return age >= 0 && age < HISTORY_LASTS_MS;
+  const age = Date.now() - (cachedSyncHistory?.readAt ?? Number.NEGATIVE_INFINITY);
+  return age >= 0 && age < SYNC_HISTORY_CACHE_MS;
 }
 
 const isOpen = (state: ConfigSyncState) => state.configured && !state.locked;
 
-const editsFrom = (draft: ReturnType<typeof readDraft>): SyncEdits => ({
+const editsFrom = (draft: ReturnType<typeof readConfigSyncDraft>): SyncEdits => ({
   place: placeFrom(draft),
   categories: withDefaultCategories(draft.categories),
   remoteMode: draft.remoteMode ?? 'strict',
 });
 
-function connectionOf(view: SyncView): ConfigSyncConnection {
+function connectionOf(view: SyncView): ConfigSyncConnectionInput {
   const { place, categories, remoteMode, passwords } = view;
   const { appPassword } = passwords;
   return {
@@ -124,15 +124,15 @@ const TEST_ANSWERS: Record<ConfigSyncRemoteMode, [good: TextKey, bad: TextKey]> 
  * too, until the user has edited it: then it is theirs until they save it, also in a later pane.
  */
 export function createSyncView() {
-  const draft = readDraft();
+  const draft = readConfigSyncDraft();
   const view = createStore<SyncView>(() => ({
     ...editsFrom(draft),
     passwords: NO_PASSWORDS,
-    state: lastState,
-    isLoading: !lastState,
+    state: cachedSyncState,
+    isLoading: !cachedSyncState,
     busy: undefined,
     progress: undefined,
-    history: lastHistory?.revisions ?? [],
+    history: cachedSyncHistory?.revisions ?? [],
     error: undefined,
     answer: undefined,
   }));
@@ -148,7 +148,7 @@ export function createSyncView() {
 
   function apply(state: ConfigSyncState): void {
     states += 1;
-    lastState = state;
+    cachedSyncState = state;
     const { error, state: before } = now();
     // A run that succeeds by itself settles the failure of the one before.
     const isSettled = error !== undefined && error === before?.lastError && !state.lastError;
@@ -159,7 +159,7 @@ export function createSyncView() {
     if (isEdited || !state.configured) return;
     const saved = draftFromState(state);
     show(editsFrom(saved));
-    writeDraft(saved);
+    writeConfigSyncDraft(saved);
   }
 
   async function loadHistory({ isQuiet }: { isQuiet: boolean }): Promise<void> {
@@ -168,7 +168,7 @@ export function createSyncView() {
     try {
       const revisions = await api.configSyncListHistory();
       if (reading !== histories) return;
-      lastHistory = { revisions, readAt: Date.now() };
+      cachedSyncHistory = { revisions, readAt: Date.now() };
       show({ history: revisions });
     } catch (error) {
       if (!isQuiet && reading === histories) show({ error: messageOf(error) });
@@ -180,7 +180,7 @@ export function createSyncView() {
   function clearHistory(): void {
     histories += 1;
     historyUnderWay = 0;
-    lastHistory = undefined;
+    cachedSyncHistory = undefined;
     show({ history: [] });
   }
 
@@ -205,7 +205,7 @@ export function createSyncView() {
 
   /** Does one thing at a time, and says why it failed. */
   async function run(
-    task: SyncTask,
+    task: ConfigSyncBusy,
     work: () => Promise<unknown>,
     recover?: () => Promise<void>,
   ): Promise<void> {
@@ -222,7 +222,8 @@ export function createSyncView() {
   }
 
   /** As `run`, for what concerns the connection: after a failure, the pane shows what holds now. */
-  const connect = (task: SyncTask, work: () => Promise<unknown>) => run(task, work, readState);
+  const connect = (task: ConfigSyncBusy, work: () => Promise<unknown>) =>
+    run(task, work, readState);
 
   const forget = (...names: (keyof SyncPasswords)[]) =>
     show({
@@ -271,7 +272,7 @@ export function createSyncView() {
       isEdited = true;
       show(edits);
       const { place, categories, remoteMode } = now();
-      writeDraft({ ...place, categories, remoteMode, saved: false });
+      writeConfigSyncDraft({ ...place, categories, remoteMode, saved: false });
     },
 
     test: () =>
@@ -306,7 +307,7 @@ export function createSyncView() {
     disconnect: () =>
       connect('disconnect', async () => {
         apply(await api.configSyncDisconnect());
-        clearDraft();
+        clearConfigSyncDraft();
         clearHistory();
         isEdited = false;
         show({ ...editsFrom({}), passwords: NO_PASSWORDS });

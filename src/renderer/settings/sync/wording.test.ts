@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { ConfigSyncProgress } from '#shared/host';
-import { adviceFor, formatMoment, progressView } from './wording.ts';
+import { adviceFor, formatSyncTime, syncProgressView } from './wording.ts';
 
 it.each([
   ['CONFIG_SYNC_TIMEOUT', 'network'],
@@ -26,11 +26,11 @@ it.each<[Partial<ConfigSyncProgress>, share: number | undefined, figures: string
   [{ done: 7, total: 5 }, 1, ['7 / 5']],
   [{ done: Number.NaN, total: 5 }, 0, ['0 / 5']],
 ])('tells how far %j is', (progress, share, figures) => {
-  const view = progressView({ phase: 'upload', ...progress });
+  const view = syncProgressView({ phase: 'upload', ...progress });
   expect(view.share).toBe(share);
   expect(view.figures.map(({ done, total }) => `${done} / ${total}`)).toEqual(figures);
 });
 
 it('leaves a text that is no moment as it is', () => {
-  expect(formatMoment('yesterday')).toBe('yesterday');
+  expect(formatSyncTime('yesterday')).toBe('yesterday');
 });

@@ -19,7 +19,7 @@ export const STATUS_MARKS: Readonly<Record<ConfigSyncStatus, Status>> = {
 };
 
 /** The advice for each kind of failure. Codes that are not listed get the general one. */
-const ADVICE = {
+const CONFIG_SYNC_ERROR_KINDS = {
   AUTH: 'auth',
   PERMISSION: 'permission',
   NOT_FOUND: 'notFound',
@@ -46,14 +46,16 @@ const ADVICE = {
 export function adviceFor(message: string): TextKey {
   const code = /CONFIG_SYNC_([A-Z0-9_]+)/.exec(message)?.[1] ?? '';
   if (code === 'PASSWORD_TOO_SHORT') return 'settings.configSync.passwordTooShort';
-  const kind = Object.hasOwn(ADVICE, code) ? ADVICE[code as keyof typeof ADVICE] : 'unknown';
+  const kind = Object.hasOwn(CONFIG_SYNC_ERROR_KINDS, code)
+    ? CONFIG_SYNC_ERROR_KINDS[code as keyof typeof CONFIG_SYNC_ERROR_KINDS]
+    : 'unknown';
   return `settings.configSync.errors.${kind}`;
 }
 
 const countOf = (value: number | undefined): number =>
   value !== undefined && Number.isFinite(value) && value > 0 ? value : 0;
 
-export interface ProgressView {
+export interface SyncProgressView {
   /** From 0 to 1; nothing while there is no telling. */
   share?: number;
   /** How much of how much; the last ones tell the share. */
@@ -61,7 +63,7 @@ export interface ProgressView {
 }
 
 /** How far a run is: by its bytes, else by the things that it brings. */
-export function progressView(progress: ConfigSyncProgress): ProgressView {
+export function syncProgressView(progress: ConfigSyncProgress): SyncProgressView {
   const known = [
     {
       textKey: 'settings.configSync.progress.objects' as const,
@@ -88,7 +90,7 @@ export function progressView(progress: ConfigSyncProgress): ProgressView {
 }
 
 /** A moment as the system writes it; a text that is none stays as it is. */
-export function formatMoment(text: string): string {
+export function formatSyncTime(text: string): string {
   const moment = new Date(text);
   return Number.isNaN(moment.getTime()) ? text : moment.toLocaleString();
 }

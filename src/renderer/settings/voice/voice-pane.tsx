@@ -93,7 +93,7 @@ function DeniedCard() {
 }
 
 /** Dictation: who writes down what is said, and through which microphone it is heard. */
-export function VoicePane() {
+export function VoiceSettingsPane() {
   const { t } = useTranslator();
   return (
     <>

@@ -45,7 +45,7 @@ export interface SkillMarketSearchResult {
   /** Those that a quick search did not wait for. The same search brings their part later. */
   pendingSources: string[];
   /** By the names of those sources. */
-  failureKinds: Record<string, SkillMarketFailureKind>;
+  failureKinds: Record<string, MarketFailureKind>;
   failureDetails: Record<string, SkillMarketFailure>;
 }
 
@@ -53,10 +53,10 @@ export interface SkillMarketSearchResult {
  * Why skills could not be read: the network policy forbids it, a proxy made up the address, the name
  * is unknown, or anything else.
  */
-export type SkillMarketFailureKind = 'policy' | 'fake-ip' | 'unresolved' | 'network';
+export type MarketFailureKind = 'policy' | 'fake-ip' | 'unresolved' | 'network';
 
 export interface SkillMarketFailure extends Partial<NetworkRefusal> {
-  kind: SkillMarketFailureKind;
+  kind: MarketFailureKind;
 }
 
 /** The subagents. Each change is told with `pluginChanged` and the reason "subagent". */

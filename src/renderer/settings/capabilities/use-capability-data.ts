@@ -30,13 +30,13 @@ export const entriesOf = <Item extends { id: string; enabled?: unknown }>(
 export const saySuccess = (key: TextKey, values?: Record<string, string | number>) =>
   useAppStore.getState().showToast(translator.t(key, values), { variant: 'success' });
 
-export type Entries<Item> = ReturnType<typeof useEntries<Item>>;
+export type Entries<Item> = ReturnType<typeof useCapabilityData<Item>>;
 
 /**
  * The entries of a list, which follows every change that it is told of. Keep the same `load`: another
  * one loads anew.
  */
-export function useEntries<Item>(load: () => Promise<readonly Entry<Item>[]>) {
+export function useCapabilityData<Item>(load: () => Promise<readonly Entry<Item>[]>) {
   const [loaded, setLoaded] = useState<readonly Entry<Item>[]>();
   const [problem, setProblem] = useState<string>();
   const [isLoading, setLoading] = useState(true);
