@@ -23,10 +23,16 @@ const MAIN_PROCESS = `
     '${IPC.invoke.skillList}': () => ({ skills: [] }),
     '${IPC.invoke.mcpList}': () => ({ servers: [], statuses: [] }),
     '${IPC.invoke.subagentList}': () => ({ subagents: [] }),
+    '${IPC.invoke.pluginScenicThemesDestinations}': () => scenicThemes,
   };
+  scenicThemes = [];
+  listeners = {};
   wexaDesktop = {
     platform: 'linux',
-    on: () => () => {},
+    on(channel, listener) {
+      (listeners[channel] ??= []).push(listener);
+      return () => {};
+    },
     async invoke(channel, argument) {
       if (!answers[channel]) return { ok: false, error: { message: 'not here' } };
       return { ok: true, data: await answers[channel](argument) };
@@ -105,4 +111,32 @@ it('leads from the search to the row of a setting, also by a choice in it', asyn
   await page.locator('.global-search input').fill('Close to tray');
   await page.locator('.global-search [role="option"]::-p-text(General)').click();
   await page.waitForSelector('.settings-anchor-flash[data-setting="settings.closeBehaviorTitle"]');
+});
+
+it('keeps the pages of plugins apart from its own, and leaves one whose plugin is gone', async () => {
+  const { page } = gallery;
+  await openPane('Skills');
+  const tellOf = (destinations: object[]) =>
+    page.evaluate(
+      `scenicThemes = ${JSON.stringify(destinations)};
+      listeners['${IPC.event.pluginChanged}'].forEach((listener) => listener({}))`,
+    );
+  await tellOf([
+    {
+      ref: 'sky/views',
+      pluginId: 'sky',
+      label: 'Skies',
+      description: '',
+      keywords: [],
+      themes: [],
+    },
+  ]);
+  await page.locator('.settings-nav input').fill('skies');
+  await page.locator('.settings-nav-item::-p-text(Skies)').click();
+  await page.locator('.settings-section-title::-p-text(Skies)').wait();
+  expect(await page.$eval('.settings-nav-list', (list) => list.textContent)).toBe(
+    'No matching settingsExtensionsSkies',
+  );
+  await tellOf([]);
+  await page.locator('.settings-section-title::-p-text(General)').wait();
 });

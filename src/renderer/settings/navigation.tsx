@@ -57,7 +57,7 @@ export function SettingsNavigation(props: SettingsNavigationProps) {
     [label, ...keywords].some((text) => text.toLocaleLowerCase().includes(wanted)),
   );
   return (
-    <nav className="settings-nav" style={{ width }} aria-label={t('nav.settings')}>
+    <nav className="settings-nav" style={{ width }} aria-label={t('settings.title')}>
       <div className="settings-nav-search">
         <SearchField
           label={t('settings.search')}
@@ -80,7 +80,12 @@ export function SettingsNavigation(props: SettingsNavigationProps) {
             </section>
           );
         })}
-        {added.length > 0 && (
+        {found.length === 0 && (
+          <p className="settings-nav-empty" role="status">
+            {t('settings.noResults')}
+          </p>
+        )}
+        {destinations.length > 0 && (
           <section>
             <h2>{t('settings.groupExtensions')}</h2>
             {added.map(({ ref, label }) => (
@@ -96,11 +101,6 @@ export function SettingsNavigation(props: SettingsNavigationProps) {
               </button>
             ))}
           </section>
-        )}
-        {found.length + added.length === 0 && (
-          <p className="settings-nav-empty" role="status">
-            {t('settings.noResults')}
-          </p>
         )}
       </div>
       <button

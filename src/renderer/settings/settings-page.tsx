@@ -53,7 +53,13 @@ export function SettingsPage() {
   // Whoever asks for a section, also for the one that was open before, gets it.
   const nonce = useAppStore((state) => state.settingsTabNonce);
   const [chosen, setChosen] = useState({ ref: '', nonce });
-  const scenic = destinations.find(({ ref }) => chosen.nonce === nonce && ref === chosen.ref);
+  const ref = chosen.nonce === nonce ? chosen.ref : '';
+  const scenic = destinations.find((destination) => destination.ref === ref);
+  const isGone = ref !== '' && !scenic;
+  useEffect(() => {
+    // Its plugin was removed or switched off.
+    if (isGone) useAppStore.getState().setSettingsTab('general');
+  }, [isGone]);
   const current = scenic?.ref ?? shown?.id;
   const content = useRef<HTMLDivElement>(null);
   useAnchor(content);
