@@ -81,8 +81,11 @@ export function useMarket<Entry extends MarketEntry>(options: MarketOptions<Entr
     const held = { builtIn, found: answer?.entries ?? [], foundFor: answer?.query ?? '' };
     return matchingEntries(held, query, textsOf);
   }, [builtIn, answer, query, textsOf]);
+  const foundIds = useMemo(() => new Set(answer?.entries.map(({ id }) => id)), [answer]);
   return {
     choice,
+    /** The ids of what the sources have, also where a built-in entry stands for it. */
+    foundIds,
     choose: (change: Partial<MarketChoice>) => onChoose({ ...choice, ...change }),
     /** In all categories. */
     matching,

@@ -13,7 +13,7 @@ type NameIn<Section extends string> = TextKey extends infer Key
 const SITE = 'https://github.com';
 
 /** The servers that the market has without asking anybody, in the reader's language. */
-export function pickedServers({ text }: Pick<Texts, 'text'>): McpCatalogEntry[] {
+export function builtinMcpServers({ text }: Pick<Texts, 'text'>): McpCatalogEntry[] {
   type Name = NameIn<'mcpMarket'>;
   const say = (name: Name) => text(`settings.mcpMarket.picks.${name}`);
   const described = (id: Name, name: string, category: CatalogCategory) => ({
@@ -34,7 +34,6 @@ export function pickedServers({ text }: Pick<Texts, 'text'>): McpCatalogEntry[] 
     command: 'npx',
     args: ['-y', ...args],
     verified: true,
-    notes: say('firstStart'),
   });
   const uvx = (...args: string[]) => ({
     transport: 'stdio' as const,
@@ -48,6 +47,7 @@ export function pickedServers({ text }: Pick<Texts, 'text'>): McpCatalogEntry[] 
     {
       ...reference('memory', 'Memory', 'productivity'),
       ...npx('@modelcontextprotocol/server-memory'),
+      notes: say('firstStart'),
     },
     {
       ...reference('sequential-thinking', 'Sequential Thinking', 'productivity'),
@@ -131,7 +131,7 @@ export function pickedServers({ text }: Pick<Texts, 'text'>): McpCatalogEntry[] 
 }
 
 /** The skills that the market has without asking anybody. Their documents are read from the web. */
-export function pickedSkills({ text }: Pick<Texts, 'text'>): SkillCatalogEntry[] {
+export function builtinSkills({ text }: Pick<Texts, 'text'>): SkillCatalogEntry[] {
   const pick = (id: NameIn<'sklm'>, name: string, ...categories: string[]) => ({
     id,
     name,

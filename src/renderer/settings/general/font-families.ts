@@ -1,11 +1,11 @@
 import type { SearchMenuItem } from '#renderer/kit';
 
 /** Stand in for letters that the chosen family lacks. */
-const FALLBACK = '"PingFang SC", "Hiragino Sans GB", "Microsoft YaHei", sans-serif';
+const FONT_FALLBACK_STACK = '"PingFang SC", "Hiragino Sans GB", "Microsoft YaHei", sans-serif';
 
 /** The stored value of an installed family: a list as style sheets take it. */
 export const fontStackFor = (family: string): string =>
-  `'${family.replaceAll('\\', '\\\\').replaceAll("'", "\\'")}', ${FALLBACK}`;
+  `'${family.replaceAll('\\', '\\\\').replaceAll("'", "\\'")}', ${FONT_FALLBACK_STACK}`;
 
 /** The first family of such a list. */
 export function primaryFontFamily(stack: string): string {
@@ -23,7 +23,7 @@ export interface FontTexts {
  * The families to choose from, each under what is stored for it. One that was chosen and is not
  * installed stands before them.
  */
-export function fontItems(
+export function fontFamilyOptions(
   families: readonly string[],
   current: string,
   texts: FontTexts,
@@ -37,8 +37,8 @@ export function fontItems(
   const installed = families.map((name) => itemOf(fontStackFor(name), name, texts.installed));
   const isListed = current === '' || installed.some(({ key }) => key === current);
   return [
-    { key: '', label: texts.systemDefault, words: 'System default' },
     ...(isListed ? [] : [itemOf(current, primaryFontFamily(current), texts.saved)]),
+    { key: '', label: texts.systemDefault, words: 'System default', isParted: true },
     ...installed,
   ];
 }

@@ -24,6 +24,7 @@ import {
   useMarket,
 } from '#renderer/market';
 import {
+  builtinMcpServers,
   CATALOG_CATEGORIES,
   type CatalogCategory,
   DEFAULT_MARKET_SOURCE,
@@ -31,7 +32,6 @@ import {
   instantiateCatalogEntry,
   type McpCatalogEntry,
   missingInputs,
-  pickedServers,
   sanitizeMarketSources,
   targetLine,
 } from '#shared/catalogues';
@@ -59,14 +59,14 @@ const SOURCE_KINDS = {
 
 const textsOf = ({ name, description, author }: McpCatalogEntry) => [name, description, author];
 
-function ServerMark({ entry }: { entry: McpCatalogEntry | undefined }) {
+function McpEntryIcon({ entry }: { entry: McpCatalogEntry | undefined }) {
   const [category] = entry?.categories ?? [];
   const Mark = category ? ICONS[category] : entry?.transport === 'http' ? FetchIcon : ProgramIcon;
   return <Mark size={15} />;
 }
 
 /** MCP servers to find and install. */
-export function ServerMarket(props: { installed: readonly string[]; onBack(): void }) {
+export function McpMarket(props: { installed: readonly string[]; onBack(): void }) {
   const { installed, onBack } = props;
   const { t } = useTranslator();
   const [choice, onChoose] = useState(EVERYTHING);
@@ -76,9 +76,9 @@ export function ServerMarket(props: { installed: readonly string[]; onBack(): vo
     sanitize: sanitizeMarketSources,
     unsafe: 'settings.mcpMarket.sourceUnsafe',
   });
-  const builtIn = useMemo(() => pickedServers({ text: t }), [t]);
+  const builtIn = useMemo(() => builtinMcpServers({ text: t }), [t]);
   const nameOfSource = useCallback(
-    (id: string) =>
+    (id: string | undefined) =>
       id === DEFAULT_MARKET_SOURCE.id
         ? t('settings.mcpMarket.officialSource')
         : (sources.find((source) => source.id === id)?.name ?? t('settings.mcpMarket.remoteBadge')),
@@ -109,15 +109,16 @@ export function ServerMarket(props: { installed: readonly string[]; onBack(): vo
   );
   const market = useMarket<McpCatalogEntry>({ choice, onChoose, builtIn, textsOf, search });
 
+  const { foundIds } = market;
   const rowOf = useCallback(
     (entry: McpCatalogEntry): MarketRow => {
       const [category] = entry.categories ?? [];
       return {
-        mark: <ServerMark entry={entry} />,
+        mark: <McpEntryIcon entry={entry} />,
         isVerified: entry.verified === true,
         object: targetLine(entry),
         facts: [
-          entry.sourceId && nameOfSource(entry.sourceId),
+          foundIds.has(entry.id) ? nameOfSource(entry.sourceId) : undefined,
           category && t(`settings.mcpMarket.category.${category}`),
         ],
         description: entry.description ?? entry.notes,
@@ -132,7 +133,7 @@ export function ServerMarket(props: { installed: readonly string[]; onBack(): vo
         ),
       };
     },
-    [installed, nameOfSource, t],
+    [installed, foundIds, nameOfSource, t],
   );
   return (
     <MarketPage
@@ -162,7 +163,7 @@ export function ServerMarket(props: { installed: readonly string[]; onBack(): vo
         onOpen={setOpen}
         openId={open?.id}
       />
-      <InstallSheet
+      <McpInstallSheet
         key={open?.id}
         entry={open}
         source={open?.sourceId && nameOfSource(open.sourceId)}
@@ -177,7 +178,7 @@ export function ServerMarket(props: { installed: readonly string[]; onBack(): vo
 /**
  * Shows the command that will run or the address that is asked, and takes the values that it needs.
  */
-function InstallSheet(props: {
+function McpInstallSheet(props: {
   entry: McpCatalogEntry | undefined;
   /** The market that offers the server, when it is not built in. */
   source: string | undefined;
@@ -212,7 +213,7 @@ function InstallSheet(props: {
       open={entry !== undefined}
       busy={isBusy}
       name={entry?.name ?? ''}
-      mark={<ServerMark entry={entry} />}
+      mark={<McpEntryIcon entry={entry} />}
       verifiedLabel={entry?.verified && t('settings.mcpMarket.verified')}
       facts={[entry?.description, entry?.author, source]}
       onClose={onClose}
