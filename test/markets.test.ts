@@ -2,9 +2,9 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import {
   BUILTIN_SKILL_MARKET_SOURCES,
   buildSkillPreview,
+  builtinSkills,
   instantiateCatalogEntry,
   type McpCatalogEntry,
-  pickedSkills,
 } from '#shared/catalogues';
 import type { AgentEventEnvelope } from '#shared/chat';
 import { textsIn } from '#shared/translations';
@@ -109,7 +109,7 @@ it('reads a skill with the documents beside it, and installs what it has shown',
 });
 
 it('has a document for each skill that the market offers by itself', async () => {
-  for (const entry of pickedSkills(textsIn('en'))) {
+  for (const entry of builtinSkills(textsIn('en'))) {
     const preview = buildSkillPreview(await ask('skillMarketFetch', { entry }), entry);
     expect(preview).toMatchObject({ name: entry.id, tooLarge: false });
   }

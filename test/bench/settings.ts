@@ -81,7 +81,10 @@ const changes: Record<string, (round: number) => [selector: string, isDone: stri
   },
   palette(round) {
     const [id, wanted] = round % 2 ? ['ember', 'undefined'] : ['ocean', "'ocean'"];
-    return [`.swatch[data-palette="${id}"]`, `${root}.dataset.palette === ${wanted}`];
+    return [
+      `.settings-palette-swatch[data-palette="${id}"]`,
+      `${root}.dataset.palette === ${wanted}`,
+    ];
   },
   'font scale'(round) {
     const [place, scale] = round % 2 ? [2, '1'] : [3, '1.15'];

@@ -1,5 +1,5 @@
 import { translator } from '#renderer/foundation';
-import { pickedServers, pickedSkills } from '#shared/catalogues';
+import { builtinMcpServers, builtinSkills } from '#shared/catalogues';
 import { MARVANE_MCP, MARVANE_MCP_ID, type McpServerRecord, type UserSkill } from '#shared/host';
 import type { McpServerStatus, RequestKey } from '#shared/ipc';
 import { GLOBAL_SCOPE, type Place } from '#shared/projects';
@@ -141,12 +141,12 @@ export const CAPABILITY_ANSWERS: Partial<Record<RequestKey, unknown>> = {
     failureDetails: { 'wshobson/agents': { kind: 'unresolved', host: 'github.com' } },
   }),
   skillMarketFetch: () => ({
-    name: pickedSkills({ text: translator.t })[0]?.name,
+    name: builtinSkills({ text: translator.t })[0]?.name,
     body: '# Word documents\n\nUnpack the file, change the XML, and pack it again.',
   }),
   mcpList: (place: Place) => ({ servers: SERVERS[levelOf(place)], statuses: STATUSES }),
   mcpMarketSearch: () => ({
-    entries: pickedServers({ text: translator.t }).map((entry) => ({
+    entries: builtinMcpServers({ text: translator.t }).map((entry) => ({
       ...entry,
       id: `${entry.id}-next`,
     })),

@@ -78,7 +78,7 @@ function candidatesOf({ target, currentProjectPath = '', projects }: ScopeContro
   return [...candidates.values()];
 }
 
-function ProjectPicker({ onClose, ...props }: ScopeControlProps & { onClose(): void }) {
+function ScopeProjectPicker({ onClose, ...props }: ScopeControlProps & { onClose(): void }) {
   const { target, label, currentProjectPath = '', onSetScope } = props;
   const { t } = useTranslator();
   const [query, setQuery] = useState('');
@@ -173,7 +173,7 @@ export function ScopeControl(props: ScopeControlProps) {
       onMenuKeyDown={moveFocusByKey}
     >
       {open === 'projects' ? (
-        <ProjectPicker {...props} onClose={close} />
+        <ScopeProjectPicker {...props} onClose={close} />
       ) : (
         SCOPE_STATES.map((one) => (
           <MenuItem
@@ -199,7 +199,7 @@ export function ScopeControl(props: ScopeControlProps) {
     return popup((ref) => (
       <TooltipButton
         ref={ref}
-        className={joinClassNames('scope-trigger', `is-${state}`)}
+        className={joinClassNames('scope-compact-trigger', `is-${state}`)}
         tooltip={t(hint)}
         ariaLabel={t('common.labelled', { label: name, value: summary })}
         aria-haspopup={open === 'projects' ? 'dialog' : 'menu'}
@@ -250,7 +250,7 @@ export function ScopeControl(props: ScopeControlProps) {
           <button
             ref={ref}
             type="button"
-            className="scope-trigger"
+            className="scope-chip"
             aria-haspopup="dialog"
             aria-expanded={open !== undefined}
             disabled={disabled}
@@ -263,7 +263,7 @@ export function ScopeControl(props: ScopeControlProps) {
           </button>
         ))}
       {state === 'projects' && count === 0 && (
-        <span className="scope-warning" role="status">
+        <span className="scope-warn" role="status">
           {t('extensions.scope.noProjectsWarning')}
         </span>
       )}

@@ -53,7 +53,8 @@ export function SettingsMenuSelect<Value extends string>(props: SettingsMenuSele
       label={label}
       align={align}
       matchAnchorWidth={fullWidth}
-      className={joinClassNames('settings-menu-select', fullWidth && 'is-full', className)}
+      className={joinClassNames('settings-menu-select-anchor', fullWidth && 'is-full', className)}
+      menuClassName="settings-menu-select-menu"
       onMenuKeyDown={moveFocusByKey}
       trigger={(ref) => (
         <SelectButton
@@ -75,6 +76,7 @@ export function SettingsMenuSelect<Value extends string>(props: SettingsMenuSele
         <MenuItem
           key={option.value}
           role="option"
+          className="settings-menu-select-option"
           icon={option.icon}
           hint={option.hint}
           trailing={option.trailing}

@@ -45,7 +45,7 @@ export function Swatches<Palette extends string>(props: SwatchesProps<Palette>) 
             disabled={disabled}
             data-theme={scheme}
             data-palette={option.value}
-            className={joinClassNames('swatch', isActive && 'is-active')}
+            className={joinClassNames('settings-palette-swatch', isActive && 'is-active')}
             onClick={() => !isActive && onChange(option.value)}
           />
         );

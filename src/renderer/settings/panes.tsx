@@ -44,7 +44,7 @@ export const PANES: Readonly<Record<SectionId, SettingsPane>> = {
   },
   shortcuts: {
     icon: scaledIcon(Keyboard),
-    content: lazyPart(async () => (await import('./shortcuts/shortcuts-pane.tsx')).ShortcutsPane),
+    content: lazyPart(async () => (await import('./shortcuts/shortcuts-pane.tsx')).ShortcutsEditor),
     needsSettings: true,
   },
   instructions: {
@@ -72,7 +72,7 @@ export const PANES: Readonly<Record<SectionId, SettingsPane>> = {
   },
   mcp: {
     icon: scaledIcon(Plug),
-    content: lazyPart(async () => (await import('./mcp/mcp-pane.tsx')).McpPane),
+    content: lazyPart(async () => (await import('./mcp/mcp-pane.tsx')).McpServersPane),
   },
   subagents: {
     icon: AgentIcon,

@@ -3,6 +3,8 @@ import { describe, expect, it } from 'vitest';
 import { textsIn } from '#shared/translations';
 import {
   buildSkillPreview,
+  builtinMcpServers,
+  builtinSkills,
   catalogEntryError,
   DEFAULT_MARKET_SOURCE,
   entryText,
@@ -10,8 +12,6 @@ import {
   MAX_SKILL_DOCUMENT_BYTES,
   type McpCatalogEntry,
   missingInputs,
-  pickedServers,
-  pickedSkills,
   sanitizeMarketSources,
   targetLine,
   validateMcpCatalogFile,
@@ -144,9 +144,9 @@ describe('a server that is installed', () => {
 });
 
 it('has picks that pass the checks of every catalogue', () => {
-  const servers = pickedServers(textsIn('de'));
+  const servers = builtinMcpServers(textsIn('de'));
   expect(validateMcpCatalogFile({ servers })).toMatchObject({ catalog: { servers }, warnings: [] });
-  const skills = pickedSkills(textsIn('de'));
+  const skills = builtinSkills(textsIn('de'));
   expect(validateSkillCatalogFile({ skills })).toMatchObject({ catalog: { skills }, warnings: [] });
 });
 

@@ -6,7 +6,7 @@ export {
   missingInputs,
   targetLine,
 } from './installing.ts';
-export { BUILTIN_SKILL_MARKET_SOURCES, pickedServers, pickedSkills } from './picks.ts';
+export { BUILTIN_SKILL_MARKET_SOURCES, builtinMcpServers, builtinSkills } from './picks.ts';
 export type { ServerTarget } from './placeholders.ts';
 export { mentions } from './search.ts';
 export {

@@ -57,7 +57,7 @@ export function fillTemplates(entry: McpCatalogEntry, valueFor: ValueFor): Serve
 }
 
 /** The names of all values that an entry's templates use, sorted. */
-export function inputsOf(entry: McpCatalogEntry): string[] {
+export function collectCatalogPlaceholders(entry: McpCatalogEntry): string[] {
   const names = new Set<string>();
   fillTemplates(entry, (name) => {
     names.add(name);

@@ -1,6 +1,6 @@
 import { isPublicHttpsUrl } from '#shared/network';
 import { type JsonRecord, record, trimmed } from '#shared/values';
-import { inputsOf } from './placeholders.ts';
+import { collectCatalogPlaceholders } from './placeholders.ts';
 import { CATALOG_CATEGORIES, type McpCatalogEntry } from './server-entry.ts';
 
 /** Yields the rules that something breaks. The first one is told; the later ones build on it. */
@@ -112,7 +112,7 @@ function* brokenBy(entry: JsonRecord): Broken {
   yield* brokenByTarget(entry);
   const checked = entry as McpCatalogEntry;
   const declared = new Set(checked.requiredEnv?.map(({ name }) => name));
-  for (const name of inputsOf(checked)) {
+  for (const name of collectCatalogPlaceholders(checked)) {
     if (!declared.has(name)) yield `placeholder ${name} is not declared in requiredEnv`;
   }
 }

@@ -5,7 +5,7 @@ import { PromptEnhancementCard } from '../enhancement/prompt-enhancement-card.ts
 import { ChoiceRow, optionsOf, ToggleRow } from '../rows.tsx';
 import { useSetting } from '../use-setting.ts';
 import { CommandShellRow } from './command-shell-row.tsx';
-import { PasteThresholdRow } from './paste-threshold-row.tsx';
+import { LargePasteThresholdRow } from './paste-threshold-row.tsx';
 
 const PERMISSION_MODES = {
   ask: 'settings.permissionModeAsk',
@@ -97,7 +97,7 @@ export function AiPane() {
           description="settings.smoothStreamingDesc"
           isOnByDefault
         />
-        <PasteThresholdRow />
+        <LargePasteThresholdRow />
       </SettingsCard>
       <PromptEnhancementCard />
     </>

@@ -10,7 +10,7 @@ import { leaveOnEnter } from '../rows.tsx';
 import { useSetting } from '../use-setting.ts';
 
 /** How long a pasted text may be before it becomes a file. Saved when the field is left. */
-export function PasteThresholdRow() {
+export function LargePasteThresholdRow() {
   const { t } = useTranslator();
   const { value, problem, change } = useSetting('largePasteThreshold', () =>
     t('settings.largePasteThresholdSaveError'),

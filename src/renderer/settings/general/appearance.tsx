@@ -12,7 +12,7 @@ const THEMES = {
   dark: 'settings.themeDark',
 } as const;
 
-const PALETTES = {
+const PALETTE_LABEL_KEYS = {
   ember: 'settings.paletteEmber',
   violet: 'settings.paletteViolet',
   ocean: 'settings.paletteOcean',
@@ -62,13 +62,13 @@ export function PalettePicker() {
     <SettingsRow
       titleKey="settings.palette"
       description={t('settings.paletteDesc')}
-      detail={t(PALETTES[palette])}
+      detail={t(PALETTE_LABEL_KEYS[palette])}
       problem={problem}
     >
       <Swatches
         label={t('settings.palette')}
         value={palette}
-        options={optionsOf(PALETTES, t)}
+        options={optionsOf(PALETTE_LABEL_KEYS, t)}
         disabled={hasOwnColors}
         onChange={change}
       />

@@ -11,7 +11,7 @@ import {
 } from '#shared/settings';
 import { optionsOf } from '../rows.tsx';
 import { useSetting } from '../use-setting.ts';
-import { fontItems } from './font-families.ts';
+import { fontFamilyOptions } from './font-families.ts';
 
 let installedFonts: Promise<string[]> | undefined;
 
@@ -38,7 +38,7 @@ export function FontFamilyPicker() {
       saved: t('settings.fontCustom'),
     };
     const failed = { key: 'failed', label: t('settings.fontLoadError'), isNote: true };
-    return [...fontItems(families, value, texts), ...(hasFailed ? [failed] : [])];
+    return [...fontFamilyOptions(families, value, texts), ...(hasFailed ? [failed] : [])];
   }, [families, value, hasFailed, t]);
   return (
     <SettingsRow titleKey="settings.font" problem={problem}>
@@ -53,7 +53,7 @@ export function FontFamilyPicker() {
   );
 }
 
-const SIZES = {
+const FONT_SIZE_PRESETS = {
   small: 'settings.fontSizeSmall',
   default: 'settings.fontSizeDefault',
   large: 'settings.fontSizeLarge',
@@ -69,7 +69,7 @@ export function FontSizeRow() {
     const nearest = normalizeFontScale(next);
     if (nearest !== scale) void change(nearest);
   };
-  const presets = optionsOf(SIZES, t).map(({ value: size, label }) => ({
+  const presets = optionsOf(FONT_SIZE_PRESETS, t).map(({ value: size, label }) => ({
     value: String(FONT_SCALE_PRESETS[size]),
     label,
   }));

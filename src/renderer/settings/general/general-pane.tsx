@@ -4,7 +4,7 @@ import { ToggleRow } from '../rows.tsx';
 import { LanguagePicker, PalettePicker, ThemePicker } from './appearance.tsx';
 import { CloseBehaviorCard } from './close-behavior-card.tsx';
 import { FontFamilyPicker, FontSizeRow } from './fonts.tsx';
-import { NetworkCard } from './network-card.tsx';
+import { NetworkSettingsCard } from './network-card.tsx';
 
 /** The application as a window among others: its looks, and what it does to the computer. */
 export function GeneralPane() {
@@ -17,7 +17,7 @@ export function GeneralPane() {
         <FontFamilyPicker />
         <FontSizeRow />
       </SettingsCard>
-      <NetworkCard />
+      <NetworkSettingsCard />
       <SettingsCard titleKey="settings.power">
         <ToggleRow
           name="keepAwakeWhileRunning"

@@ -149,7 +149,7 @@ function RelaxedModeRow() {
 }
 
 /** The way out into the network, and how far it may lead. */
-export function NetworkCard() {
+export function NetworkSettingsCard() {
   const { t } = useTranslator();
   const {
     value: proxy = DEFAULT,

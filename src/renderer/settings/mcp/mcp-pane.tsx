@@ -14,8 +14,8 @@ import { LevelPane } from '../capabilities/level-pane.tsx';
 import { loadLevels, useLevels } from '../capabilities/levels.ts';
 import { type Entry, saySuccess, useCapabilityData } from '../capabilities/use-capability-data.ts';
 import { AgreementDialog } from './agreement-dialog.tsx';
-import { ServerMarket } from './server-market.tsx';
-import { ServerSheet } from './server-sheet.tsx';
+import { McpMarket } from './server-market.tsx';
+import { McpServerEditorSheet } from './server-sheet.tsx';
 import {
   type ListedServer,
   ProgramIcon,
@@ -86,7 +86,7 @@ function useTest() {
 }
 
 /** The user's MCP servers, and the market for more. */
-export function McpPane() {
+export function McpServersPane() {
   const { t } = useTranslator();
   const levels = useLevels();
   const projectPath = levels.project?.path;
@@ -127,9 +127,7 @@ export function McpPane() {
   const edited = all.find(({ key }) => key === opened?.key) ?? opened;
 
   if (isMarket) {
-    return (
-      <ServerMarket installed={all.map(({ item }) => item.id)} onBack={() => setMarket(false)} />
-    );
+    return <McpMarket installed={all.map(({ item }) => item.id)} onBack={() => setMarket(false)} />;
   }
   return (
     <>
@@ -223,7 +221,7 @@ export function McpPane() {
         remove={api.removeMcpServer}
       />
       {sheet && (
-        <ServerSheet
+        <McpServerEditorSheet
           key={sheet.number}
           open={sheet.isOpen}
           server={opened?.item}

@@ -2,12 +2,12 @@ import { expect, it } from 'vitest';
 import { GLOBAL_SCOPE } from '#shared/projects';
 import { joinCommandArgs, splitCommandArgs } from './command-args.ts';
 import {
-  EMPTY_SERVER,
-  isOpenToOthers,
-  serverDraftOf,
-  serverIdOf,
-  serverOf,
-  serverProblem,
+  EMPTY_MCP_DRAFT,
+  isInsecureHttpUrl,
+  mcpDraftFromRecord,
+  mcpDraftToRecord,
+  mcpIdFromName,
+  validateMcpDraft,
 } from './server-draft.ts';
 
 it.each([
@@ -33,17 +33,17 @@ it('keeps every argument when a server is opened and saved unchanged', () => {
     args,
     env: { TOKEN: ' as typed ' },
   };
-  expect(serverOf(serverDraftOf(server), GLOBAL_SCOPE, server)).toEqual(server);
+  expect(mcpDraftToRecord(mcpDraftFromRecord(server), GLOBAL_SCOPE, server)).toEqual(server);
 });
 
 it('saves nothing of the other transport', () => {
   const draft = {
-    ...EMPTY_SERVER,
+    ...EMPTY_MCP_DRAFT,
     id: 'a',
     transport: 'http' as const,
     url: ' https://a.example ',
   };
-  const { args, ...rest } = { args: undefined, ...serverOf(draft, GLOBAL_SCOPE) };
+  const { args, ...rest } = { args: undefined, ...mcpDraftToRecord(draft, GLOBAL_SCOPE) };
   expect(args).toBeUndefined();
   expect(rest).toMatchObject({ label: 'a', url: 'https://a.example', headers: {} });
   expect(rest).not.toHaveProperty('command');
@@ -60,7 +60,7 @@ it.each([
   [{ id: 'tides', transport: 'http', url: 'ftp://tides.example' }, 'errorUrlScheme'],
   [{ id: 'tides', transport: 'http', url: 'http://10.0.0.2/mcp' }, undefined],
 ] as const)('finds the first problem of %j', (fields, problem) => {
-  expect(serverProblem({ ...EMPTY_SERVER, ...fields })).toBe(
+  expect(validateMcpDraft({ ...EMPTY_MCP_DRAFT, ...fields })).toBe(
     problem && `extensions.mcp.${problem}`,
   );
 });
@@ -70,7 +70,7 @@ it.each([
   ['2 harbours', ''],
   ['潮汐', ''],
 ])('suggests for "%s" the id "%s"', (name, id) => {
-  expect(serverIdOf(name)).toBe(id);
+  expect(mcpIdFromName(name)).toBe(id);
 });
 
 it.each([
@@ -80,5 +80,5 @@ it.each([
   ['http://10.0.4.12/mcp', true],
   ['http://127.example.com/mcp', true],
 ])('%s can be read by others: %s', (address, isOpen) => {
-  expect(isOpenToOthers(address)).toBe(isOpen);
+  expect(isInsecureHttpUrl(address)).toBe(isOpen);
 });

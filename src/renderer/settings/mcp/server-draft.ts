@@ -5,7 +5,7 @@ import type { TextKey } from '#shared/texts';
 import { joinCommandArgs, splitCommandArgs } from './command-args.ts';
 
 /** A server as its form has it: with the fields of both transports, so that one can go back. */
-export interface ServerDraft {
+export interface McpServerDraft {
   id: string;
   label: string;
   description: string;
@@ -19,7 +19,7 @@ export interface ServerDraft {
   enabled: boolean;
 }
 
-export const EMPTY_SERVER: ServerDraft = {
+export const EMPTY_MCP_DRAFT: McpServerDraft = {
   id: '',
   label: '',
   description: '',
@@ -32,9 +32,16 @@ export const EMPTY_SERVER: ServerDraft = {
   enabled: true,
 };
 
-export function serverDraftOf(server: McpServerRecord): ServerDraft {
+export function mcpDraftFromRecord(server: McpServerRecord): McpServerDraft {
   const { id, label, description = '', transport, enabled } = server;
-  const common = { ...EMPTY_SERVER, id, label, description, transport, enabled: enabled === true };
+  const common = {
+    ...EMPTY_MCP_DRAFT,
+    id,
+    label,
+    description,
+    transport,
+    enabled: enabled === true,
+  };
   return server.transport === 'http'
     ? { ...common, command: '', url: server.url, headers: recordToPairs(server.headers) }
     : {
@@ -49,8 +56,8 @@ export function serverDraftOf(server: McpServerRecord): ServerDraft {
  * The server as it is saved, with the fields of its own transport only. `before` is what it was
  * when the form was opened: a line of arguments that nobody has touched stands for just those.
  */
-export function serverOf(
-  draft: ServerDraft,
+export function mcpDraftToRecord(
+  draft: McpServerDraft,
   scope: ActivationScope,
   before?: McpServerRecord,
 ): McpServerRecord {
@@ -80,14 +87,14 @@ export function serverOf(
       };
 }
 
-export const LAUNCHERS = ['npx', 'uvx'] as const;
-export type Launcher = (typeof LAUNCHERS)[number] | 'custom';
+export const MCP_LAUNCHER_PRESETS = ['npx', 'uvx'] as const;
+export type Launcher = (typeof MCP_LAUNCHER_PRESETS)[number] | 'custom';
 
-export const launcherOf = (command: string): Launcher =>
-  LAUNCHERS.find((launcher) => launcher === command.trim().toLowerCase()) ?? 'custom';
+export const launcherPreset = (command: string): Launcher =>
+  MCP_LAUNCHER_PRESETS.find((launcher) => launcher === command.trim().toLowerCase()) ?? 'custom';
 
 /** The id that a name suggests; empty where it would not begin with a letter. */
-export function serverIdOf(name: string): string {
+export function mcpIdFromName(name: string): string {
   const plain = name
     .trim()
     .toLowerCase()
@@ -97,7 +104,7 @@ export function serverIdOf(name: string): string {
 }
 
 /** The first fault that keeps the server from being saved. */
-export function serverProblem(draft: ServerDraft): TextKey | undefined {
+export function validateMcpDraft(draft: McpServerDraft): TextKey | undefined {
   const [id, url] = [draft.id.trim(), draft.url.trim()];
   if (!id) return 'extensions.mcp.errorId';
   if (!/^[a-z][\w-]{0,63}$/i.test(id)) return 'extensions.mcp.errorIdShape';
@@ -112,7 +119,7 @@ export function serverProblem(draft: ServerDraft): TextKey | undefined {
 }
 
 /** Whether others could read what is sent there: not encrypted, and not on this machine. */
-export function isOpenToOthers(address: string): boolean {
+export function isInsecureHttpUrl(address: string): boolean {
   const url = URL.parse(address.trim());
   if (url?.protocol !== 'http:') return false;
   const host = url.hostname.replace(/^\[|\]$/g, '').toLowerCase();

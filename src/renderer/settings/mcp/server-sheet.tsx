@@ -18,20 +18,20 @@ import { ActiveField, DraftSheet, useDraft } from '../capabilities/draft-sheet.t
 import { scopeIn } from '../capabilities/levels.ts';
 import { saySuccess } from '../capabilities/use-capability-data.ts';
 import {
-  EMPTY_SERVER,
-  isOpenToOthers,
-  LAUNCHERS,
+  EMPTY_MCP_DRAFT,
+  isInsecureHttpUrl,
   type Launcher,
-  launcherOf,
-  type ServerDraft,
-  serverDraftOf,
-  serverIdOf,
-  serverOf,
-  serverProblem,
+  launcherPreset,
+  MCP_LAUNCHER_PRESETS,
+  type McpServerDraft,
+  mcpDraftFromRecord,
+  mcpDraftToRecord,
+  mcpIdFromName,
+  validateMcpDraft,
 } from './server-draft.ts';
 import { ProgramIcon } from './server-status.tsx';
 
-export interface ServerSheetProps {
+export interface McpServerEditorSheetProps {
   open: boolean;
   /** The one to edit; without it, a new one is made. */
   server?: McpServerRecord | undefined;
@@ -56,18 +56,18 @@ async function assertFree({ id, label }: McpServerRecord, place: Place, isNew: b
 }
 
 /** Sets up an MCP server. */
-export function ServerSheet(props: ServerSheetProps) {
+export function McpServerEditorSheet(props: McpServerEditorSheetProps) {
   const { open, server, place, projectName, status, isTesting, onTest, onClose } = props;
   const { t } = useTranslator();
-  const [start] = useState(() => (server ? serverDraftOf(server) : EMPTY_SERVER));
+  const [start] = useState(() => (server ? mcpDraftFromRecord(server) : EMPTY_MCP_DRAFT));
   const [hasOwnId, setOwnId] = useState(server !== undefined);
   const isNew = server === undefined;
-  const draft = useDraft<ServerDraft>({
+  const draft = useDraft<McpServerDraft>({
     start,
-    problemOf: serverProblem,
+    problemOf: validateMcpDraft,
     async save(fields) {
       const scope = server ? resolveScope(server.scope) : scopeIn(place);
-      const saved = serverOf(fields, scope, server);
+      const saved = mcpDraftToRecord(fields, scope, server);
       await assertFree(saved, place, isNew);
       await api.upsertMcpServer({ ...saved, ...place });
       await props.settle();
@@ -128,7 +128,7 @@ export function ServerSheet(props: ServerSheetProps) {
             placeholder={t('extensions.mcp.labelPlaceholder')}
             value={fields.label}
             onChange={({ target: { value: label } }) =>
-              change({ label, ...(!hasOwnId && { id: serverIdOf(label) }) })
+              change({ label, ...(!hasOwnId && { id: mcpIdFromName(label) }) })
             }
           />
         </Field>
@@ -170,8 +170,8 @@ export function ServerSheet(props: ServerSheetProps) {
 }
 
 interface FieldsProps {
-  fields: ServerDraft;
-  change(part: Partial<ServerDraft>): void;
+  fields: McpServerDraft;
+  change(part: Partial<McpServerDraft>): void;
 }
 
 const COMMAND_HINTS: Record<Launcher, 'commandHintNpx' | 'commandHintUvx' | 'commandHint'> = {
@@ -182,7 +182,7 @@ const COMMAND_HINTS: Record<Launcher, 'commandHintNpx' | 'commandHintUvx' | 'com
 
 function ProgramFields({ fields, change }: FieldsProps) {
   const { t } = useTranslator();
-  const launcher = launcherOf(fields.command);
+  const launcher = launcherPreset(fields.command);
   return (
     <>
       <Field
@@ -193,7 +193,7 @@ function ProgramFields({ fields, change }: FieldsProps) {
           label={t('extensions.mcp.command')}
           value={launcher}
           options={[
-            ...LAUNCHERS.map((value) => ({ value, label: value })),
+            ...MCP_LAUNCHER_PRESETS.map((value) => ({ value, label: value })),
             { value: 'custom', label: t('extensions.mcp.launcherCustom') },
           ]}
           onChange={(next) => {
@@ -245,7 +245,7 @@ function AddressFields({ fields, change }: FieldsProps) {
           onChange={({ target }) => change({ url: target.value })}
         />
       </Field>
-      {isOpenToOthers(fields.url) && (
+      {isInsecureHttpUrl(fields.url) && (
         <p className="draft-warning" role="note">
           <WarningIcon size={15} />
           {t('extensions.mcp.insecureHttpWarning')}
@@ -265,7 +265,7 @@ function AddressFields({ fields, change }: FieldsProps) {
   );
 }
 
-const MAX_TOOL_NAMES = 24;
+const MAX_TEST_TOOL_NAMES = 24;
 
 function TestResult(props: { status: McpServerStatus | undefined; isTesting: boolean }) {
   const { status, isTesting } = props;
@@ -273,7 +273,7 @@ function TestResult(props: { status: McpServerStatus | undefined; isTesting: boo
   const { toolCount = 0, toolNames = [], message } = status ?? {};
   const state = isTesting ? 'connecting' : (status?.state ?? 'idle');
   if (state === 'idle') return null;
-  const more = toolNames.length > MAX_TOOL_NAMES ? ' …' : '';
+  const more = toolNames.length > MAX_TEST_TOOL_NAMES ? ' …' : '';
   const text = {
     ready: t('extensions.mcp.testReady', { count: toolCount }),
     connecting: t('extensions.mcp.testConnecting'),
@@ -286,7 +286,7 @@ function TestResult(props: { status: McpServerStatus | undefined; isTesting: boo
       <p>{text}</p>
       {state === 'ready' && toolNames.length > 0 && (
         <p className="server-tools">
-          {legible(toolNames.slice(0, MAX_TOOL_NAMES).join(' · ') + more)}
+          {legible(toolNames.slice(0, MAX_TEST_TOOL_NAMES).join(' · ') + more)}
         </p>
       )}
     </div>

@@ -17,7 +17,8 @@ export interface ImageModelRowProps {
   onChange(binding: ImageGenerationBinding): void;
 }
 
-const keyOf = ({ providerId, modelId }: ImageGenerationBinding) => `${providerId}\0${modelId}`;
+const imageBindingKey = ({ providerId, modelId }: ImageGenerationBinding) =>
+  `${providerId}\0${modelId}`;
 
 /** The model that makes images. Nothing while none can be used. */
 export function ImageModelRow({ settings, providers, busy, onChange }: ImageModelRowProps) {
@@ -28,7 +29,7 @@ export function ImageModelRow({ settings, providers, busy, onChange }: ImageMode
       const provider = providers.find(({ id }) => id === binding.providerId);
       return {
         binding,
-        value: keyOf(binding),
+        value: imageBindingKey(binding),
         label: `${provider?.name ?? binding.providerId} · ${binding.modelId}`,
         disabled: !canServeModel(provider, binding.modelId),
       };

@@ -1,6 +1,5 @@
 import './models-pane.css';
 import { useEffect, useMemo, useState } from 'react';
-import { AccountEntryButton } from '#renderer/account';
 import { useTask } from '#renderer/commands';
 import { translator, useTranslator } from '#renderer/foundation';
 import { AddIcon, Button, EmptyState, SettingsCard, SettingsRow } from '#renderer/kit';
@@ -15,11 +14,11 @@ import {
 import { CatalogStatus } from './catalog-status.tsx';
 import { DefaultModelRow } from './default-model-row.tsx';
 import { ImageModelRow } from './image-model-row.tsx';
+import { PlatformAccountCard } from './platform-account-card.tsx';
 import { ProviderSetupSheet } from './provider-sheet/provider-sheet.tsx';
-import { editableProviders, isProviderReady } from './rules/choices.ts';
+import { editableProviders, isProviderReady, languageModelChoices } from './rules/choices.ts';
 import { type CopyDraft, copyDraftFromProvider } from './rules/copies.ts';
 import { ServiceList } from './service-list.tsx';
-import { TokenProviderPicker } from './token-allowance.tsx';
 import { useDefaultModel } from './use-default-model.ts';
 import { useProviderRequests } from './use-provider-requests.ts';
 
@@ -61,17 +60,7 @@ export function ModelConfigPane() {
   );
   return (
     <>
-      <SettingsCard titleKey="settings.platformAccountTitle">
-        <div className="platform-account">
-          <p>{t('account.twoSteps')}</p>
-          <div className="platform-account-ways">
-            <AccountEntryButton className="btn btn-secondary" />
-            <Button onClick={() => setSheet({})}>{t('settings.platformConfigure')}</Button>
-          </div>
-          <p className="settings-note">{t('account.returnToChat')}</p>
-        </div>
-        <TokenProviderPicker providers={providers} />
-      </SettingsCard>
+      <PlatformAccountCard providers={providers} onConfigure={() => setSheet({})} />
 
       <SettingsCard titleKey="settings.defaultsTitle">
         <DefaultModelRow
@@ -80,7 +69,7 @@ export function ModelConfigPane() {
           providers={providers}
           imageModels={imageModels}
           busyId={busyId}
-          onChoose={defaultModel.choose}
+          onChoose={defaultModel.makeDefaultModel}
         />
         <ImageModels images={images} providers={providers} />
         {providers.length > 0 && (
@@ -116,7 +105,10 @@ export function ModelConfigPane() {
                 const name = t('settings.copyProviderName', { name: provider.name });
                 setSheet({ draft: copyDraftFromProvider(provider, name) });
               },
-              makeDefault: (provider) => void defaultModel.chooseFirst(provider, imageModels),
+              makeDefault: (provider) => {
+                const [first] = languageModelChoices([provider], imageModels);
+                if (first) void defaultModel.makeDefaultModel(first);
+              },
             }}
           />
         )}
@@ -144,7 +136,7 @@ interface ImageModelsProps {
 
 function ImageModels({ images, providers }: ImageModelsProps) {
   const { isBusy, run } = useTask();
-  const select = (binding: ImageGenerationBinding) =>
+  const selectImageModel = (binding: ImageGenerationBinding) =>
     run(async () => {
       const { saveSettings, showToast } = useAppStore.getState();
       let isOffered = false;
@@ -159,5 +151,12 @@ function ImageModels({ images, providers }: ImageModelsProps) {
       });
       if (isOffered) showToast(translator.t('settings.imageModelSelected'), { variant: 'success' });
     });
-  return <ImageModelRow settings={images} providers={providers} busy={isBusy} onChange={select} />;
+  return (
+    <ImageModelRow
+      settings={images}
+      providers={providers}
+      busy={isBusy}
+      onChange={selectImageModel}
+    />
+  );
 }

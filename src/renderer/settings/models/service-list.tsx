@@ -43,7 +43,7 @@ export interface ServiceListProps {
 }
 
 /** The order that the user has given them, at once and until the stored one is the same. */
-function useProviderOrder(providers: readonly ProviderRow[]) {
+function usePersistedProviderOrder(providers: readonly ProviderRow[]) {
   const [shown, setShown] = useState<readonly ProviderRow[]>();
   const isGone = useRef(false);
   useEffect(() => {
@@ -74,7 +74,7 @@ function useProviderOrder(providers: readonly ProviderRow[]) {
 /** The user's providers. They are moved by dragging, and by the arrow keys on their rows. */
 export function ServiceList(props: ServiceListProps) {
   const { providers, busy, busyId, testingId, defaultProviderId, actions } = props;
-  const { ordered, isSaving, move } = useProviderOrder(providers);
+  const { ordered, isSaving, move } = usePersistedProviderOrder(providers);
   const sortable = useSortable({
     items: ordered,
     disabled: busy || isSaving || ordered.length < 2,
@@ -116,13 +116,15 @@ interface ServiceRowProps {
 }
 
 /** Parts of a row that do something of their own. */
-const INTERACTIVE = 'button, input, select, textarea, a, label';
+const ROW_INTERACTIVE_SELECTOR = 'button, input, select, textarea, a, label';
 
 /**
  * True for presses on the row itself: not on a control in it, nor in the menu that belongs to it.
  */
 const isOnRow = ({ target, currentTarget }: MouseEvent) =>
-  target instanceof Element && currentTarget.contains(target) && !target.closest(INTERACTIVE);
+  target instanceof Element &&
+  currentTarget.contains(target) &&
+  !target.closest(ROW_INTERACTIVE_SELECTOR);
 
 function endpointHostLabel(baseUrl: string): string {
   const host = URL.parse(baseUrl)?.host ?? baseUrl.replace(/^https?:\/\//i, '').split('/')[0];
@@ -131,7 +133,7 @@ function endpointHostLabel(baseUrl: string): string {
 
 type Mark = [TextKey, BadgeProps['tone']];
 
-const marksOf = ({ provider, isDefault, isTesting }: ServiceRowProps): Mark[] => {
+const serviceRowBadges = ({ provider, isDefault, isTesting }: ServiceRowProps): Mark[] => {
   const { hasSecret, authKind, enabled } = provider;
   const marks: (Mark | false)[] = [
     isDefault && ['settings.default', 'success'],
@@ -179,7 +181,7 @@ function ServiceRow(props: ServiceRowProps) {
       <div className="model-provider-copy">
         <div className="model-provider-name">
           <span className="truncate">{name}</span>
-          {marksOf(props).map(([key, tone]) => (
+          {serviceRowBadges(props).map(([key, tone]) => (
             <Badge key={key} tone={tone}>
               {t(key)}
             </Badge>

@@ -2,8 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { translator } from '#renderer/foundation';
 import { ACCOUNT_SIGNED_OUT_EVENT, addRemoteModelToProvider, useAppStore } from '#renderer/store';
 import { messageOf } from '#shared/errors';
-import type { ImageGenerationBinding, ProviderRow } from '#shared/models';
-import { languageModelChoices, type ModelPair } from './rules/choices.ts';
+import type { ModelPair } from './rules/choices.ts';
 
 /** Makes a model the default. Who signs out or leaves hears no more of it. */
 export function useDefaultModel() {
@@ -21,7 +20,7 @@ export function useDefaultModel() {
     };
   }, []);
 
-  const choose = async ({ provider, modelId }: ModelPair): Promise<void> => {
+  const makeDefaultModel = async ({ provider, modelId }: ModelPair): Promise<void> => {
     const attempt = {};
     latest.current = attempt;
     const isCurrent = () => latest.current === attempt;
@@ -45,11 +44,6 @@ export function useDefaultModel() {
 
   return {
     busyId,
-    choose,
-    /** The first model of the provider that can be talked to. */
-    async chooseFirst(provider: ProviderRow, imageModels: readonly ImageGenerationBinding[]) {
-      const [first] = languageModelChoices([provider], imageModels);
-      if (first) await choose(first);
-    },
+    makeDefaultModel,
   };
 }

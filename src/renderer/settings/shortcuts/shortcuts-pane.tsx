@@ -26,7 +26,7 @@ import { PluginShortcuts } from './plugin-shortcuts.tsx';
 
 const DisableIcon = scaledIcon(Ban);
 
-const GROUPS = ['navigation', 'agent', 'window'] as const;
+const SHORTCUT_GROUPS = ['navigation', 'agent', 'window'] as const;
 
 const platform = windowBridge()?.platform ?? 'linux';
 
@@ -46,7 +46,7 @@ const stayInRow = (button: HTMLElement) =>
   button.closest('.settings-row')?.querySelector<HTMLElement>('.shortcut-recorder')?.focus();
 
 /** Every shortcut of the application, to be changed by pressing other keys. */
-export function ShortcutsPane() {
+export function ShortcutsEditor() {
   const { t } = useTranslator();
   const overrides = useAppStore((state) => state.settings?.keybindings) ?? NO_OVERRIDES;
   const [recording, setRecording] = useState<string>();
@@ -103,7 +103,7 @@ export function ShortcutsPane() {
   );
   return (
     <SettingsCard titleKey="settings.keyboard" action={restoreAll}>
-      {GROUPS.map((group) => (
+      {SHORTCUT_GROUPS.map((group) => (
         <section key={group} className="shortcut-group">
           <h4>{t(`settings.shortcutGroup.${group}`)}</h4>
           {KEYBOARD_SHORTCUTS.filter((shortcut) => shortcut.group === group).map((shortcut) => {
@@ -128,7 +128,7 @@ export function ShortcutsPane() {
                   )}
                 >
                   <TooltipButton
-                    className="icon-btn"
+                    className="icon-btn shortcut-reset"
                     tooltip={t('settings.shortcutReset', { action })}
                     disabled={isSaving || !isChanged}
                     onClick={({ currentTarget }) => {
@@ -138,7 +138,7 @@ export function ShortcutsPane() {
                     <UndoIcon size={14} />
                   </TooltipButton>
                   <TooltipButton
-                    className="icon-btn"
+                    className="icon-btn shortcut-disable"
                     tooltip={t('settings.shortcutDisable', { action })}
                     disabled={isSaving || binding === null}
                     onClick={({ currentTarget }) => {

@@ -27,7 +27,7 @@ import {
 import {
   BUILTIN_SKILL_MARKET_SOURCES,
   buildSkillPreview,
-  pickedSkills,
+  builtinSkills,
   type SkillCatalogEntry,
   sanitizeSkillMarketSources,
 } from '#shared/catalogues';
@@ -75,7 +75,7 @@ export function SkillMarket(props: { installed: readonly string[]; onBack(): voi
     unsafe: 'settings.sklm.sourceUnsafe',
   });
   const sources = useMemo(() => [...BUILTIN_SKILL_MARKET_SOURCES, ...own.sources], [own.sources]);
-  const builtIn = useMemo(() => pickedSkills({ text: t }).map(named), [t]);
+  const builtIn = useMemo(() => builtinSkills({ text: t }).map(named), [t]);
 
   const search = useCallback(
     async (query: string) => {

@@ -59,11 +59,11 @@ export function imageSettingsAfterSave(options: {
     providers.find(({ id }) => id === binding.providerId);
   const bindings = capImageBindings([...others, ...own].filter(rowOf), kept);
 
-  const isUsable = (binding: ImageGenerationBinding) =>
+  const isBindingUsable = (binding: ImageGenerationBinding) =>
     canServeModel(rowOf(binding), binding.modelId);
   const isGone = clear || (isOwn && own.length === 0);
   // An active model whose provider is switched off gives way only to a usable one.
   const resting = kept && rowOf(kept) ? kept : undefined;
-  const next = kept && isUsable(kept) ? kept : (bindings.find(isUsable) ?? resting);
+  const next = kept && isBindingUsable(kept) ? kept : (bindings.find(isBindingUsable) ?? resting);
   return { imageGenerationModels: bindings, imageGeneration: (!isGone && next) || null };
 }

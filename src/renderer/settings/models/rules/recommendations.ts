@@ -31,7 +31,7 @@ const isPreviewModel = ({ experimental, status }: ModelInfo) =>
   experimental === true || status === 'beta' || status === 'alpha';
 
 /** Points against a model, the worst first. */
-const drawbacks = (model: ModelInfo) => [
+const recommendationRank = (model: ModelInfo) => [
   hasForeignNamespace(model.modelId),
   model.toolCall !== true,
   (model.cost?.output ?? 0) > EXPENSIVE_OUTPUT_COST,
@@ -41,8 +41,8 @@ const drawbacks = (model: ModelInfo) => [
 const dateOf = ({ releaseDate, lastUpdated }: ModelInfo) => releaseDate || lastUpdated || '';
 
 function compareRecommendations(left: ModelInfo, right: ModelInfo): number {
-  const others = drawbacks(right);
-  for (const [index, isWorse] of drawbacks(left).entries()) {
+  const others = recommendationRank(right);
+  for (const [index, isWorse] of recommendationRank(left).entries()) {
     if (isWorse !== others[index]) return isWorse ? 1 : -1;
   }
   const [date, otherDate] = [dateOf(left), dateOf(right)];

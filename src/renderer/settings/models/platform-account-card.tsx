@@ -1,13 +1,38 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { AccountEntryButton } from '#renderer/account';
 import { api, useTranslator } from '#renderer/foundation';
-import { Button, RefreshIcon, SettingsMenuSelect, SettingsRow } from '#renderer/kit';
+import { Button, RefreshIcon, SettingsCard, SettingsMenuSelect, SettingsRow } from '#renderer/kit';
 import type { PlatformTokenUsage } from '#shared/ipc';
 import type { ProviderRow } from '#shared/models';
+
+export interface PlatformAccountCardProps {
+  providers: readonly ProviderRow[];
+  /** Sets up a provider with a key of the user's own. */
+  onConfigure(): void;
+}
+
+/** Leads to the account and the keys of the service, and tells how much is left of a key. */
+export function PlatformAccountCard({ providers, onConfigure }: PlatformAccountCardProps) {
+  const { t } = useTranslator();
+  return (
+    <SettingsCard titleKey="settings.platformAccountTitle">
+      <div className="platform-account">
+        <p>{t('account.twoSteps')}</p>
+        <div className="platform-account-ways">
+          <AccountEntryButton className="btn btn-secondary" />
+          <Button onClick={onConfigure}>{t('settings.platformConfigure')}</Button>
+        </div>
+        <p className="settings-note">{t('account.returnToChat')}</p>
+      </div>
+      <TokenProviderPicker providers={providers} />
+    </SettingsCard>
+  );
+}
 
 /**
  * The remaining allowance of a provider's stored key. With several providers, the user chooses one.
  */
-export function TokenProviderPicker({ providers }: { providers: readonly ProviderRow[] }) {
+function TokenProviderPicker({ providers }: { providers: readonly ProviderRow[] }) {
   const { t } = useTranslator();
   const [picked, setPicked] = useState('');
   const candidates = providers.filter(({ enabled, hasSecret }) => enabled && hasSecret);
