@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { crc32, deflateRawSync } from 'node:zlib';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { createFileFetches } from '#main/markets';
-import type { PluginRow } from '#shared/host';
+import type { InstalledPluginRecord } from '#shared/host';
 import type { ActivationScope } from '#shared/projects';
 import { type HostCore, message, startHostCore, temporaryFolder } from '#test/host-core';
 import { type RunningService, startService } from '#test/service';
@@ -55,7 +55,7 @@ function install(bytes: Buffer, options: object = {}) {
   writeFileSync(path, bytes);
   return host.call('plugins.installFromPackage', { path, ...options });
 }
-const find = async (id = 'acme.tool'): Promise<PluginRow | undefined> =>
+const find = async (id = 'acme.tool'): Promise<InstalledPluginRecord | undefined> =>
   (await host.call('plugins.list')).plugins.find((plugin) => plugin.id === id);
 
 describe('a package', () => {

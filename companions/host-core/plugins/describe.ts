@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { messageOf } from '#shared/errors';
-import type { PluginCapability, PluginRow, PluginUpdate } from '#shared/host';
+import type { InstalledPluginRecord, PluginCapability, PluginUpdate } from '#shared/host';
 import { type PluginManifest, resolveFsAccess, widerPermissions } from '#shared/plugins';
 import { trimmed } from '#shared/values';
 import { grantedOf } from './installer.ts';
@@ -37,9 +37,9 @@ export async function describePlugin(
   entry: PluginEntry,
   locale: string,
   updateOf: UpdateOf,
-): Promise<PluginRow> {
+): Promise<InstalledPluginRecord> {
   const { id, source, path, enabled, autoUpdate, scope, granted, accepted } = entry;
-  const stored: PluginRow = {
+  const stored: InstalledPluginRecord = {
     id,
     source,
     enabled,

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import * as z from 'zod';
-import type { PluginMethods, PluginRow } from '#shared/host';
+import type { InstalledPluginRecord, PluginMethods } from '#shared/host';
 import { resolveFsAccess, widerPermissions } from '#shared/plugins';
 import { resolveScope } from '#shared/projects';
 import { readRegularFile } from '../files/regular-file.ts';
@@ -29,7 +29,7 @@ export interface PluginTasksOptions {
 
 export interface Plugins {
   tasks: PluginTasks;
-  rowOf(entry: PluginEntry): Promise<PluginRow>;
+  rowOf(entry: PluginEntry): Promise<InstalledPluginRecord>;
 }
 
 /** The files of a package, or of a folder that holds a plugin. */

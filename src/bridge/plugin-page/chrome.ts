@@ -2,18 +2,18 @@ import type { BridgeHost } from '../../platform/contract/pages.ts';
 import {
   PLUGIN_PAGE_ARGUMENTS,
   PLUGIN_PAGE_CHANNELS,
-  type PluginWindowAction,
+  type PluginPanelWindowControlAction,
   pluginPageEvent,
 } from '../../shared/plugins/page-bridge.ts';
 import { builtinWindowBackground } from '../../shared/settings/appearance.ts';
 import { chromeLabels } from './labels.ts';
-import { addScrollbars } from './scrollbars.ts';
+import { installPluginScrollbarStyle } from './scrollbars.ts';
 
-const BAR_HEIGHT = 46;
+const PLUGIN_PANEL_TITLEBAR_HEIGHT = 46;
 const TAG = 'wexa-plugin-panel-chrome';
 
 /** Elements that take the pointer themselves, in windows that are moved by their page. */
-const INTERACTIVE = `:is(a, button, input, label, select, summary, textarea,
+const PAINT_THROUGH_NO_DRAG_SELECTOR = `:is(a, button, input, label, select, summary, textarea,
   [contenteditable="true"], [contenteditable="plaintext-only"], [draggable="true"], [tabindex],
   [role="button"], [role="checkbox"], [role="link"], [role="radio"], [role="switch"], [role="tab"],
   [role="textbox"], [data-wexa-plugin-no-drag])`;
@@ -27,13 +27,15 @@ const MODES: Record<string, ChromeMode> = { v2: 'safe-area', v3: 'paint-through'
 
 const STYLE = `
   :host { all: initial; position: fixed; inset: 0 0 auto; z-index: 2147483647; pointer-events: none;
-    height: ${BAR_HEIGHT}px; color: var(--wexa-plugin-panel-page-foreground); font: 10px/1 system-ui, sans-serif;
+    height: ${PLUGIN_PANEL_TITLEBAR_HEIGHT}px; color: var(--wexa-plugin-panel-page-foreground);
+    font: 10px/1 system-ui, sans-serif;
     -webkit-app-region: drag; user-select: none; }
   :host([data-chrome-mode="legacy"]), :host([data-chrome-mode="safe-area"]) { pointer-events: auto; }
   /* Without a frame of the system, the window would run into what lies behind it. */
   .edge { position: fixed; inset: 0; pointer-events: none;
     border: 1px solid color-mix(in srgb, currentcolor 16%, transparent); }
-  .hint { position: absolute; left: 10px; top: 0; line-height: ${BAR_HEIGHT}px; pointer-events: none;
+  .hint { position: absolute; left: 10px; top: 0; pointer-events: none;
+    line-height: ${PLUGIN_PANEL_TITLEBAR_HEIGHT}px;
     max-width: calc(100% - 126px); overflow: hidden; text-overflow: ellipsis; white-space: nowrap;
     color: color-mix(in srgb, currentcolor 46%, transparent); }
   .capsule { position: absolute; top: 9px; right: 8px; box-sizing: border-box; width: 96px;
@@ -122,35 +124,35 @@ export function dressPage(host: BridgeHost): void {
     document.documentElement.style.setProperty('--wexa-plugin-titlebar-height', `${height}px`);
   withRoot((root) => {
     root.setAttribute('data-wexa-plugin-panel-shape', shape);
-    setBarHeight(shape === 'panel' ? BAR_HEIGHT : 0);
+    setBarHeight(shape === 'panel' ? PLUGIN_PANEL_TITLEBAR_HEIGHT : 0);
   });
   whenParsed(() => {
     if (!document.body || document.querySelector(TAG)) return;
-    addScrollbars();
+    installPluginScrollbarStyle();
     if (shape !== 'widget') followScheme();
     if (shape === 'widget') addWidgetBehaviour(host);
     else if (shape === 'panel') {
       // The system draws a frame with buttons here, whatever the window asks for.
       if (document.documentElement.dataset.frame === 'system') setBarHeight(0);
-      else addPanelChrome(host);
+      else installPanelChrome(host);
     }
   });
 }
 
-const control = (host: BridgeHost, action: PluginWindowAction) =>
+const control = (host: BridgeHost, action: PluginPanelWindowControlAction) =>
   host.invoke(PLUGIN_PAGE_CHANNELS.windowControl, [action]) as Promise<{ maximized: boolean }>;
 
 /** All of a widget moves it, save what one clicks. Its menu is the window's. */
 function addWidgetBehaviour(host: BridgeHost): void {
   addStyle(`:root { -webkit-app-region: drag; user-select: none; }
-    ${INTERACTIVE} { -webkit-app-region: no-drag; }`);
+    ${PAINT_THROUGH_NO_DRAG_SELECTOR} { -webkit-app-region: no-drag; }`);
   window.addEventListener('contextmenu', (event) => {
     event.preventDefault();
     control(host, 'contextMenu').catch(() => {});
   });
 }
 
-function addPanelChrome(host: BridgeHost): void {
+function installPanelChrome(host: BridgeHost): void {
   const { body, documentElement: root } = document;
   const content = document.querySelector<HTMLMetaElement>(
     'meta[name="wexa-plugin-chrome"]',
@@ -159,20 +161,27 @@ function addPanelChrome(host: BridgeHost): void {
   if (mode === 'legacy') {
     const padding = Number.parseFloat(getComputedStyle(body).paddingTop) || 0;
     body.style.setProperty('box-sizing', 'border-box', 'important');
-    body.style.setProperty('padding-top', `${padding + BAR_HEIGHT}px`, 'important');
+    body.style.setProperty(
+      'padding-top',
+      `${padding + PLUGIN_PANEL_TITLEBAR_HEIGHT}px`,
+      'important',
+    );
   }
   if (mode === 'paint-through') {
-    addStyle(`${INTERACTIVE} { -webkit-app-region: no-drag; }`);
+    addStyle(`${PAINT_THROUGH_NO_DRAG_SELECTOR} { -webkit-app-region: no-drag; }`);
     // Read when the press has reached the window.
     const mark = ({ clientY }: MouseEvent) =>
-      root.style.setProperty('-webkit-app-region', clientY < BAR_HEIGHT ? 'drag' : 'no-drag');
+      root.style.setProperty(
+        '-webkit-app-region',
+        clientY < PLUGIN_PANEL_TITLEBAR_HEIGHT ? 'drag' : 'no-drag',
+      );
     window.addEventListener('pointerdown', mark, { capture: true });
     // Moving the window is no selecting of texts.
     document.addEventListener('selectstart', (event) => {
       const isInBar = root.style.getPropertyValue('-webkit-app-region') === 'drag';
       const { parentElement } = event.target as Node;
       const element = event.target instanceof Element ? event.target : parentElement;
-      if (isInBar && !element?.closest(INTERACTIVE)) event.preventDefault();
+      if (isInBar && !element?.closest(PAINT_THROUGH_NO_DRAG_SELECTOR)) event.preventDefault();
     });
   }
 
@@ -197,7 +206,7 @@ function addPanelChrome(host: BridgeHost): void {
   const isDevelopment = host.arguments.includes(PLUGIN_PAGE_ARGUMENTS.development);
   if (isDevelopment && mode === 'safe-area') inside.append(hint);
 
-  const addButton = (action: PluginWindowAction, className: string) => {
+  const createControlButton = (action: PluginPanelWindowControlAction, className: string) => {
     const button = document.createElement('button');
     button.type = 'button';
     button.className = className;
@@ -207,9 +216,9 @@ function addPanelChrome(host: BridgeHost): void {
     capsule.append(button);
     return button;
   };
-  const minimize = addButton('minimize', 'minimize');
-  const maximize = addButton('toggleMaximize', 'maximize');
-  const close = addButton('close', 'close');
+  const minimize = createControlButton('minimize', 'minimize');
+  const maximize = createControlButton('toggleMaximize', 'maximize');
+  const close = createControlButton('close', 'close');
 
   const { locale } = PLUGIN_PAGE_ARGUMENTS;
   const given = host.arguments.find((argument) => argument.startsWith(locale));

@@ -12,7 +12,7 @@ const STYLE = `
   :is(:hover, :focus-within, [data-scrolling])::-webkit-scrollbar-thumb { ${thumb(16)} }
   ::-webkit-scrollbar-thumb:is(:hover, :active) { ${thumb(28)} }`;
 
-export function addScrollbars(): void {
+export function installPluginScrollbarStyle(): void {
   if (document.getElementById(ID)) return;
   const style = document.createElement('style');
   style.id = ID;

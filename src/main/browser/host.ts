@@ -6,12 +6,13 @@ import type {
   BrowserTab,
   BrowserTabs,
   DockedPlace,
-  DockedView,
   PluginBrowser,
+  PluginViewSurface,
 } from '#main/plugins';
 import type { Page, Rectangle, ShellWindow, Windows } from '#platform';
 import { CodedError } from '#shared/errors';
 import type { BrowserState } from '#shared/ipc';
+import { BROWSER_PLUGIN_ID } from '#shared/plugins';
 import { trimmed } from '#shared/values';
 import { createPageDriver, type PageDriver } from './driver.ts';
 import { BrowserPane, type PaneOptions } from './pane.ts';
@@ -50,7 +51,6 @@ export interface BrowserHost extends BrowserTabs, PluginBrowser {
 }
 
 /** The plugin of our own that draws the frame of the pages. */
-export const BROWSER_PLUGIN_ID = 'wexa.browser';
 
 interface TabPage {
   sessionId: string | undefined;
@@ -125,7 +125,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   }
 
   /** The page's place in a view; nothing in one that has made no room. */
-  function boundsIn(view: DockedView): Rectangle | undefined {
+  function boundsIn(view: PluginViewSurface): Rectangle | undefined {
     // Without embedding, each view has a window of its own, and so has the page.
     if (!options.windows.canEmbed) return view.pluginId === BROWSER_PLUGIN_ID ? APART : undefined;
     return hole?.pluginId === view.pluginId ? placeInView(view, hole) : undefined;

@@ -1,4 +1,4 @@
-import type { DockedView } from '#main/plugins';
+import type { PluginViewSurface } from '#main/plugins';
 import type { Rectangle } from '#platform';
 import { record } from '#shared/values';
 
@@ -27,7 +27,7 @@ export function readRectangle(value: unknown): Rectangle | undefined {
  * then, the hole grows and shrinks with the view.
  */
 export function placeInView(
-  { bounds, zoom }: Pick<DockedView, 'bounds' | 'zoom'>,
+  { bounds, zoom }: Pick<PluginViewSurface, 'bounds' | 'zoom'>,
   { inView, measuredIn }: Pick<Hole, 'inView' | 'measuredIn'>,
 ): Rectangle | undefined {
   const left = bounds.x + Math.max(0, inView.x * zoom);

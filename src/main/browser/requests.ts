@@ -1,8 +1,9 @@
 import type { Contributions } from '#main/contributions';
 import type { IpcRegistrar } from '#main/core';
 import { CodedError } from '#shared/errors';
+import { BROWSER_PLUGIN_ID } from '#shared/plugins';
 import { trimmed } from '#shared/values';
-import { BROWSER_PLUGIN_ID, type BrowserHost } from './host.ts';
+import type { BrowserHost } from './host.ts';
 
 export interface BrowserIpcOptions {
   registrar: Pick<IpcRegistrar, 'handle'>;

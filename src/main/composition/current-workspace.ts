@@ -1,7 +1,7 @@
 import type { Contributions } from '#main/contributions';
 import type { Backends, MainEvents } from '#main/core';
 import { createProjectGroups, type ProjectGroups } from '#main/workspace';
-import type { PluginRow } from '#shared/host';
+import type { InstalledPluginRecord } from '#shared/host';
 import { isActiveInProject } from '#shared/projects';
 
 export interface CurrentWorkspaceOptions {
@@ -17,7 +17,7 @@ export interface CurrentWorkspace {
   getCurrentWorkspacePath(): string | null;
   setCurrentWorkspacePath(path: string | null): void;
   /** Takes the place of what was remembered. What plugins add is listed in the order of the rows. */
-  rememberPluginScopes(rows: PluginRow[]): void;
+  rememberPluginScopes(rows: InstalledPluginRecord[]): void;
   /** A plugin without a scope is active everywhere. */
   pluginActiveInProject(pluginId: string, projectPath?: string): boolean;
   /** The folder that the window works in, for a plugin that is active there. */

@@ -16,7 +16,7 @@ import {
   keepThemeInUse,
   type PluginBrowser,
   type PluginConsent,
-  type PluginPanels,
+  type PluginPanelHost,
   type PluginRuntimeOptions,
 } from '#main/plugins';
 import type { DesktopShell } from '#main/shell';
@@ -41,7 +41,7 @@ export interface PluginDesktopOptions {
   browser: PluginBrowser;
   control: DesktopControl;
   consent: PluginConsent;
-  panels: PluginPanels;
+  panels: PluginPanelHost;
   audit: PluginRuntimeOptions['audit'];
 }
 

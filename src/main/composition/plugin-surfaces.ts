@@ -2,8 +2,8 @@ import type { MainEvents, MainProcessState, SendToRenderer } from '#main/core';
 import type { Logger } from '#main/log';
 import {
   createPluginPages,
-  createPluginPanels,
-  createPluginViews,
+  createPluginPanelHost,
+  createPluginViewHost,
   type Dock,
   type PluginRuntime,
   type PluginRuntimeOptions,
@@ -51,7 +51,7 @@ export function composePluginSurfaces(options: PluginSurfacesOptions) {
       logger.app('plugin', 'warn', 'plugin.panel.bridge', { pluginId, code, data });
     },
   });
-  const panels = createPluginPanels({
+  const panels = createPluginPanelHost({
     windows: shell.windows,
     menus: shell.menus,
     pages,
@@ -63,7 +63,7 @@ export function composePluginSurfaces(options: PluginSurfacesOptions) {
       sendToRenderer('toast', { message });
     },
   });
-  const views = createPluginViews({
+  const views = createPluginViewHost({
     windows: shell.windows,
     pages,
     dock: options.dock,

@@ -12,7 +12,7 @@ import {
   registerAgentExtensionIpc,
   registerExtensionImportIpc,
   registerPluginIpc,
-  registerPluginSurfaceIpc,
+  registerPluginUiIpc,
 } from '#main/plugins';
 import { createOneShot, createOneShotRequests, registerOneShotIpc } from '#main/prompts';
 import { registerProviderIpc } from '#main/providers';
@@ -208,7 +208,7 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     browserHost: parts.browserHost,
     safeOpenExternal: parts.safeOpenExternal,
   });
-  registerPluginSurfaceIpc({
+  registerPluginUiIpc({
     registrar,
     windows: shell.windows,
     plugins: parts.plugins,

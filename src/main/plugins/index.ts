@@ -37,11 +37,11 @@ export {
 } from './process/runtime.ts';
 export { registerPluginIpc } from './requests.ts';
 export { createDock, type Dock } from './surfaces/dock.ts';
-export type { BrowserTabs, DockedPlace, DockedView } from './surfaces/docked-view.ts';
+export type { BrowserTabs, DockedPlace, PluginViewSurface } from './surfaces/docked-view.ts';
 export { createPluginPages } from './surfaces/pages.ts';
-export { createPluginPanels, type PluginPanels } from './surfaces/panels.ts';
-export { registerPluginSurfaceIpc } from './surfaces/requests.ts';
+export { createPluginPanelHost, type PluginPanelHost } from './surfaces/panels.ts';
+export { registerPluginUiIpc } from './surfaces/requests.ts';
 export { createThemeAssets } from './surfaces/theme-assets.ts';
 export { keepThemeInUse } from './surfaces/theme-in-use.ts';
-export { createPluginViews } from './surfaces/views.ts';
+export { createPluginViewHost } from './surfaces/views.ts';
 export { windowKeys } from './surfaces/window-keys.ts';

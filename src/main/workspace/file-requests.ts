@@ -32,7 +32,7 @@ import { registerVideoCommands, type VideoCommandOptions } from './video-request
 export interface ClipboardHistory {
   recordText(text: string): void;
   /** Takes the pictures among them, and the texts that only became files for their length. */
-  recordFiles(files: readonly PastedFile[]): void;
+  recordPastedClipboardFiles(files: readonly PastedFile[]): void;
 }
 
 export interface FileCommandOptions {
@@ -185,7 +185,7 @@ export function registerFileCommands(options: FileCommandOptions): void {
     const id = await requireSession(sessionId);
     if (!Array.isArray(files)) throw invalid('files must be an array');
     const saved = await saveComposerPasteFiles(dataDir, id, files);
-    clipboardHistory.recordFiles(files);
+    clipboardHistory.recordPastedClipboardFiles(files);
     return { files: saved };
   });
   registrar.handleWithEvent('clipboardRecordPaste', (sender, { text }) => {

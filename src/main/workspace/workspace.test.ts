@@ -79,7 +79,7 @@ function setUp() {
       ...commandSources,
     }),
     palette: createCommandPalette(commandSources),
-    clipboardHistory: { recordText() {}, recordFiles() {} },
+    clipboardHistory: { recordText() {}, recordPastedClipboardFiles() {} },
     dataDir: folder,
   });
   return { invoke, host, desktop, open, openPath, run };

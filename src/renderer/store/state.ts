@@ -12,7 +12,7 @@ import type {
   TranscriptMessage,
 } from '#shared/chat';
 import type { NotificationRecord, Onboarding, Workspace } from '#shared/host';
-import type { PluginRecord, PluginTheme, PluginView, RequestAnswer } from '#shared/ipc';
+import type { PluginRecord, PluginTheme, PluginViewDescriptor, RequestAnswer } from '#shared/ipc';
 import type { ModelInfo, ProviderRow } from '#shared/models';
 import type { SessionOutcome } from '#shared/notices';
 import type { SessionMeta, SessionSort } from '#shared/sessions';
@@ -248,7 +248,7 @@ export interface AppState extends SessionState {
   providerModels: Record<string, ModelInfo[]>;
   plugins: PluginRecord[];
   pluginThemes: PluginTheme[];
-  pluginViews: PluginView[];
+  pluginViews: PluginViewDescriptor[];
   /** Newest first. */
   notifications: NotificationRecord[];
   unreadNotificationCount: number;

@@ -37,7 +37,7 @@ export interface PluginUpdate {
 }
 
 /** A plugin as host-core keeps it; its code runs in the desktop. */
-export interface PluginRow {
+export interface InstalledPluginRecord {
   id: string;
   enabled: boolean;
   /** Absent while its files are missing. */
@@ -66,7 +66,7 @@ export interface PluginRow {
 }
 
 export interface PluginInstallation {
-  plugin: PluginRow;
+  plugin: InstalledPluginRecord;
   /** The version that was replaced. */
   previousVersion?: string;
 }
@@ -107,26 +107,30 @@ export interface PluginReview {
  * with "PLUGIN_NOT_FOUND" for one that is not in the list.
  */
 export interface PluginMethods {
-  'plugins.list': () => { plugins: PluginRow[] };
+  'plugins.list': () => { plugins: InstalledPluginRecord[] };
   /**
    * Registers the folder of a plugin under development, and answers what it may do: the accepted
    * permissions, which later starts go by. Without them, a plugin that was accepted before keeps
    * what it had, and a new one gets what it asks for.
    */
   'plugins.loadDev': (params: { path: string; grantedPermissions?: string[] }) => {
-    plugin: PluginRow;
+    plugin: InstalledPluginRecord;
   };
   /** Reads a folder or a package, and changes nothing. */
   'plugins.review': (params: { path: string }) => { review: PluginReview };
   /** Copies the folder. */
   'plugins.installFromPath': (params: InstallFrom) => { result: PluginInstallation };
   'plugins.installFromPackage': (params: InstallFrom) => { result: PluginInstallation };
-  'plugins.enable': (params: { id: string }) => { plugin: PluginRow };
-  'plugins.disable': (params: { id: string }) => { plugin: PluginRow };
+  'plugins.enable': (params: { id: string }) => { plugin: InstalledPluginRecord };
+  'plugins.disable': (params: { id: string }) => { plugin: InstalledPluginRecord };
   /** Takes its files away, but not what it has stored, nor the folder of one under development. */
   'plugins.uninstall': (params: { id: string }) => { removed: boolean };
-  'plugins.setAutoUpdate': (params: { id: string; enabled: boolean }) => { plugin: PluginRow };
-  'plugins.setScope': (params: { id: string; scope: ActivationScope }) => { plugin: PluginRow };
+  'plugins.setAutoUpdate': (params: { id: string; enabled: boolean }) => {
+    plugin: InstalledPluginRecord;
+  };
+  'plugins.setScope': (params: { id: string; scope: ActivationScope }) => {
+    plugin: InstalledPluginRecord;
+  };
   /** The language of names and descriptions in the list. */
   'plugins.setLocale': (params: { locale: string }) => { ok: boolean };
   'plugins.resolveExecution': (params: PluginExecutionResult) => { ok: boolean };

@@ -14,6 +14,10 @@ interface KindFacts {
   logName?: string;
 }
 
+const MAX_AGENT_EXTENSIONS_PER_PLUGIN = 8;
+const MAX_PLUGIN_PROVIDERS_PER_PLUGIN = 8;
+const MAX_GLOBAL_SHORTCUTS_PER_PLUGIN = 8;
+
 /** The kinds of contributions in a manifest. MCP servers need the permission of their transport. */
 export const CONTRIBUTION_KINDS = {
   commands: {},
@@ -22,10 +26,14 @@ export const CONTRIBUTION_KINDS = {
   agentExtensions: {
     permission: 'agent.extension',
     isDemanded: true,
-    most: 8,
+    most: MAX_AGENT_EXTENSIONS_PER_PLUGIN,
     logName: 'agentExtensions',
   },
-  providers: { permission: 'provider.register', isDemanded: true, most: 8 },
+  providers: {
+    permission: 'provider.register',
+    isDemanded: true,
+    most: MAX_PLUGIN_PROVIDERS_PER_PLUGIN,
+  },
   themes: { permission: 'ui.theme', logName: 'themes' },
   scenicThemes: { permission: 'ui.settings' },
   windowAppearance: {
@@ -33,7 +41,11 @@ export const CONTRIBUTION_KINDS = {
     isDemanded: true,
     logName: 'themes',
   },
-  globalShortcuts: { permission: 'keyboard.globalShortcut', isDemanded: true, most: 8 },
+  globalShortcuts: {
+    permission: 'keyboard.globalShortcut',
+    isDemanded: true,
+    most: MAX_GLOBAL_SHORTCUTS_PER_PLUGIN,
+  },
   views: { permission: 'ui.view' },
   sessionSources: {},
   mcpServers: { taken: 8, logName: 'mcp' },

@@ -3,7 +3,8 @@ import { API_STYLES } from '#shared/models';
 import { record } from '#shared/values';
 import { contributionFacts, type PluginContributionKind } from './contribution-kinds.ts';
 import { localizedStringError } from './localized-text.ts';
-import { mcpServerError } from './mcp-servers.ts';
+import { PLUGIN_PROVIDER_AUTH_KINDS } from './manifest.ts';
+import { validateMcpServer } from './mcp-servers.ts';
 import { relativePathError } from './relative-path.ts';
 import {
   type Check,
@@ -25,14 +26,15 @@ import {
   normalizeThemeAssetPath,
   THEME_ASSET_EXTENSIONS,
 } from './theme-assets.ts';
-import { isPluginThemeVariable } from './theme-variables.ts';
+import { validatePluginThemeVariableDeclaration } from './theme-variables.ts';
 import { isValidBusTopic, isValidBusTopicPattern } from './topics.ts';
 
-const MOST_MODELS = 64;
+const MAX_PLUGIN_PROVIDER_MODELS = 64;
 const MOST_SCENIC_THEMES = 12;
 
 const ID = /^[a-zA-Z][a-zA-Z0-9_-]{0,63}$/;
 const DOTTED_ID = /^[a-zA-Z][a-zA-Z0-9._-]{0,63}$/;
+const WINDOW_BACKGROUND_COLOR_PATTERN = /^#[0-9a-fA-F]{6}([0-9a-fA-F]{2})?$/;
 const ID_WORDS = '[a-zA-Z][a-zA-Z0-9_-]{0,63}';
 const DOTTED_ID_WORDS = '[a-zA-Z][a-zA-Z0-9._-]{0,63}';
 
@@ -71,7 +73,7 @@ export function isValidShortcutShape(value: unknown): boolean {
   return keys.includes('+') || /^F\d+$/i.test(String(value));
 }
 
-export const isWindowBackgroundColor = matches(/^#[0-9a-fA-F]{6}([0-9a-fA-F]{2})?$/);
+export const isWindowBackgroundColor = matches(WINDOW_BACKGROUND_COLOR_PATTERN);
 
 const commands = each('id', (id, isNew) => [
   ['', isObject, 'contributes.commands entries must be objects'],
@@ -201,7 +203,7 @@ const providers = each('id', (id, isNew) => {
     ['authKind', optional(isString), `${provider} authKind must be a string`],
     [
       'authKind',
-      isOneOf(undefined, 'api_key', 'none'),
+      isOneOf(undefined, ...PLUGIN_PROVIDER_AUTH_KINDS),
       (kind) => `${provider} has unsupported authKind ${kind}`,
     ],
     [
@@ -212,8 +214,11 @@ const providers = each('id', (id, isNew) => {
     ['models', Array.isArray, `${provider} requires models`],
     [
       'models',
-      (entries) => Array.isArray(entries) && entries.length > 0 && entries.length <= MOST_MODELS,
-      `${provider} declares 1 to ${MOST_MODELS} models`,
+      (entries) =>
+        Array.isArray(entries) &&
+        entries.length > 0 &&
+        entries.length <= MAX_PLUGIN_PROVIDER_MODELS,
+      `${provider} declares 1 to ${MAX_PLUGIN_PROVIDER_MODELS} models`,
     ],
     ['models', models(provider)],
   ];
@@ -246,7 +251,11 @@ const themes = each('id', (id, isNew) => {
     [
       'variables',
       each('name', (name, isNewName) => [
-        ['', isPluginThemeVariable, `${theme} has an invalid variable declaration`],
+        [
+          '',
+          validatePluginThemeVariableDeclaration,
+          `${theme} has an invalid variable declaration`,
+        ],
         ['name', isNewName, `${theme} declares variable "${name}" twice`],
       ]),
     ],
@@ -334,7 +343,7 @@ const sessionSources = each('id', (id, isNew) => {
 });
 
 const mcpServers = each('id', (id, isNew) => [
-  ['', mcpServerError],
+  ['', validateMcpServer],
   ['id', isNew, `duplicate mcp server id "${id}"`],
 ]);
 
@@ -363,7 +372,7 @@ const bus: Rule[] = [
 ];
 
 /** The first fault of what a manifest contributes. Absent contributions are fine. */
-export const contributionsError: Check = (contributes) => {
+export const validateContributions: Check = (contributes) => {
   const entries = record(contributes)?.commands;
   const declared = new Set(
     (Array.isArray(entries) ? entries : []).map((command: unknown) => record(command)?.id),

@@ -43,8 +43,8 @@ export type LegacyFsPermission = keyof typeof LEGACY_FS_PERMISSIONS;
 export const isLegacyFsPermission = (name: string): name is LegacyFsPermission =>
   Object.hasOwn(LEGACY_FS_PERMISSIONS, name);
 
-const DENIED_FOLDERS = /^\.(?:git|ssh|aws|gnupg|kube|docker)$/i;
-const DENIED_FILES =
+const FS_DENY_DIR_SEGMENTS = /^\.(?:git|ssh|aws|gnupg|kube|docker)$/i;
+const FS_DENY_FILE_PATTERNS =
   /^(?:\.env(?:\..*)?|\.npmrc|\.netrc|\.pypirc|\.git-credentials|id_(?:rsa|dsa|ecdsa|ed25519).*|.*\.(?:pem|p12|pfx|keystore))$/i;
 
 /** Windows opens ".npmrc" also as ".npmrc." and as ".npmrc::$DATA". */
@@ -56,8 +56,8 @@ const isDenied = (pattern: RegExp, name: string) =>
 export function isDeniedFsPath(path: string): boolean {
   const names = normalizeFsPath(path).split('/').filter(Boolean);
   return (
-    names.some((name) => isDenied(DENIED_FOLDERS, name)) ||
-    isDenied(DENIED_FILES, names.at(-1) ?? '')
+    names.some((name) => isDenied(FS_DENY_DIR_SEGMENTS, name)) ||
+    isDenied(FS_DENY_FILE_PATTERNS, names.at(-1) ?? '')
   );
 }
 

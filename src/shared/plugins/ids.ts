@@ -15,6 +15,10 @@ export const pluginSkillId = (pluginId: string, skillId: string) => `${pluginId}
 
 export const pluginThemeId = (pluginId: string, themeId: string) => `plugin:${pluginId}:${themeId}`;
 
+/** The plugin of ours whose view holds the pages of the built-in browser. */
+export const BROWSER_PLUGIN_ID = 'wexa.browser';
+export const BROWSER_VIEW_ID = 'browser';
+
 /** The form of ids in packages and new plugins. */
 export const PLUGIN_ID_PATTERN = /^[a-z0-9]+(\.[a-z0-9_-]+)+$/;
 

@@ -27,9 +27,9 @@ export { localizedStringError, resolvePluginLocalizedString } from './localized-
 export * from './manifest.ts';
 export {
   type McpValue,
-  mcpServerError,
   type PluginMcpServer,
   resolveMcpRefs,
+  validateMcpServer,
 } from './mcp-servers.ts';
 export * from './messages.ts';
 export {

@@ -123,13 +123,15 @@ export interface PluginSkillContribution {
   description?: unknown;
 }
 
+export const PLUGIN_PROVIDER_AUTH_KINDS = ['api_key', 'none'] as const;
+
 export interface PluginProviderContribution {
   id: string;
   name: string;
   vendorKey?: string;
   baseUrl?: string;
   apiStyle?: ApiStyle;
-  authKind?: 'api_key' | 'none';
+  authKind?: (typeof PLUGIN_PROVIDER_AUTH_KINDS)[number];
   models: PluginProviderModelContribution[];
 }
 

@@ -34,16 +34,17 @@ export type PluginMcpServer =
     })
   | (McpServerBase & { transport: 'http'; url: string; headers?: Record<string, McpValue> });
 
-const ENV_NAME = /^[A-Za-z_][A-Za-z0-9_]*$/;
-const HEADER_NAME = /^[A-Za-z0-9][A-Za-z0-9-]*$/;
-const PROGRAM_NAME = /^[A-Za-z0-9][A-Za-z0-9._+-]*$/;
+const MCP_SERVER_ID = /^[a-zA-Z][a-zA-Z0-9_-]{0,63}$/;
+const MCP_ENV_KEY = /^[A-Za-z_][A-Za-z0-9_]*$/;
+const MCP_HEADER_KEY = /^[A-Za-z0-9][A-Za-z0-9-]*$/;
+const BARE_COMMAND = /^[A-Za-z0-9][A-Za-z0-9._+-]*$/;
 
 const isMcpValue = (value: unknown) => {
   const setting = record(value)?.setting;
   return typeof value === 'string' || (typeof setting === 'string' && setting !== '');
 };
 
-const valuesError =
+const checkRefRecord =
   (names: RegExp, field: string): Check =>
   (values) =>
     firstFault(values, [
@@ -61,11 +62,11 @@ const stdioRules = (server: string): Rule[] => [
   ['command', (command) => relativePathError(String(command).trim(), `${server} command`)],
   [
     'command',
-    (command) => /[\\/]/.test(String(command)) || PROGRAM_NAME.test(String(command).trim()),
+    (command) => /[\\/]/.test(String(command)) || BARE_COMMAND.test(String(command).trim()),
     (command) => `${server} command "${String(command).trim()}" is not a valid executable name`,
   ],
   ['args', optional(isStringList), `${server} args must be an array of strings`],
-  ['env', valuesError(ENV_NAME, `${server} env`)],
+  ['env', checkRefRecord(MCP_ENV_KEY, `${server} env`)],
 ];
 
 const httpRules = (server: string): Rule[] => [
@@ -79,19 +80,15 @@ const httpRules = (server: string): Rule[] => [
     (url) => /^https?:$/.test(new URL(String(url)).protocol),
     `${server} url must use http or https`,
   ],
-  ['headers', valuesError(HEADER_NAME, `${server} headers`)],
+  ['headers', checkRefRecord(MCP_HEADER_KEY, `${server} headers`)],
 ];
 
-export function mcpServerError(raw: unknown): string | undefined {
+export function validateMcpServer(raw: unknown): string | undefined {
   const fields = record(raw);
   const server = `mcp server "${shown(fields?.id)}"`;
   return firstFault(raw, [
     ['', isPlainObject, 'mcp server entry must be an object'],
-    [
-      'id',
-      matches(/^[a-zA-Z][a-zA-Z0-9_-]{0,63}$/),
-      'mcp server id must match [a-zA-Z][a-zA-Z0-9_-]{0,63}',
-    ],
+    ['id', matches(MCP_SERVER_ID), 'mcp server id must match [a-zA-Z][a-zA-Z0-9_-]{0,63}'],
     ['transport', isOneOf('stdio', 'http'), `${server} transport must be "stdio" or "http"`],
     ...(fields?.transport === 'http' ? httpRules(server) : stdioRules(server)),
   ]);

@@ -25,13 +25,21 @@ export const PLUGIN_PAGE_ARGUMENTS = {
   development: '--wexa-plugin-panel-development=1',
 } as const;
 
-const WINDOW_ACTIONS = ['getState', 'minimize', 'toggleMaximize', 'contextMenu', 'close'] as const;
+const PLUGIN_PANEL_WINDOW_CONTROL_ACTIONS = [
+  'getState',
+  'minimize',
+  'toggleMaximize',
+  'contextMenu',
+  'close',
+] as const;
 /** An action of a page on its own window. */
-export type PluginWindowAction = (typeof WINDOW_ACTIONS)[number];
+export type PluginPanelWindowControlAction = (typeof PLUGIN_PANEL_WINDOW_CONTROL_ACTIONS)[number];
 
-export const isPluginWindowAction = (value: unknown): value is PluginWindowAction =>
-  WINDOW_ACTIONS.some((action) => action === value);
+export const isPluginPanelWindowControlAction = (
+  value: unknown,
+): value is PluginPanelWindowControlAction =>
+  PLUGIN_PANEL_WINDOW_CONTROL_ACTIONS.some((action) => action === value);
 
 /** A view learns what it is to show by this parameter of its address, or later by this event. */
-export const VIEW_LOCATION_PARAMETER = 'wexaViewOpen';
-export const VIEW_LOCATION_EVENT = 'view:open';
+export const PLUGIN_VIEW_LOCATION_PARAM = 'wexaViewOpen';
+export const PLUGIN_VIEW_LOCATION_EVENT = 'view:open';

@@ -9,11 +9,11 @@ import {
   isValidBusTopicPattern,
   matchesBusTopic,
   matchFsGlob,
-  mcpServerError,
   parseFsPolicy,
   parseNetDomains,
   resolveFsAccess,
   resolveMcpRefs,
+  validateMcpServer,
 } from './index.ts';
 
 describe('topics', () => {
@@ -189,7 +189,7 @@ describe('MCP servers', () => {
     [{ ...stdio, command: 'bin/server', args: ['-v'], env: { A_B: 'x', C: { setting: 'c' } } }],
     [{ ...http, headers: { 'X-Api-Key': { setting: 'key' } } }],
   ])('may be %j', (server) => {
-    expect(mcpServerError(server)).toBeUndefined();
+    expect(validateMcpServer(server)).toBeUndefined();
   });
 
   it.each([
@@ -211,7 +211,7 @@ describe('MCP servers', () => {
       'mcp server "web" headers.A must be a string or { setting: "<key>" }',
     ],
   ])('can not be %j: %s', (server, error) => {
-    expect(mcpServerError(server)).toBe(error);
+    expect(validateMcpServer(server)).toBe(error);
   });
 
   it('take the values of settings', () => {

@@ -1,6 +1,9 @@
 /** Pictures and fonts that a theme can bring. */
 export const THEME_ASSET_EXTENSIONS = ['png', 'jpg', 'jpeg', 'webp', 'avif', 'svg', 'woff2'];
-const HAS_EXTENSION = new RegExp(`\\.(?:${THEME_ASSET_EXTENSIONS.join('|')})$`, 'i');
+const THEME_ASSET_EXTENSION_PATTERN = new RegExp(
+  `\\.(?:${THEME_ASSET_EXTENSIONS.join('|')})$`,
+  'i',
+);
 
 /** Whether a normalised reference leads out of the plugin's folder. */
 export const isExternalThemeAssetPath = (path: string) => /^(?:[a-z]:)?\//i.test(path);
@@ -29,7 +32,7 @@ export function normalizeThemeAssetPath(reference: string): string {
     (isExternal || (!path.includes(':') && !segments.includes(''))) &&
     !segments.includes('.') &&
     !segments.includes('..') &&
-    HAS_EXTENSION.test(path);
+    THEME_ASSET_EXTENSION_PATTERN.test(path);
   return isSound ? path : '';
 }
 

@@ -1,11 +1,11 @@
 import { describe, expect, it } from 'vitest';
 import {
   formatPluginThemeVariables,
-  isPluginThemeVariable,
   normalizePluginThemeVariableValues,
   normalizeThemeAssetPath,
   type PluginThemeVariable,
   sanitizeThemeCss,
+  validatePluginThemeVariableDeclaration,
   validatePluginThemeVariables,
 } from './index.ts';
 
@@ -104,7 +104,7 @@ describe('variables', () => {
     [{ name: '--a', type: 'select', values: ['a', 'b;'], default: 'a' }, false],
     [{ name: '--a', type: 'toString', default: 'a' }, false],
   ])('can be declared as %j: %s', (variable, isFine) => {
-    expect(isPluginThemeVariable(variable)).toBe(isFine);
+    expect(validatePluginThemeVariableDeclaration(variable)).toBe(isFine);
   });
 
   const variables: PluginThemeVariable[] = [

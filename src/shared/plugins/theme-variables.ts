@@ -11,13 +11,16 @@ export type PluginThemeVariable = { name: string } & (
 /** By the name of the variable. */
 export type PluginThemeValues = Record<string, string | number>;
 
+const VARIABLE_NAME = /^--[a-z][a-z0-9-]{0,63}$/;
 /** The application's own properties are not for plugins. */
-const NAME = /^--(?!(?:wexa|ds|font|text|motion)-)[a-z][a-z0-9-]{0,63}$/;
+const RESERVED_PREFIXES = ['--wexa-', '--ds-', '--font-', '--text-', '--motion-'];
 const COLOR = /^#[0-9a-fA-F]{6}(?:[0-9a-fA-F]{2})?$/;
-const OPTION = /^[a-zA-Z0-9._-]{1,64}$/;
+const SELECT = /^[a-zA-Z0-9._-]{1,64}$/;
 
 export const isPluginThemeVariableName = (value: unknown) =>
-  typeof value === 'string' && NAME.test(value);
+  typeof value === 'string' &&
+  VARIABLE_NAME.test(value) &&
+  !RESERVED_PREFIXES.some((prefix) => value.startsWith(prefix));
 
 /** Why a variable can not have the value; nothing when it can. */
 function valueError(variable: PluginThemeVariable, value: unknown): string | undefined {
@@ -42,7 +45,9 @@ function valueError(variable: PluginThemeVariable, value: unknown): string | und
 }
 
 /** Whether a manifest may declare the variable. */
-export function isPluginThemeVariable(value: unknown): value is PluginThemeVariable {
+export function validatePluginThemeVariableDeclaration(
+  value: unknown,
+): value is PluginThemeVariable {
   const fields = record(value);
   if (!isPluginThemeVariableName(fields?.name)) return false;
   const bounds = [fields?.min, fields?.max].filter((bound) => bound !== undefined);
@@ -52,7 +57,7 @@ export function isPluginThemeVariable(value: unknown): value is PluginThemeVaria
     color: () => true,
     select: () =>
       Array.isArray(fields?.values) &&
-      fields.values.every((option) => typeof option === 'string' && OPTION.test(option)),
+      fields.values.every((option) => typeof option === 'string' && SELECT.test(option)),
   };
   const type = ['length', 'number', 'color', 'select'].find((known) => known === fields?.type);
   return (

@@ -2,14 +2,14 @@
  * Topics of the bus between plugins, such as "chat.message". In a pattern "*" stands for one
  * segment, and "**" at its end for one or more.
  */
-const MAX_LENGTH = 128;
-const MAX_SEGMENTS = 8;
+const BUS_TOPIC_MAX_LENGTH = 128;
+const BUS_TOPIC_MAX_SEGMENTS = 8;
 const SEGMENT = /^[a-zA-Z0-9][a-zA-Z0-9_-]*$/;
 
 /** Nothing for a text that is too long or has too many segments. */
 function segmentsOf(text: string): string[] | undefined {
-  const segments = text.length > MAX_LENGTH ? [] : text.split('.');
-  return segments.length > 0 && segments.length <= MAX_SEGMENTS ? segments : undefined;
+  const segments = text.length > BUS_TOPIC_MAX_LENGTH ? [] : text.split('.');
+  return segments.length > 0 && segments.length <= BUS_TOPIC_MAX_SEGMENTS ? segments : undefined;
 }
 
 export function isValidBusTopic(topic: string): boolean {

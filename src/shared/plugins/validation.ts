@@ -1,6 +1,6 @@
 import { record } from '#shared/values';
 import { contributionFacts, contributionKinds } from './contribution-kinds.ts';
-import { contributionsError } from './contributions.ts';
+import { validateContributions } from './contributions.ts';
 import { PLUGIN_FS_MODES, parseFsPolicy, resolveFsAccess } from './file-policy.ts';
 import { localizedStringError } from './localized-text.ts';
 import type { PluginManifest } from './manifest.ts';
@@ -34,29 +34,24 @@ const identity: Rule[] = [
   ['enabledByDefault', optional(isBoolean), 'manifest.enabledByDefault must be a boolean'],
 ];
 
-const origin: Rule[] = [
-  [
-    'author',
-    (author) => !isString(author) || isFilled(author),
-    'manifest.author must not be empty',
-  ],
-  [
-    'author',
-    (author) => author === undefined || isString(author) || isPlainObject(author),
-    'manifest.author must be a string or { name, email?, url? }',
-  ],
-  [
-    'author',
-    (author) => !isPlainObject(author) || isFilled(record(author)?.name),
-    'manifest.author.name is required',
-  ],
-  ['author.email', optional(isString), 'manifest.author.email must be a string'],
-  ['author.url', optional(isString), 'manifest.author.url must be a string'],
-  ['homepage', optional(isFilled), 'manifest.homepage must be a non-empty string'],
-  ['repository', optional(isFilled), 'manifest.repository must be a non-empty string'],
-];
+const manifestAuthorError: Check = (author) =>
+  firstFault(author, [
+    ['', (it) => !isString(it) || isFilled(it), 'manifest.author must not be empty'],
+    [
+      '',
+      (it) => it === undefined || isString(it) || isPlainObject(it),
+      'manifest.author must be a string or { name, email?, url? }',
+    ],
+    [
+      '',
+      (it) => !isPlainObject(it) || isFilled(record(it)?.name),
+      'manifest.author.name is required',
+    ],
+    ['email', optional(isString), 'manifest.author.email must be a string'],
+    ['url', optional(isString), 'manifest.author.url must be a string'],
+  ]);
 
-const translations: Check = (i18n) =>
+const manifestI18nError: Check = (i18n) =>
   firstFault(i18n, [
     [
       '',
@@ -94,7 +89,7 @@ const isThere = (value: unknown) =>
 
 const contributions = (permissions: unknown): Rule[] => [
   ['permissions', optional(isStringList), 'manifest.permissions must be an array of strings'],
-  ['contributes', contributionsError],
+  ['contributes', validateContributions],
   ...contributionKinds.flatMap((kind): Rule[] => {
     const { permission, isDemanded } = contributionFacts(kind);
     const isAskedFor = Array.isArray(permissions) && permissions.includes(permission);
@@ -127,8 +122,10 @@ export function validateManifest(
   const { permissions } = record(raw) ?? {};
   const error = firstFault(raw, [
     ...identity,
-    ...origin,
-    ['i18n', translations],
+    ['author', manifestAuthorError],
+    ['homepage', optional(isFilled), 'manifest.homepage must be a non-empty string'],
+    ['repository', optional(isFilled), 'manifest.repository must be a non-empty string'],
+    ['i18n', manifestI18nError],
     ...panel,
     ...contributions(permissions),
     ...reach({ permissions }),

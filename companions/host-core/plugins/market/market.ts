@@ -1,10 +1,10 @@
 import * as z from 'zod';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
 import type {
+  InstalledPluginRecord,
   MarketMethods,
   MarketPluginSummary,
   MarketPluginVersion,
-  PluginRow,
   PluginUpdate,
 } from '#shared/host';
 import { record } from '#shared/values';
@@ -28,7 +28,7 @@ export interface MarketOptions extends Pick<Core, 'notify'> {
   /** The folder for downloads until they are installed. */
   folder: string;
   maxPackageBytes: number;
-  rowOf(entry: PluginEntry): Promise<PluginRow>;
+  rowOf(entry: PluginEntry): Promise<InstalledPluginRecord>;
 }
 
 const withdrawn = ({ version }: MarketPluginVersion) =>
@@ -56,7 +56,10 @@ function pluginOf({ plugins }: Catalogue, pluginId: string): CataloguePlugin {
   throw new CodedError('PLUGIN_MARKET_NOT_FOUND', `the market has no plugin ${pluginId}`);
 }
 
-function summaryOf(plugin: CataloguePlugin, installed: PluginRow | undefined): MarketPluginSummary {
+function summaryOf(
+  plugin: CataloguePlugin,
+  installed: InstalledPluginRecord | undefined,
+): MarketPluginSummary {
   const { id: pluginId, name, author, description, downloads, categories, verified } = plugin;
   const offered = offeredVersion(plugin);
   return {
@@ -145,7 +148,7 @@ export function createMarket({
     ...(previousVersion && { previousVersion }),
   });
 
-  async function updates(): Promise<{ plugin: PluginRow; update: PluginUpdate }[]> {
+  async function updates(): Promise<{ plugin: InstalledPluginRecord; update: PluginUpdate }[]> {
     const plugins = await Promise.all(registry.list().map(rowOf));
     return plugins.flatMap((plugin) =>
       plugin.updateAvailable ? [{ plugin, update: plugin.updateAvailable }] : [],

@@ -1,4 +1,4 @@
-import type { MarketMethods, PluginMethods, PluginRow } from '#shared/host';
+import type { InstalledPluginRecord, MarketMethods, PluginMethods } from '#shared/host';
 import type { TaskHandlers } from '../../server/handlers.ts';
 import type { Members } from '../record.ts';
 import type { FiledThings } from './things.ts';
@@ -20,7 +20,10 @@ export function pluginThings(handlers: PluginRequests): FiledThings {
     const { plugins } = await handlers['plugins.list']({});
     return plugins.filter(({ source }) => source === 'market');
   };
-  const membersOf = ({ id, name = id, enabled }: PluginRow): Members => ({ name, enabled });
+  const membersOf = ({ id, name = id, enabled }: InstalledPluginRecord): Members => ({
+    name,
+    enabled,
+  });
 
   return {
     mayYield: (member) => member !== 'enabled',

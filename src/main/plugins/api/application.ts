@@ -11,7 +11,7 @@ import { createRunRate } from './rate.ts';
 import { invalid, notFound, refusal } from './refusal.ts';
 
 /** The plugin's own window, as it is to be shown. */
-export interface PanelRequest {
+export interface PluginPanelOpenRequest {
   title: string;
   /** The file of the panel's page, below the plugin's folder. */
   htmlPath: string;
@@ -26,7 +26,7 @@ export interface ApplicationHandlerOptions {
   openExternal(url: string): Promise<void>;
   /** The windows of plugins. */
   panels: {
-    open(run: PluginRun, request: PanelRequest): Promise<void>;
+    open(run: PluginRun, request: PluginPanelOpenRequest): Promise<void>;
     close(pluginId: string): Promise<void>;
   };
 }
@@ -46,7 +46,7 @@ export function panelOf(
   { manifest, path }: PluginRun,
   wanted: unknown,
   locale: string,
-): PanelRequest {
+): PluginPanelOpenRequest {
   const { panel, title } = manifest.ui ?? {};
   if (!panel) throw notFound('plugin does not declare ui.panel');
   const htmlPath = join(path, panel);

@@ -1,4 +1,5 @@
 import type { BrowserState } from '#shared/ipc';
+import { BROWSER_PLUGIN_ID } from '#shared/plugins';
 import { record } from '#shared/values';
 import type { Handler, Handlers, HostCall } from './handler.ts';
 import { refusal } from './refusal.ts';
@@ -38,14 +39,12 @@ export interface PluginBrowser {
   cdpCommand(method: string, params: unknown, tab: BrowserTab): Promise<unknown>;
 }
 
-/** The plugin of our own that draws the browser's tabs: no other may choose one. */
-const BROWSER_PLUGIN_ID = 'wexa.browser';
-
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
 /** The agent works in the pages of its own session, whatever the user looks at meanwhile. */
 function tabOf({ run, page, tool }: HostCall, given?: unknown): BrowserTab {
   const { sessionId, tabId } = record(given) ?? {};
+  // This plugin draws the browser's tabs. No other may choose one.
   const isChosen = page && run.id === BROWSER_PLUGIN_ID;
   if (isChosen && typeof sessionId === 'string' && typeof tabId === 'string') {
     return { sessionId, tabId };

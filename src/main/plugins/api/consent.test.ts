@@ -20,7 +20,7 @@ function consentWith(...answers: number[]) {
   });
   const asker = { run: runOf('notes'), signal: new AbortController().signal };
   const read = (path: string, who = asker) =>
-    consent.confirmFile(who, { mode: 'read', path, reason: 'scope' });
+    consent.confirmFsAccess(who, { mode: 'read', path, reason: 'scope' });
   return { consent, shown, asker, now, read };
 }
 
@@ -43,8 +43,8 @@ it('remembers a folder until the end, for who asks meanwhile as well', async () 
 it('never lets a plugin that deletes too much do so until the end', async () => {
   const { consent, shown, asker } = consentWith(1, 1);
   const question = { mode: 'delete', path: '/p/a', reason: 'rate' } as const;
-  expect(await consent.confirmFile(asker, question)).toBe('once');
-  expect(await consent.confirmFile(asker, question)).toBe('once');
+  expect(await consent.confirmFsAccess(asker, question)).toBe('once');
+  expect(await consent.confirmFsAccess(asker, question)).toBe('once');
   expect(shown[0]?.buttons).toEqual(['Deny', 'Allow once']);
   expect(shown[0]?.detail).toContain('50 deletions in a minute');
 });

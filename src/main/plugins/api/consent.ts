@@ -11,7 +11,7 @@ import type { HostCall } from './handler.ts';
 /** The call that waits for the answer. */
 type Asker = Pick<HostCall, 'run' | 'signal'>;
 
-export interface FileQuestion {
+export interface FsConsentRequest {
   mode: PluginFsMode;
   /** Absolute, and free of links. */
   path: string;
@@ -22,7 +22,7 @@ export interface FileQuestion {
 /** "remembered" is a "session" from before: nobody was asked. */
 export type FileAnswer = 'deny' | 'once' | 'session' | 'remembered';
 
-export interface DesktopQuestion {
+export interface DesktopConsentRequest {
   /** The name of the operation, and what it does. */
   operation: string;
   description: string;
@@ -31,10 +31,10 @@ export interface DesktopQuestion {
 
 /** Asks the user what no manifest can allow. */
 export interface PluginConsent {
-  confirmFile(asker: Asker, question: FileQuestion): Promise<FileAnswer>;
+  confirmFsAccess(asker: Asker, question: FsConsentRequest): Promise<FileAnswer>;
   /** Lets the user choose a folder for the plugin; nothing when they would rather not. */
   chooseFolder(asker: Asker): Promise<string | undefined>;
-  confirmDesktopControl(asker: Asker, question: DesktopQuestion): Promise<boolean>;
+  confirmDesktopControl(asker: Asker, question: DesktopConsentRequest): Promise<boolean>;
 }
 
 export interface ConsentOptions {
@@ -44,7 +44,7 @@ export interface ConsentOptions {
 }
 
 /** Deletions in a minute, after which the user is asked. */
-export const MAX_DELETIONS = 50;
+export const MAX_DELETES_PER_WINDOW = 50;
 
 /** After so many refusals in a row, a plugin is refused without a question for a while. */
 const MOST_REFUSALS = 3;
@@ -104,7 +104,7 @@ export function createConsent({ dialogs, state, now = Date.now }: ConsentOptions
   const inTurn = <Answer>(question: () => Promise<Answer>) => inOrder('question', question);
 
   return {
-    confirmFile(asker, { mode, path, reason }) {
+    confirmFsAccess(asker, { mode, path, reason }) {
       const { id, manifest } = asker.run;
       const isRate = reason === 'rate';
       const key = JSON.stringify([id, mode, dirname(path)]);
@@ -115,7 +115,7 @@ export function createConsent({ dialogs, state, now = Date.now }: ConsentOptions
         // The question before may have been about the same folder.
         if (isRemembered()) return 'remembered';
         const button = await askToAllow(asker, (text) => {
-          const shown = { path: legibleName(path), limit: MAX_DELETIONS };
+          const shown = { path: legibleName(path), limit: MAX_DELETES_PER_WINDOW };
           const [deny, once] = [text('pluginFsConsent.deny'), text('pluginFsConsent.allowOnce')];
           return {
             message: text(`pluginFsConsent.${isRate ? 'rate' : mode}`, {

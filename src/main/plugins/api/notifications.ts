@@ -9,7 +9,7 @@ import { refusal } from './refusal.ts';
 
 const MAX_TITLE_LENGTH = 100;
 const MAX_BODY_LENGTH = 240;
-const PATIENCE_MS = 2000;
+const PLUGIN_NOTIFICATION_TIMEOUT_MS = 2000;
 
 /** Notifications beyond this are refused, so that no plugin can bury the desktop. */
 const MOST_A_MINUTE = 20;
@@ -39,15 +39,16 @@ export function createNotificationHandlers(
   const { notifications, state } = options;
   /** Systems have no question for it: it shows with the first one. */
   let known: NotificationPermission = 'unknown';
-  const permission = () => (notifications.isSupported ? known : 'unsupported');
+  const getPluginNotificationPermission = () => (notifications.isSupported ? known : 'unsupported');
   const mayTell = createRunRate(MOST_A_MINUTE, 60_000);
 
   const assertMayTell = (run: Parameters<typeof mayTell>[0]) => {
     if (!mayTell(run)) throw refusal('LIMIT_EXCEEDED', 'too many notifications in a minute');
   };
 
-  async function showNative(title: string, body: string) {
-    if (!notifications.isSupported) return { shown: false, permission: permission() };
+  async function showPluginNativeNotification(title: string, body: string) {
+    if (!notifications.isSupported)
+      return { shown: false, permission: getPluginNotificationPermission() };
     const outcome = new Promise<boolean>((resolve) => {
       try {
         const notification = notifications.show({ title, body });
@@ -60,9 +61,9 @@ export function createNotificationHandlers(
         resolve(false);
       }
     });
-    const shown = await inTime(outcome, PATIENCE_MS);
+    const shown = await inTime(outcome, PLUGIN_NOTIFICATION_TIMEOUT_MS);
     if (shown !== undefined) known = shown ? 'granted' : 'denied';
-    return { shown: shown === true, permission: permission() };
+    return { shown: shown === true, permission: getPluginNotificationPermission() };
   }
 
   return {
@@ -77,16 +78,16 @@ export function createNotificationHandlers(
       const parts = [trimmed(title) ?? run.manifest.name, trimmed(body)];
       options.toast(cutText(parts.filter(Boolean).join(': '), MAX_BODY_LENGTH));
     },
-    'ui.getNotificationPermission': () => permission(),
+    'ui.getNotificationPermission': () => getPluginNotificationPermission(),
     async 'ui.requestNotificationPermission'({ run }) {
       assertMayTell(run);
       const body = 'Native notifications are enabled for this app.';
-      return (await showNative(`${APP_NAME} notifications`, body)).permission;
+      return (await showPluginNativeNotification(`${APP_NAME} notifications`, body)).permission;
     },
     'ui.showNativeNotification'({ run }, given) {
       assertMayTell(run);
       const { title, body } = record(given) ?? {};
-      return showNative(
+      return showPluginNativeNotification(
         cutText(trimmed(title) ?? 'Plugin', MAX_TITLE_LENGTH),
         cutText(trimmed(body) ?? '', MAX_BODY_LENGTH),
       );

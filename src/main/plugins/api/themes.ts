@@ -100,7 +100,7 @@ export function createPluginThemes(options: PluginThemesOptions): PluginThemes {
     ).catch(() => {
       throw refusal('NOT_FOUND', theme.path);
     });
-    const files = await assets.findDeclared(run, theme.id, theme.assets ?? []);
+    const files = await assets.resolveThemeAssets(run, theme.id, theme.assets ?? []);
     if (files.dropped > 0) {
       const message = `${files.dropped} declared asset(s) ignored`;
       skipped(run, 'INVALID_ASSET', { themeId: theme.id, message });

@@ -5,10 +5,10 @@ import { CodedError, messageOf, stableCode } from '#shared/errors';
 import {
   CONTRIBUTION_KINDS,
   isNetUrlAllowed,
-  mcpServerError,
   type PluginMcpServer,
   pluginToolName,
   resolveMcpRefs,
+  validateMcpServer,
 } from '#shared/plugins';
 import { record } from '#shared/values';
 import { assertEgress, netDomains } from '../api/network/domains.ts';
@@ -46,7 +46,7 @@ export function createMcpServerEntry(options: McpServerEntryOptions) {
     server: PluginMcpServer,
     settings: Readonly<Record<string, unknown>>,
   ) {
-    const fault = mcpServerError(server);
+    const fault = validateMcpServer(server);
     if (fault) throw new CodedError('PLUGIN_INVALID', fault);
     assertAllowed(run, server);
     const isRemote = server.transport === 'http';

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join, posix, relative, resolve, sep, win32 } from 'node:path';
-import { isFile } from '../packages/files.ts';
+import { fileExists } from '../packages/files.ts';
 import { assertInPackage, refuse } from './contained.ts';
 import { readPackage } from './entries.ts';
 
@@ -56,7 +56,7 @@ export async function findPackageSkills(folder: string): Promise<PackageSkills> 
       throw refuse(`wexa.skills directory scan exceeds ${MAX_FOLDERS} directories`);
     }
     const document = join(path, DOCUMENT);
-    if (await isFile(document)) {
+    if (await fileExists(document)) {
       await assertInPackage(folder, document);
       return add(document);
     }

@@ -1,14 +1,18 @@
 import { expect, it } from 'vitest';
 import { createMainEvents } from '#main/core';
 import { CodedError } from '#shared/errors';
-import type { PluginRow } from '#shared/host';
+import type { InstalledPluginRecord } from '#shared/host';
 import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { createRequests } from '#test/requests';
 import { createInstalledPlugins } from './installed.ts';
 import { registerInstalledPluginIpc } from './requests.ts';
 
 function setUp(load: (path: string) => Promise<void> = async () => {}) {
-  const rows: PluginRow[] = ['a', 'b'].map((id) => ({ id, enabled: true, path: `/${id}` }));
+  const rows: InstalledPluginRecord[] = ['a', 'b'].map((id) => ({
+    id,
+    enabled: true,
+    path: `/${id}`,
+  }));
   const running = new Set(['a', 'b']);
   const heard: unknown[] = [];
   const host = createFakeHost({
@@ -73,7 +77,7 @@ it('runs the new versions of all plugins, whichever fails, and says so at the en
 
 it('leaves a plugin off that was switched off while it was being switched on', async () => {
   const { running, rows, host, invoke } = setUp();
-  const [plugin] = rows as [PluginRow];
+  const [plugin] = rows as [InstalledPluginRecord];
   const set = (enabled: boolean) => () => {
     plugin.enabled = enabled;
     return { plugin };

@@ -1,6 +1,6 @@
 import type { Backends, MainEvents } from '#main/core';
 import { messageOf } from '#shared/errors';
-import type { MarketMethods, PluginRow } from '#shared/host';
+import type { InstalledPluginRecord, MarketMethods } from '#shared/host';
 import type { PluginRuntime } from '../process/runtime.ts';
 
 export interface InstalledPluginsOptions {
@@ -8,7 +8,7 @@ export interface InstalledPluginsOptions {
   events: Pick<MainEvents, 'plugins'>;
   plugins: Pick<PluginRuntime, 'find' | 'loadFromPath' | 'unload'>;
   /** Gets all plugins in their order, each time they are read. */
-  onListed(rows: PluginRow[]): void;
+  onListed(rows: InstalledPluginRecord[]): void;
 }
 
 /**
@@ -16,7 +16,7 @@ export interface InstalledPluginsOptions {
  * user's changes come, what runs in the end is what host-core's list says.
  */
 export interface InstalledPlugins {
-  list(): Promise<PluginRow[]>;
+  list(): Promise<InstalledPluginRecord[]>;
   /** Runs a plugin anew as it was listed last, or ends it when it is off or gone. */
   follow(pluginId: string): Promise<void>;
   /**
@@ -33,7 +33,11 @@ export interface InstalledPlugins {
    * Runs a folder as a plugin under development, with what the user has accepted. Without a list, it
    * keeps what it had, and a new one gets what it asks for.
    */
-  loadDev(path: string, reason: string, grantedPermissions?: string[]): Promise<PluginRow>;
+  loadDev(
+    path: string,
+    reason: string,
+    grantedPermissions?: string[],
+  ): Promise<InstalledPluginRecord>;
   /** Why a plugin that is on does not run, or not as its author has changed it. */
   faultOf(pluginId: string): string | undefined;
   noteFault(pluginId: string, message: string): void;
@@ -48,11 +52,11 @@ export function createInstalledPlugins(options: InstalledPluginsOptions): Instal
   const faults = new Map<string, string>();
   /** Changes that could not be loaded. The former code may go on. */
   const refusals = new Map<string, string>();
-  let rows: PluginRow[] = [];
+  let rows: InstalledPluginRecord[] = [];
   let readings = 0;
   let latest = 0;
 
-  async function list(): Promise<PluginRow[]> {
+  async function list(): Promise<InstalledPluginRecord[]> {
     readings += 1;
     const reading = readings;
     const answer = await backends.host().call('plugins.list');
@@ -65,7 +69,10 @@ export function createInstalledPlugins(options: InstalledPluginsOptions): Instal
     return answer.plugins;
   }
 
-  async function start({ id, permissions = [], source }: PluginRow, path: string): Promise<void> {
+  async function start(
+    { id, permissions = [], source }: InstalledPluginRecord,
+    path: string,
+  ): Promise<void> {
     const development = source === 'dev';
     faults.delete(id);
     try {

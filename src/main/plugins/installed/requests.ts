@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises';
 import type { Backends, IpcRegistrar, MainEvents } from '#main/core';
 import type { Logger } from '#main/log';
 import { CodedError } from '#shared/errors';
-import type { PluginRow } from '#shared/host';
+import type { InstalledPluginRecord } from '#shared/host';
 import type { PluginAccessReview } from '#shared/ipc';
 import { scaffold } from '../packages/scaffold.ts';
 import { isTemplateName } from '../packages/templates/features.ts';
@@ -36,7 +36,9 @@ export function registerInstalledPluginIpc(options: InstalledPluginIpcOptions): 
   const { settle } = installed;
   const pick = createPluginPicker(options);
 
-  async function requireFolder(pluginId: string): Promise<PluginRow & { path: string }> {
+  async function requireFolder(
+    pluginId: string,
+  ): Promise<InstalledPluginRecord & { path: string }> {
     const row = (await installed.list()).find(({ id }) => id === pluginId);
     if (row?.path) return { ...row, path: row.path };
     throw new CodedError('PLUGIN_NOT_FOUND', `plugin ${pluginId} is not installed`);

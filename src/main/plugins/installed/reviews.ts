@@ -1,6 +1,6 @@
 import { type AppearanceState, dialogOwner, type MainWindowState } from '#main/core';
 import type { Dialogs, OpenDialogOptions } from '#platform';
-import type { PluginRow } from '#shared/host';
+import type { InstalledPluginRecord } from '#shared/host';
 import type { PluginAccessReview } from '#shared/ipc';
 import { resolveLocale } from '#shared/locales';
 import { resolveFsAccess } from '#shared/plugins';
@@ -25,7 +25,7 @@ export function reviewFolder(
 
 /** The access that a plugin under development wants beyond what the user has accepted. */
 export function addedAccess(
-  { id, path = '' }: PluginRow,
+  { id, path = '' }: InstalledPluginRecord,
   plugins: Pick<PluginRuntime, 'devApproval'>,
 ): string[] {
   const raw = readRawManifest(path);

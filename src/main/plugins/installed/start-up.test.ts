@@ -1,14 +1,14 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { createMainEvents } from '#main/core';
 import type { Logger } from '#main/log';
-import type { PluginRow } from '#shared/host';
+import type { InstalledPluginRecord } from '#shared/host';
 import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { createInstalledPlugins } from './installed.ts';
 import { createPluginStart } from './start-up.ts';
 
 function setUp(loadFromPath: (path: string) => Promise<never>) {
   const log: string[] = [];
-  const plugins: PluginRow[] = [
+  const plugins: InstalledPluginRecord[] = [
     { id: 'a', enabled: true, path: '/a', permissions: ['x'] },
     { id: 'off', enabled: false, path: '/off' },
     { id: 'lost', enabled: true },

@@ -2,7 +2,7 @@ import { availableParallelism } from 'node:os';
 import { inTime } from '#main/core';
 import type { Logger } from '#main/log';
 import { messageOf } from '#shared/errors';
-import type { PluginRow } from '#shared/host';
+import type { InstalledPluginRecord } from '#shared/host';
 import type { InstalledPlugins } from './installed.ts';
 
 /** A turn does not wait longer for the tools of plugins that are still starting. */
@@ -27,14 +27,14 @@ export interface PluginStart {
 
 export function createPluginStart(options: PluginStartOptions): PluginStart {
   const { logger, installed } = options;
-  let waiting: PluginRow[] | undefined;
+  let waiting: InstalledPluginRecord[] | undefined;
   let isWanted = false;
   let loading = Promise.resolve();
 
   const failed = (message: string, error: unknown, pluginId?: string) =>
     logger.app('plugin', 'error', message, { pluginId, data: messageOf(error) });
 
-  async function load({ id: pluginId }: PluginRow): Promise<void> {
+  async function load({ id: pluginId }: InstalledPluginRecord): Promise<void> {
     try {
       // The user may have switched it off meanwhile.
       await installed.follow(pluginId);
@@ -45,7 +45,7 @@ export function createPluginStart(options: PluginStartOptions): PluginStart {
   }
 
   /** At most one a core, each as soon as there is room: one that hangs holds up no other for long. */
-  async function loadAll(rows: PluginRow[]): Promise<void> {
+  async function loadAll(rows: InstalledPluginRecord[]): Promise<void> {
     const next = rows.values();
     const lane = async () => {
       for (const row of next) await load(row);

@@ -9,10 +9,10 @@ import {
   relativePathError,
 } from '#shared/plugins';
 import { trimmed } from '#shared/values';
-import { isFile } from './files.ts';
+import { fileExists } from './files.ts';
 import { error, type Finding, warning } from './findings.ts';
 
-const escapes = (path: string) => relativePathError(path, '') !== undefined;
+const isEscapingPath = (path: string) => relativePathError(path, '') !== undefined;
 
 const isViewIcon = (icon: unknown) => PLUGIN_VIEW_ICONS.some((known) => known === icon);
 
@@ -25,10 +25,10 @@ async function* viewFindings(
   { contributes }: PluginManifest,
 ): AsyncGenerator<Finding> {
   for (const { id, entry, icon } of contributes?.views ?? []) {
-    if (escapes(entry)) {
+    if (isEscapingPath(entry)) {
       const message = `contributes.views entry "${entry}" must be relative and must not contain ".."`;
       yield error('view.escapes', message);
-    } else if (!(await isFile(join(dir, entry)))) {
+    } else if (!(await fileExists(join(dir, entry)))) {
       yield error('view.missing', `view entry "${entry}" does not exist`);
     } else if (icon && !isViewIcon(icon)) {
       const message = `view "${id}" names icon "${icon}", which is not a known token, so it renders as a letter tile`;
@@ -38,12 +38,13 @@ async function* viewFindings(
 }
 
 async function skillFinding(dir: string, path: string): Promise<Finding | undefined> {
-  if (escapes(path)) {
+  if (isEscapingPath(path)) {
     const message = `contributes.skills path "${path}" must be relative and must not contain ".."`;
     return error('skill.escapes', message);
   }
   const file = join(dir, path);
-  if (!(await isFile(file))) return error('skill.missing', `skill file "${path}" does not exist`);
+  if (!(await fileExists(file)))
+    return error('skill.missing', `skill file "${path}" does not exist`);
   const text = await readFile(file, 'utf8');
   if (text.trim() === '') return error('skill.empty', `skill file "${path}" is empty`);
   if (/^\uFEFF?---[ \t]*\r?\n/.test(text)) return undefined;
@@ -72,16 +73,16 @@ export async function* contentFindings(
     const message = `manifest.id "${id}" must be a lowercase dotted id such as "acme.notes" (${PLUGIN_ID_PATTERN.source})`;
     yield error('manifest.invalid-id', message);
   }
-  if (!(await isFile(join(dir, main)))) {
+  if (!(await fileExists(join(dir, main)))) {
     yield error('main.missing', `manifest.main "${main}" does not exist`);
   }
   if (typeof icon === 'string' && trimmed(icon)) {
-    if (escapes(icon) || !(await isFile(join(dir, icon)))) {
+    if (isEscapingPath(icon) || !(await fileExists(join(dir, icon)))) {
       const message = `manifest.icon "${icon}" does not exist in the plugin directory, so the host shows a letter tile`;
       yield warning('icon.missing', message);
     }
   }
-  if (ui?.panel && !(await isFile(join(dir, ui.panel)))) {
+  if (ui?.panel && !(await fileExists(join(dir, ui.panel)))) {
     yield error('panel.missing', `ui.panel "${ui.panel}" does not exist`);
   }
   yield* viewFindings(dir, manifest);

@@ -22,7 +22,7 @@ const LEGACY_GRANTS: Record<LegacyFsPermission, string> = {
  * The calls by which the main module shows that it uses a permission. The others are used by other
  * means, too: by what the manifest contributes, or by pages.
  */
-const API_HINTS: { readonly [Name in PluginPermission]?: readonly HostApiName[] } = {
+const PERMISSION_API_HINTS: { readonly [Name in PluginPermission]?: readonly HostApiName[] } = {
   'ui.panel': ['ui.openPanel', 'ui.closePanel'],
   notify: [
     'ui.notify',
@@ -146,7 +146,7 @@ export function* apiFindings(
 ): Generator<Finding> {
   if (code === '') return;
   for (const permission of permissions.filter(isPluginPermission)) {
-    const names = API_HINTS[permission];
+    const names = PERMISSION_API_HINTS[permission];
     if (!names || names.some((name) => code.includes(name))) continue;
     const message = `permission "${permission}" is declared but ${main} never calls ${names.join(' / ')}`;
     yield warning('permission.unused', message);

@@ -6,7 +6,7 @@ import { withoutMark } from '#shared/values';
 import { contentFindings, skillPaths } from './check-content.ts';
 import { apiFindings, permissionFindings } from './check-permissions.ts';
 import {
-  isFile,
+  fileExists,
   MAX_PACKAGE_BYTES,
   MAX_PACKAGE_FILES,
   type PackageSelection,
@@ -33,7 +33,7 @@ async function readManifest(
   dir: string,
 ): Promise<{ manifest: PluginManifest } | { fault: Finding }> {
   const path = join(dir, 'manifest.json');
-  const text = (await isFile(path)) && (await readFile(path, 'utf8').catch(() => false));
+  const text = (await fileExists(path)) && (await readFile(path, 'utf8').catch(() => false));
   if (typeof text !== 'string') {
     return { fault: error('manifest.missing', 'manifest.json is missing') };
   }

@@ -1,4 +1,3 @@
-import type { Dirent } from 'node:fs';
 import { lstat, readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isDeniedFsPath } from '#shared/plugins';
@@ -30,12 +29,12 @@ export interface PackageSelection {
 }
 
 /** Folders of the author's tools, which do not belong to the plugin. */
-const IGNORED_NAMES = ['.git', 'node_modules'];
+const IGNORED_DIR_NAMES = ['.git', 'node_modules'];
 
-const byCodeUnit = (a: Dirent, b: Dirent) => (a.name < b.name ? -1 : 1);
+const compareByCodeUnit = (a: string, b: string) => (a < b ? -1 : 1);
 
 /** Whether a regular file is there, also at the end of a link. */
-export const isFile = (path: string): Promise<boolean> =>
+export const fileExists = (path: string): Promise<boolean> =>
   stat(path).then(
     (entry) => entry.isFile(),
     () => false,
@@ -47,8 +46,8 @@ export async function walkPluginDir(root: string): Promise<PluginFolder> {
 
   async function walk(folder: string, prefix: string): Promise<void> {
     const entries = await readdir(folder, { withFileTypes: true });
-    for (const entry of entries.sort(byCodeUnit)) {
-      if (IGNORED_NAMES.includes(entry.name)) continue;
+    for (const entry of entries.sort((a, b) => compareByCodeUnit(a.name, b.name))) {
+      if (IGNORED_DIR_NAMES.includes(entry.name)) continue;
       const path = `${prefix}${entry.name}`;
       const absolutePath = join(folder, entry.name);
       if (entry.isSymbolicLink()) found.symlinks.push(path);
@@ -68,17 +67,17 @@ export async function walkPluginDir(root: string): Promise<PluginFolder> {
 }
 
 /** Earlier packages lie there, and must not end up in the next one. */
-const isPackageOutput = (path: string) => path === 'dist' || path.startsWith('dist/');
+const isPackageOutputPath = (path: string) => path === 'dist' || path.startsWith('dist/');
 
-const isSecret = (path: string) => isDeniedFsPath(path) || /\.key$/i.test(path);
+const isSecretFilePath = (path: string) => isDeniedFsPath(path) || /\.key$/i.test(path);
 
 /** Chooses what goes into the package. */
 export function selectPackageFiles(all: readonly PluginFile[]): PackageSelection {
-  const candidates = all.filter(({ path }) => !isPackageOutput(path));
-  const files = candidates.filter(({ path }) => !isSecret(path));
+  const candidates = all.filter(({ path }) => !isPackageOutputPath(path));
+  const files = candidates.filter(({ path }) => !isSecretFilePath(path));
   return {
     files,
     totalBytes: files.reduce((sum, { size }) => sum + size, 0),
-    skippedSecrets: candidates.map(({ path }) => path).filter(isSecret),
+    skippedSecrets: candidates.map(({ path }) => path).filter(isSecretFilePath),
   };
 }

@@ -1,14 +1,14 @@
 import { Emitter } from '#platform';
-import type { DockedPlace, DockedView } from './docked-view.ts';
+import type { DockedPlace, PluginViewSurface } from './docked-view.ts';
 
 /** Says which view of a plugin the main window shows, and where. */
 export interface Dock extends DockedPlace {
-  set(view: DockedView | null): void;
+  set(view: PluginViewSurface | null): void;
 }
 
 export function createDock(): Dock {
-  const changes = new Emitter<DockedView | null>();
-  let current: DockedView | null = null;
+  const changes = new Emitter<PluginViewSurface | null>();
+  let current: PluginViewSurface | null = null;
   return {
     get current() {
       return current;

@@ -1,7 +1,7 @@
 import type { Event, KeyCombination, Rectangle } from '#platform';
 
 /** The view of a plugin that the main window shows now, beside the conversation. */
-export interface DockedView {
+export interface PluginViewSurface {
   readonly pluginId: string;
   readonly viewId: string;
   /** In pixels of the window. Whatever is laid over the view has to stay within. */
@@ -19,9 +19,9 @@ export interface DockedView {
 
 /** The place of a plugin's view in the main window; null while there is none. */
 export interface DockedPlace {
-  readonly current: DockedView | null;
+  readonly current: PluginViewSurface | null;
   /** Told in the step in which the view itself is moved, shown or taken off. */
-  readonly onChange: Event<DockedView | null>;
+  readonly onChange: Event<PluginViewSurface | null>;
 }
 
 /**

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path';
 
-const LIFETIME_MS = 30_000;
+const DROPPED_PATH_TTL_MS = 30_000;
 const MOST_AT_ONCE = 32;
 
 /** The files that were dropped onto one page, each of which it may register once. */
@@ -9,7 +9,7 @@ export function createDroppedPaths(now: () => number = Date.now) {
   return {
     add(paths: readonly string[]): void {
       for (const path of paths.slice(0, MOST_AT_ONCE)) {
-        if (path) expiry.set(resolve(path), now() + LIFETIME_MS);
+        if (path) expiry.set(resolve(path), now() + DROPPED_PATH_TTL_MS);
       }
     },
     /** The path when it was dropped a moment ago. It is not the next time. */

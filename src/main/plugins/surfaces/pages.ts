@@ -2,10 +2,10 @@ import type { AppearanceState } from '#main/core';
 import type { BrowserSessions, Page, PageOptions, PageRequests, RequestSender } from '#platform';
 import {
   isNetUrlAllowed,
-  isPluginWindowAction,
+  isPluginPanelWindowControlAction,
   PLUGIN_PAGE_ARGUMENTS,
   PLUGIN_PAGE_CHANNELS,
-  type PluginWindowAction,
+  type PluginPanelWindowControlAction,
   parseNetDomains,
   pluginFolderName,
   pluginPageEvent,
@@ -23,7 +23,7 @@ export interface PluginSurface {
   readonly page: Page;
   readonly run: PluginRun;
   /** Answers whether the window is maximised then. */
-  readonly controlWindow?: (action: PluginWindowAction) => boolean;
+  readonly controlWindow?: (action: PluginPanelWindowControlAction) => boolean;
 }
 
 /**
@@ -54,6 +54,8 @@ export interface PluginPagesOptions {
   onBridgeError(pluginId: string, channel: string, error: unknown): void;
 }
 
+/** Longest wait for a page that closes. */
+export const PLUGIN_PAGE_CLOSE_SETTLE_MS = 1_000;
 /** How long a page that has been closed may still be heard. */
 const GOODBYE_MS = 1_000;
 /** Of a page that tries one address after the other, the log has had enough then. */
@@ -110,7 +112,8 @@ export function createPluginPages(options: PluginPagesOptions): PluginPages {
     const control = surfaces.get(page)?.controlWindow;
     if (page.isDestroyed) return undefined;
     if (!control) throw new Error('invalid panel window control invoker');
-    if (!isPluginWindowAction(action)) throw new Error('unsupported panel window control action');
+    if (!isPluginPanelWindowControlAction(action))
+      throw new Error('unsupported panel window control action');
     return { maximized: control(action) };
   });
 

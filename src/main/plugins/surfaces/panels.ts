@@ -1,18 +1,18 @@
 import { type AppearanceState, inTime } from '#main/core';
 import type { Menus, ShellWindow, WindowOptions, Windows } from '#platform';
 import { resolveLocale } from '#shared/locales';
-import { PLUGIN_PAGE_CHANNELS, type PluginWindowAction } from '#shared/plugins';
+import { PLUGIN_PAGE_CHANNELS, type PluginPanelWindowControlAction } from '#shared/plugins';
 import { builtinWindowBackground } from '#shared/settings';
 import { textsIn } from '#shared/translations';
-import type { PanelRequest } from '../api/application.ts';
+import type { PluginPanelOpenRequest } from '../api/application.ts';
 import type { PluginRun } from '../process/run.ts';
 import { type PageLoss, watchPage } from './lost-pages.ts';
-import type { PluginPages } from './pages.ts';
+import { PLUGIN_PAGE_CLOSE_SETTLE_MS, type PluginPages } from './pages.ts';
 
 /** The windows of plugins: each has at most one, a panel or a widget. */
-export interface PluginPanels {
+export interface PluginPanelHost {
   /** Settles when the window stands. One that is there already only comes forward. */
-  open(run: PluginRun, request: PanelRequest): Promise<void>;
+  open(run: PluginRun, request: PluginPanelOpenRequest): Promise<void>;
   /** The page may still say goodbye; settles when it is gone. */
   close(pluginId: string): Promise<void>;
   closeOf(run: PluginRun): Promise<void>;
@@ -23,7 +23,7 @@ export interface PluginPanels {
   closeAll(): Promise<void>;
 }
 
-export interface PluginPanelsOptions {
+export interface PluginPanelHostOptions {
   windows: Pick<Windows, 'create'>;
   menus: Pick<Menus, 'popup'>;
   pages: PluginPages;
@@ -32,9 +32,10 @@ export interface PluginPanelsOptions {
   onLost(run: PluginRun, loss: PageLoss): void;
 }
 
-const PANEL = { size: { width: 480, height: 360 }, least: { width: 360, height: 280 } };
-const WIDGET = { size: { width: 220, height: 220 }, least: { width: 120, height: 120 } };
-const CLOSE_MS = 1_000;
+const PANEL_SIZE = { width: 480, height: 360 };
+const PLUGIN_PANEL_MIN_SIZE = { width: 360, height: 280 };
+const WIDGET_SIZE = { width: 220, height: 220 };
+const PLUGIN_PANEL_WIDGET_MIN_SIZE = { width: 120, height: 120 };
 const HOLD_MS = 15_000;
 
 interface OpenPanel {
@@ -57,13 +58,14 @@ const plan = ({ manifest, path, granted }: PluginRun) =>
 function windowOptions({ manifest }: PluginRun): Omit<WindowOptions, 'page' | 'title'> {
   const { ui = {} } = manifest;
   const isWidget = ui.shape === 'widget';
-  const { size, least } = isWidget ? WIDGET : PANEL;
+  const size = isWidget ? WIDGET_SIZE : PANEL_SIZE;
+  const least = isWidget ? PLUGIN_PANEL_WIDGET_MIN_SIZE : PLUGIN_PANEL_MIN_SIZE;
   // A widget without a size gets the one of a panel, as callers have always given it.
   const wanted = (given: unknown, usual: number) => Number(given ?? usual) || 0;
   const common = {
     size: {
-      width: Math.max(least.width, wanted(ui.width, PANEL.size.width) || size.width),
-      height: Math.max(least.height, wanted(ui.height, PANEL.size.height) || size.height),
+      width: Math.max(least.width, wanted(ui.width, PANEL_SIZE.width) || size.width),
+      height: Math.max(least.height, wanted(ui.height, PANEL_SIZE.height) || size.height),
     },
     minimumSize: least,
     show: false,
@@ -83,7 +85,7 @@ function windowOptions({ manifest }: PluginRun): Omit<WindowOptions, 'page' | 't
   };
 }
 
-function act(window: ShellWindow, action: PluginWindowAction): void {
+function act(window: ShellWindow, action: PluginPanelWindowControlAction): void {
   if (action === 'minimize') window.minimize();
   else if (action === 'close') window.close();
   else if (action === 'toggleMaximize') {
@@ -92,7 +94,7 @@ function act(window: ShellWindow, action: PluginWindowAction): void {
   }
 }
 
-export function createPluginPanels(options: PluginPanelsOptions): PluginPanels {
+export function createPluginPanelHost(options: PluginPanelHostOptions): PluginPanelHost {
   const { pages, state } = options;
   const panels = new Map<string, OpenPanel>();
 
@@ -113,7 +115,7 @@ export function createPluginPanels(options: PluginPanelsOptions): PluginPanels {
     options.menus.popup(items, window);
   }
 
-  function create(run: PluginRun, { title, htmlPath }: PanelRequest): OpenPanel {
+  function create(run: PluginRun, { title, htmlPath }: PluginPanelOpenRequest): OpenPanel {
     const isWidget = run.manifest.ui?.shape === 'widget';
     const locale = state.updaterLocale;
     const window = options.windows.create({
@@ -156,7 +158,7 @@ export function createPluginPanels(options: PluginPanelsOptions): PluginPanels {
     if (!window) return;
     const closed = new Promise<void>((resolve) => window.onClosed(resolve));
     window.close();
-    await inTime(closed, CLOSE_MS);
+    await inTime(closed, PLUGIN_PAGE_CLOSE_SETTLE_MS);
     // A page must not outlive its plugin on screen.
     window.destroy();
   }

@@ -2,21 +2,26 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { type AppearanceState, type IpcRegistrar, isWithin } from '#main/core';
 import type { Windows } from '#platform';
-import type { PluginView } from '#shared/ipc';
-import { type PluginViewContribution, resolvePluginLocalizedString } from '#shared/plugins';
+import type { PluginViewDescriptor } from '#shared/ipc';
+import {
+  BROWSER_PLUGIN_ID,
+  BROWSER_VIEW_ID,
+  type PluginViewContribution,
+  resolvePluginLocalizedString,
+} from '#shared/plugins';
 import { panelOf } from '../api/application.ts';
 import type { PluginRun } from '../process/run.ts';
 import type { PluginRuntime } from '../process/runtime.ts';
 import type { BrowserTabs } from './docked-view.ts';
-import type { PluginPanels } from './panels.ts';
-import type { PluginViews, ViewName } from './views.ts';
+import type { PluginPanelHost } from './panels.ts';
+import type { PluginViewHost, ViewName } from './views.ts';
 
-export interface PluginSurfaceIpcOptions {
+export interface PluginUiIpcOptions {
   registrar: Pick<IpcRegistrar, 'handle'>;
   windows: Pick<Windows, 'canEmbed'>;
   plugins: Pick<PluginRuntime, 'find' | 'runs'>;
-  panels: PluginPanels;
-  views: PluginViews;
+  panels: PluginPanelHost;
+  views: PluginViewHost;
   browserTabs: BrowserTabs;
   state: Pick<AppearanceState, 'updaterLocale'>;
   pluginActiveInProject(pluginId: string, projectPath?: string): boolean;
@@ -25,7 +30,7 @@ export interface PluginSurfaceIpcOptions {
 
 /** The view in which the built-in browser's pages stand. */
 const isBrowser = ({ pluginId, viewId }: ViewName) =>
-  pluginId === 'wexa.browser' && viewId === 'browser';
+  pluginId === BROWSER_PLUGIN_ID && viewId === BROWSER_VIEW_ID;
 
 /** The file of a view's page; nothing when it isn't there, or lies outside the plugin's folder. */
 function pageOf({ path }: PluginRun, { entry }: PluginViewContribution): string | undefined {
@@ -34,13 +39,13 @@ function pageOf({ path }: PluginRun, { entry }: PluginViewContribution): string 
 }
 
 /** Registers the requests with which the window shows what plugins have drawn. */
-export function registerPluginSurfaceIpc(options: PluginSurfaceIpcOptions): void {
+export function registerPluginUiIpc(options: PluginUiIpcOptions): void {
   const { registrar, plugins, panels, views, browserTabs, state } = options;
 
   const isActive = ({ id }: PluginRun) =>
     options.pluginActiveInProject(id, options.getCurrentWorkspacePath() ?? undefined);
 
-  function viewsOf(run: PluginRun): PluginView[] {
+  function viewsOf(run: PluginRun): PluginViewDescriptor[] {
     if (!run.granted.has('ui.view') || !isActive(run)) return [];
     const { id: pluginId, manifest } = run;
     return (manifest.contributes?.views ?? []).flatMap((view, index) => {
@@ -105,7 +110,7 @@ export function registerPluginSurfaceIpc(options: PluginSurfaceIpcOptions): void
   });
 
   registrar.handle('pluginViewSetBounds', ({ holes = [], ...bounds }) => {
-    views.setPlace(bounds, holes);
+    views.setBounds(bounds, holes);
     return { ok: true };
   });
 

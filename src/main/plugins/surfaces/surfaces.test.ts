@@ -8,8 +8,8 @@ import type { PageCall } from '../api/page-calls.ts';
 import type { PluginRun } from '../process/run.ts';
 import { createDock } from './dock.ts';
 import { createPluginPages } from './pages.ts';
-import { createPluginPanels } from './panels.ts';
-import { createPluginViews } from './views.ts';
+import { createPluginPanelHost } from './panels.ts';
+import { createPluginViewHost } from './views.ts';
 
 const files = {
   'page.html': '<title>Page</title>',
@@ -38,9 +38,9 @@ function setUp(manifest: Parameters<typeof fakePluginRun>[0] = {}) {
     onBridgeError: vi.fn(),
   });
   const onLost = vi.fn();
-  const panels = createPluginPanels({ ...shell, pages, state, onLost });
+  const panels = createPluginPanelHost({ ...shell, pages, state, onLost });
   const dock = createDock();
-  const views = createPluginViews({
+  const views = createPluginViewHost({
     windows: shell.windows,
     pages,
     dock,
@@ -157,7 +157,7 @@ it('keeps four views alive, and the one on screen in any case', async () => {
   const window = await openWindow();
   openView('shown');
   const first = lastPage();
-  views.setPlace({ x: 10.4, y: 20, width: 300, height: 400 }, [
+  views.setBounds({ x: 10.4, y: 20, width: 300, height: 400 }, [
     { x: 20, y: 30, width: 5, height: 5 },
   ]);
   views.setVisible(nameOf(run, 'shown'), true);

@@ -12,9 +12,9 @@ import type { PluginRun } from '../process/run.ts';
 export const THEME_ASSET_SCHEME = 'plugin-asset';
 
 /** Of one file, and of all that one theme declares. */
-const MAX_BYTES = 4 * 1024 * 1024;
+const THEME_ASSET_MAX_BYTES = 4 * 1024 * 1024;
 
-const TYPES: Readonly<Record<string, string>> = {
+const MIME_TYPES: Readonly<Record<string, string>> = {
   '.png': 'image/png',
   '.jpg': 'image/jpeg',
   '.jpeg': 'image/jpeg',
@@ -39,7 +39,7 @@ export interface ThemeAssets {
    * Finds what a theme of the manifest declares. The theme can use the files that are there; the
    * rest, or all when they are too large, is `dropped`. Nothing is served before `accept`.
    */
-  findDeclared(
+  resolveThemeAssets(
     run: PluginRun,
     themeId: string,
     references: readonly string[],
@@ -115,17 +115,20 @@ export function createThemeAssets(ownPage: () => string | undefined): ThemeAsset
       const found = await Promise.all(group.map((member) => findFile(list.folder, member)));
       const size = found.reduce((sum, file) => sum + (file?.size ?? 0), 0);
       const areSame = group.every((member, index) => found[index]?.path === list.files[member]);
-      if (!areSame || size > MAX_BYTES) return false;
+      if (!areSame || size > THEME_ASSET_MAX_BYTES) return false;
     }
     return true;
   }
 
-  async function read(pluginId: string, reference: string): Promise<Uint8Array | undefined> {
+  async function resolveThemeAsset(
+    pluginId: string,
+    reference: string,
+  ): Promise<Uint8Array | undefined> {
     const list = lists.get(keyOf(pluginId));
     if (!list || !Object.hasOwn(list.files, reference)) return undefined;
     const path = list.files[reference];
     if (!path || !(await isStillAllowed(list, reference))) return undefined;
-    const { bytes, isWhole } = await readRegularFile(path, MAX_BYTES);
+    const { bytes, isWhole } = await readRegularFile(path, THEME_ASSET_MAX_BYTES);
     return isWhole && (await realpath(path)) === path ? bytes : undefined;
   }
 
@@ -137,7 +140,7 @@ export function createThemeAssets(ownPage: () => string | undefined): ThemeAsset
   }
 
   return {
-    async findDeclared(run, themeId, references) {
+    async resolveThemeAssets(run, themeId, references) {
       const files: Record<string, string> = {};
       let size = 0;
       for (const given of references) {
@@ -147,7 +150,7 @@ export function createThemeAssets(ownPage: () => string | undefined): ThemeAsset
         files[reference] = found.path;
         size += found.size;
       }
-      const usable = size > MAX_BYTES ? {} : files;
+      const usable = size > THEME_ASSET_MAX_BYTES ? {} : files;
       return {
         resolve: resolverOf(run.id, usable),
         dropped: references.length - Object.keys(usable).length,
@@ -163,7 +166,7 @@ export function createThemeAssets(ownPage: () => string | undefined): ThemeAsset
       const files: Record<string, string> = {};
       for (const reference of references) {
         const found = isExternalThemeAssetPath(reference) && (await findFile('', reference));
-        if (found && found.size <= MAX_BYTES) files[reference] = found.path;
+        if (found && found.size <= THEME_ASSET_MAX_BYTES) files[reference] = found.path;
       }
       run.ended.throwIfAborted();
       if (Object.keys(files).length > 0) Object.assign(listFor(run).files, files);
@@ -179,8 +182,8 @@ export function createThemeAssets(ownPage: () => string | undefined): ThemeAsset
       try {
         const { host, pathname } = new URL(url);
         const path = decodeURIComponent(pathname.replace(/^\/+/, ''));
-        const type = TYPES[extname(path).toLowerCase()];
-        const body = type && (await read(host, normalizeThemeAssetPath(path)));
+        const type = MIME_TYPES[extname(path).toLowerCase()];
+        const body = type && (await resolveThemeAsset(host, normalizeThemeAssetPath(path)));
         if (!type || !body) return NOT_FOUND;
         const reader = readerOf(type, origin);
         return {

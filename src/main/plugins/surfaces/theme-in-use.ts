@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Contributions, PluginTheme } from '#main/contributions';
 import { type AppearanceState, type MainEvents, replaceFile } from '#main/core';
-import type { PluginRow } from '#shared/host';
+import type { InstalledPluginRecord } from '#shared/host';
 import { record } from '#shared/values';
 import type { AssetList, ThemeAssets } from './theme-assets.ts';
 
@@ -25,7 +25,7 @@ export interface ThemeInUseOptions {
  */
 export interface ThemeInUse {
   /** The plugins that are about to start. */
-  expect(plugins: readonly Pick<PluginRow, 'id' | 'enabled'>[]): void;
+  expect(plugins: readonly Pick<InstalledPluginRecord, 'id' | 'enabled'>[]): void;
   /** All plugins have started that could: without its own, the theme is gone. */
   settle(): void;
 }

@@ -1,12 +1,16 @@
 import { type AppearanceState, inTime, type MainEvents } from '#main/core';
 import type { EmbeddedView, KeyCombination, Rectangle, ShellWindow, Windows } from '#platform';
-import { pluginPageEvent, VIEW_LOCATION_EVENT, VIEW_LOCATION_PARAMETER } from '#shared/plugins';
+import {
+  PLUGIN_VIEW_LOCATION_EVENT,
+  PLUGIN_VIEW_LOCATION_PARAM,
+  pluginPageEvent,
+} from '#shared/plugins';
 import { builtinWindowBackground } from '#shared/settings';
 import { createRunRate } from '../api/rate.ts';
 import type { PluginRun } from '../process/run.ts';
 import type { Dock } from './dock.ts';
 import { type PageLoss, watchPage } from './lost-pages.ts';
-import type { PluginPages } from './pages.ts';
+import { PLUGIN_PAGE_CLOSE_SETTLE_MS, type PluginPages } from './pages.ts';
 import { windowKeys } from './window-keys.ts';
 
 /** The name of a view. */
@@ -15,7 +19,7 @@ export interface ViewName {
   viewId: string;
 }
 
-export interface ViewRequest {
+export interface PluginViewOpenRequest {
   viewId: string;
   title: string;
   /** The view's page, below the plugin's folder. */
@@ -28,14 +32,14 @@ export interface ViewRequest {
  * The pages that plugins show beside the conversation, one at a time. Some stay alive while another
  * one shows, so that they come back as they were left.
  */
-export interface PluginViews {
+export interface PluginViewHost {
   /** Makes the page, or tells the one that is there what to show. Nobody sees it yet. */
-  open(run: PluginRun, request: ViewRequest): void;
+  open(run: PluginRun, request: PluginViewOpenRequest): void;
   /**
    * Sets the room that the page has for a view, and the holes in it, in pixels of the window's
    * page.
    */
-  setPlace(bounds: Rectangle, holes: readonly Rectangle[]): void;
+  setBounds(bounds: Rectangle, holes: readonly Rectangle[]): void;
   /** Shows this view and no other, or takes it off. */
   setVisible(name: ViewName, isVisible: boolean): void;
   close(name: ViewName): void;
@@ -45,7 +49,7 @@ export interface PluginViews {
   closeAll(): Promise<void>;
 }
 
-export interface PluginViewsOptions {
+export interface PluginViewHostOptions {
   windows: Pick<Windows, 'createView'>;
   pages: PluginPages;
   dock: Dock;
@@ -56,11 +60,10 @@ export interface PluginViewsOptions {
   onLost(name: ViewName, loss: PageLoss | 'closed'): void;
 }
 
-const MOST_ALIVE = 4;
+const MAX_LIVE_VIEWS = 4;
 /** A page can follow its links by itself, and more than this at once can only be a loop. */
 const MOST_PAGES = 5;
 const PAGES_WINDOW_MS = 10_000;
-const CLOSE_MS = 1_000;
 
 interface LiveView extends ViewName {
   run: PluginRun;
@@ -78,7 +81,7 @@ const scaled = ({ x, y, width, height }: Rectangle, factor: number): Rectangle =
   return { x: pixels(x), y: pixels(y), width: pixels(width), height: pixels(height) };
 };
 
-export function createPluginViews(options: PluginViewsOptions): PluginViews {
+export function createPluginViewHost(options: PluginViewHostOptions): PluginViewHost {
   const { pages, dock, state } = options;
   const mayOpenPage = createRunRate(MOST_PAGES, PAGES_WINDOW_MS);
   /** The one that was used last stands at the end. */
@@ -89,10 +92,10 @@ export function createPluginViews(options: PluginViewsOptions): PluginViews {
   let holes: readonly Rectangle[] = [];
 
   options.events.mainWindow.event((next) => {
-    takeOff();
+    detachVisible();
     window = next;
     // The page that comes knows nothing of the view, and could not get it out of its way.
-    next?.page.onLoadStarted(takeOff);
+    next?.page.onLoadStarted(detachVisible);
   });
 
   const find = (name: ViewName) => views.find((one) => isNamed(one, name));
@@ -112,7 +115,7 @@ export function createPluginViews(options: PluginViewsOptions): PluginViews {
     dock.set({ pluginId, viewId, bounds, holes, zoom, pressKey });
   }
 
-  function takeOff(): void {
+  function detachVisible(): void {
     if (!shown) return;
     window?.views.remove(shown.view);
     shown = undefined;
@@ -121,12 +124,12 @@ export function createPluginViews(options: PluginViewsOptions): PluginViews {
 
   function end(live: LiveView): void {
     live.isClosing = true;
-    if (shown === live) takeOff();
+    if (shown === live) detachVisible();
     views = views.filter((other) => other !== live);
     live.view.destroy();
   }
 
-  function create(run: PluginRun, request: ViewRequest): LiveView {
+  function create(run: PluginRun, request: PluginViewOpenRequest): LiveView {
     const { viewId, title, location } = request;
     const view = options.windows.createView({
       ...pages.optionsFor(run, 'view'),
@@ -163,7 +166,9 @@ export function createPluginViews(options: PluginViewsOptions): PluginViews {
   }
 
   function load({ view, location }: LiveView, htmlPath: string): void {
-    const query: Record<string, string> = location ? { [VIEW_LOCATION_PARAMETER]: location } : {};
+    const query: Record<string, string> = location
+      ? { [PLUGIN_VIEW_LOCATION_PARAM]: location }
+      : {};
     // A failure shows in the page itself, and nobody waits for this promise.
     view.page.loadFile(htmlPath, query).catch(() => {});
   }
@@ -178,20 +183,20 @@ export function createPluginViews(options: PluginViewsOptions): PluginViews {
         if (!location || location === known.location) return;
         known.location = location;
         if (!known.isLoaded) load(known, request.htmlPath);
-        else known.view.page.send(pluginPageEvent(VIEW_LOCATION_EVENT), { path: location });
+        else known.view.page.send(pluginPageEvent(PLUGIN_VIEW_LOCATION_EVENT), { path: location });
         return;
       }
       if (known) end(known);
       const live = create(run, { ...request, location });
       touch(live);
       load(live, request.htmlPath);
-      const tooMany = views.length - MOST_ALIVE;
+      const tooMany = views.length - MAX_LIVE_VIEWS;
       for (const old of views.filter((one) => one !== shown).slice(0, Math.max(0, tooMany))) {
         end(old);
       }
     },
 
-    setPlace(nextBounds, nextHoles) {
+    setBounds(nextBounds, nextHoles) {
       const factor = window?.page.zoomFactor ?? 1;
       bounds = scaled(nextBounds, factor);
       holes = nextHoles.map((hole) => scaled(hole, factor));
@@ -201,11 +206,11 @@ export function createPluginViews(options: PluginViewsOptions): PluginViews {
     setVisible(name, isVisible) {
       const live = find(name);
       if (!isVisible) {
-        if (live && live === shown) takeOff();
+        if (live && live === shown) detachVisible();
         return;
       }
       if (!live) return;
-      if (live !== shown) takeOff();
+      if (live !== shown) detachVisible();
       touch(live);
       if (!window || window.isDestroyed) return;
       live.view.page.reserveKeys(windowKeys(state.keybindings));
@@ -226,7 +231,7 @@ export function createPluginViews(options: PluginViewsOptions): PluginViews {
         ({ view }) => new Promise<void>((resolve) => view.page.onDestroyed(resolve)),
       );
       for (const live of views) end(live);
-      await inTime(Promise.all(gone), CLOSE_MS);
+      await inTime(Promise.all(gone), PLUGIN_PAGE_CLOSE_SETTLE_MS);
     },
   };
 }

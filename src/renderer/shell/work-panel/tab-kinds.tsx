@@ -17,7 +17,7 @@ import {
   type WorkPanelTab,
 } from '#renderer/store';
 import { SubagentTranscript } from '#renderer/transcript';
-import type { PluginView } from '#shared/ipc';
+import type { PluginViewDescriptor } from '#shared/ipc';
 import type { TextKey } from '#shared/texts';
 import { FilesTab } from './files-tab.tsx';
 import { PlanDocument } from './plan-document.tsx';
@@ -28,18 +28,18 @@ import { viewIcon } from './view-icons.ts';
 type Translate = (key: TextKey) => string;
 
 interface TabKind {
-  iconOf(tab: WorkPanelTab, views: readonly PluginView[]): Icon;
-  titleOf(tab: WorkPanelTab, t: Translate, views: readonly PluginView[]): string;
+  iconOf(tab: WorkPanelTab, views: readonly PluginViewDescriptor[]): Icon;
+  titleOf(tab: WorkPanelTab, t: Translate, views: readonly PluginViewDescriptor[]): string;
   /** The content below the strip while the tab is selected. `isLeaving` when the panel is. */
   content(tab: WorkPanelTab, isLeaving: boolean): ReactNode;
   /** The tabs of this kind that a new tab can become. */
-  offered?(views: readonly PluginView[]): WorkPanelTab[];
+  offered?(views: readonly PluginViewDescriptor[]): WorkPanelTab[];
 }
 
 const ReviewIcon = scaledIcon(FileDiff);
 const FilesIcon = scaledIcon(Files);
 
-const viewOf = ({ resource }: WorkPanelTab, views: readonly PluginView[]) =>
+const viewOf = ({ resource }: WorkPanelTab, views: readonly PluginViewDescriptor[]) =>
   views.find(({ ref }) => ref === resource);
 
 /** Every kind of tab. The strip, the panel and the choice in a new tab follow from it. */
@@ -87,7 +87,7 @@ function FileContent({ tab }: { tab: WorkPanelTab }) {
 /** The titles of tabs, in their order. Subagents that are called the same are numbered. */
 export function tabTitles(
   tabs: readonly WorkPanelTab[],
-  views: readonly PluginView[],
+  views: readonly PluginViewDescriptor[],
   t: Translate,
 ): string[] {
   const titles = tabs.map((tab) => TAB_KINDS[tab.kind].titleOf(tab, t, views));

@@ -1,10 +1,11 @@
-import type { PluginView } from '#shared/ipc';
+import type { PluginViewDescriptor } from '#shared/ipc';
+import { BROWSER_PLUGIN_ID, BROWSER_VIEW_ID } from '#shared/plugins';
 import type { WorkPanelTab } from '../state.ts';
 
 /** Names one view among those of all plugins. */
-export type ViewName = Pick<PluginView, 'pluginId' | 'viewId'>;
+export type ViewName = Pick<PluginViewDescriptor, 'pluginId' | 'viewId'>;
 
-export const BROWSER_VIEW: ViewName = { pluginId: 'wexa.browser', viewId: 'browser' };
+export const BROWSER_VIEW: ViewName = { pluginId: BROWSER_PLUGIN_ID, viewId: BROWSER_VIEW_ID };
 export const FILE_MANAGER_VIEW: ViewName = { pluginId: 'wexa.file-manager', viewId: 'manager' };
 
 /** `shell/work-panel/tab-kinds.tsx` says what each of them is. */

@@ -1,9 +1,9 @@
 import type {
+  InstalledPluginRecord,
   MarketMethods,
   PluginInstallation,
   PluginInstallProgress,
   PluginReview,
-  PluginRow,
 } from '#shared/host';
 import type { PluginSettingView } from '#shared/plugins';
 import type { ActivationScope } from '#shared/projects';
@@ -37,24 +37,24 @@ export interface PluginRequests {
     review: PluginAccessReview;
   }>;
   /** Confirm the reviews of the kinds "load", "install" and "reload". */
-  pluginLoadDevConfirm(accepted: AcceptedAccess): { plugin: PluginRow };
+  pluginLoadDevConfirm(accepted: AcceptedAccess): { plugin: InstalledPluginRecord };
   pluginInstallConfirm(accepted: AcceptedAccess): { result: PluginInstallation };
   pluginReloadConfirm(accepted: { id: string; grantedPermissions: string[] }): {
-    plugin: PluginRow;
+    plugin: InstalledPluginRecord;
   };
   /** With a review, nothing was loaded: the plugin wants more than the user has accepted. */
-  pluginReload(id: string): { plugin: PluginRow; review?: PluginAccessReview };
+  pluginReload(id: string): { plugin: InstalledPluginRecord; review?: PluginAccessReview };
 
   /**
    * Fails when the plugin can't be started, as do the requests above. It stays in the list then, and
    * its row tells why.
    */
-  pluginEnable(id: string): { plugin: PluginRow };
-  pluginDisable(id: string): { plugin: PluginRow };
+  pluginEnable(id: string): { plugin: InstalledPluginRecord };
+  pluginDisable(id: string): { plugin: InstalledPluginRecord };
   pluginUninstall(id: string): { removed: boolean };
-  pluginSetAutoUpdate(change: { id: string; enabled: boolean }): { plugin: PluginRow };
+  pluginSetAutoUpdate(change: { id: string; enabled: boolean }): { plugin: InstalledPluginRecord };
   /** Counts at once: what the plugin adds comes and goes with the project. */
-  pluginSetScope(change: { id: string; scope: ActivationScope }): { plugin: PluginRow };
+  pluginSetScope(change: { id: string; scope: ActivationScope }): { plugin: InstalledPluginRecord };
   /** Makes a plugin of an agent extension that the user picks. */
   pluginImportExtension(): Picked<{ id: string; dependencies: ImportedDependencies }>;
 
@@ -70,7 +70,7 @@ export interface PluginRequests {
   pluginServices(): PluginServiceState[];
 
   /** Only those that are active in the current project. */
-  pluginViews(): PluginView[];
+  pluginViews(): PluginViewDescriptor[];
   /** Bounds and visibility follow, once the page knows them. */
   pluginViewOpen(request: {
     pluginId: string;
@@ -164,7 +164,7 @@ interface Box {
   height: number;
 }
 
-export interface PluginRecord extends Omit<PluginRow, 'settings'> {
+export interface PluginRecord extends Omit<InstalledPluginRecord, 'settings'> {
   /** With their values while the plugin runs. */
   settings?: PluginSettingView[];
   /** How its code inside the agent is doing, when it brings any. */
@@ -246,7 +246,7 @@ export interface ScenicThemeDestination {
   }[];
 }
 
-export interface PluginView {
+export interface PluginViewDescriptor {
   pluginId: string;
   viewId: string;
   /** "<plugin>/<view>". */

@@ -36,7 +36,7 @@ export function createClipboardHandlers({
     },
     'clipboard.getHistory': ({ run, audit }) =>
       inOrder(run, async () => {
-        const entries = history.entries();
+        const entries = history.getHistory();
         audit({ ok: true, entryCount: entries.length });
         return entries;
       }),

@@ -7,18 +7,19 @@ const DAY_MS = 24 * 60 * 60 * 1000;
 function bench() {
   const clock = { now: 0 };
   const history = createClipboardHistory(() => clock.now);
-  const texts = () => history.entries().map((entry) => (entry.type === 'text' ? entry.text : ''));
+  const texts = () =>
+    history.getHistory().map((entry) => (entry.type === 'text' ? entry.text : ''));
   return { ...history, clock, texts };
 }
 
 it('folds what comes twice in a row into one, and forgets in time', () => {
-  const { recordText, texts, clock, entries } = bench();
+  const { recordText, texts, clock, getHistory } = bench();
   for (const text of ['a', 'b', 'b', 'a', '', 'a', 'x'.repeat(102_401)]) {
     clock.now += DAY_MS;
     recordText(text);
   }
   expect(texts()).toEqual(['a', 'a', 'b', 'a']);
-  expect(entries()[2]?.capturedAt).toBe(new Date(3 * DAY_MS).toISOString());
+  expect(getHistory()[2]?.capturedAt).toBe(new Date(3 * DAY_MS).toISOString());
   clock.now += 25 * DAY_MS;
   expect(texts()).toEqual(['a', 'a', 'b']);
   for (let count = 0; count <= 500; count++) recordText(`${count}`);
@@ -27,18 +28,18 @@ it('folds what comes twice in a row into one, and forgets in time', () => {
 });
 
 it('keeps the pictures of a paste that can be shown', () => {
-  const { recordFiles, entries } = bench();
+  const { recordPastedClipboardFiles, getHistory } = bench();
   const icon = readFileSync('resources/icons/icon_1024.png');
   const huge = Uint8Array.from(icon);
   new DataView(huge.buffer).setUint32(16, 100_000);
-  recordFiles([
+  recordPastedClipboardFiles([
     { name: 'a.PNG', data: icon },
     { name: 'b.png', data: huge },
     { mimeType: 'image/png', data: Buffer.from('no picture') },
     { name: 'c.pdf', mimeType: 'application/pdf', data: icon },
     { name: 'd.txt', mimeType: 'text/plain', data: Buffer.from('long text'), recordHistory: true },
   ]);
-  expect(entries()).toMatchObject([
+  expect(getHistory()).toMatchObject([
     { type: 'text', text: 'long text' },
     { type: 'image', format: 'png', width: 1024, height: 1024 },
   ]);

@@ -17,12 +17,12 @@ type Capture =
 
 const KIB = 1024;
 const MIB = 1024 * KIB;
-const RETENTION_MS = 30 * 24 * 60 * 60 * 1000;
-const MAX_TEXT_BYTES = 100 * KIB;
-const MAX_IMAGE_BYTES = 50 * MIB;
-const MAX_PIXELS = 64_000_000;
-const MOST_ENTRIES = 500;
-const MAX_BYTES = 256 * MIB;
+const CLIPBOARD_HISTORY_RETENTION_MS = 30 * 24 * 60 * 60 * 1000;
+const CLIPBOARD_HISTORY_MAX_TEXT_BYTES = 100 * KIB;
+const CLIPBOARD_HISTORY_MAX_IMAGE_BYTES = 50 * MIB;
+const MAX_CLIPBOARD_IMAGE_PIXELS = 64_000_000;
+const CLIPBOARD_HISTORY_MAX_ENTRIES = 500;
+const CLIPBOARD_HISTORY_MAX_BYTES = 256 * MIB;
 /** One answer to a plugin: a longer one would hold up the whole application. */
 const MAX_ANSWER_BYTES = 64 * MIB;
 
@@ -39,7 +39,8 @@ interface Entry {
 function readImage(data: Uint8Array): Capture | undefined {
   try {
     const { type = '', width, height } = imageSize(data);
-    const isUsable = FORMATS.has(type) && width > 0 && height > 0 && width * height <= MAX_PIXELS;
+    const isUsable =
+      FORMATS.has(type) && width > 0 && height > 0 && width * height <= MAX_CLIPBOARD_IMAGE_PIXELS;
     return isUsable
       ? { type: 'image', format: type === 'jpg' ? 'jpeg' : type, data, width, height }
       : undefined;
@@ -48,7 +49,7 @@ function readImage(data: Uint8Array): Capture | undefined {
   }
 }
 
-function signatureOf(capture: Capture): string {
+function signatureFor(capture: Capture): string {
   const hash = createHash('sha256').update(capture.type);
   if (capture.type === 'text') hash.update(capture.text);
   else hash.update(capture.format).update(capture.data);
@@ -60,7 +61,7 @@ function signatureOf(capture: Capture): string {
  * ends.
  */
 export interface PluginClipboardHistory extends ClipboardHistory {
-  entries(): ClipboardHistoryEntry[];
+  getHistory(): ClipboardHistoryEntry[];
 }
 
 export function createClipboardHistory(now: () => number = Date.now): PluginClipboardHistory {
@@ -69,16 +70,20 @@ export function createClipboardHistory(now: () => number = Date.now): PluginClip
   let lastSignature: string | undefined;
 
   function prune(): void {
-    const oldest = now() - RETENTION_MS;
+    const oldest = now() - CLIPBOARD_HISTORY_RETENTION_MS;
     let bytes = 0;
     entries = entries.filter(({ capturedAt, size }, index) => {
       bytes += size;
-      return capturedAt >= oldest && index < MOST_ENTRIES && bytes <= MAX_BYTES;
+      return (
+        capturedAt >= oldest &&
+        index < CLIPBOARD_HISTORY_MAX_ENTRIES &&
+        bytes <= CLIPBOARD_HISTORY_MAX_BYTES
+      );
     });
   }
 
   function add(capture: Capture, size: number, limit: number): void {
-    const signature = size <= limit ? signatureOf(capture) : undefined;
+    const signature = size <= limit ? signatureFor(capture) : undefined;
     const isRepeated = signature !== undefined && signature === lastSignature;
     lastSignature = signature;
     const [newest] = entries;
@@ -89,12 +94,12 @@ export function createClipboardHistory(now: () => number = Date.now): PluginClip
   }
 
   const addText = (text: string) =>
-    add({ type: 'text', text }, Buffer.byteLength(text), MAX_TEXT_BYTES);
+    add({ type: 'text', text }, Buffer.byteLength(text), CLIPBOARD_HISTORY_MAX_TEXT_BYTES);
 
   return {
     recordText: addText,
 
-    recordFiles(files) {
+    recordPastedClipboardFiles(files) {
       for (const { name, mimeType = '', data: given, recordHistory } of files) {
         const data = new Uint8Array(given);
         if (recordHistory && mimeType.toLowerCase() === 'text/plain') {
@@ -102,11 +107,11 @@ export function createClipboardHistory(now: () => number = Date.now): PluginClip
           continue;
         }
         const image = isImageFile(name, mimeType) ? readImage(data) : undefined;
-        if (image) add(image, data.byteLength, MAX_IMAGE_BYTES);
+        if (image) add(image, data.byteLength, CLIPBOARD_HISTORY_MAX_IMAGE_BYTES);
       }
     },
 
-    entries() {
+    getHistory() {
       prune();
       let bytes = 0;
       return entries.flatMap(({ capture, size, capturedAt }) => {

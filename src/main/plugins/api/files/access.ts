@@ -4,7 +4,7 @@ import process from 'node:process';
 import { isWithin } from '#main/core';
 import { resolveRealPathForCreateWithinRoot, resolveRealPathWithinRoot } from '#main/workspace';
 import { isDeniedFsPath, isFsPathInScope, type PluginFsMode } from '#shared/plugins';
-import type { FileQuestion, PluginConsent } from '../consent.ts';
+import type { FsConsentRequest, PluginConsent } from '../consent.ts';
 import type { HostCall } from '../handler.ts';
 import type { RunLimit } from '../limit.ts';
 import { denied, invalid, notFound } from '../refusal.ts';
@@ -31,7 +31,7 @@ export interface FileAccess {
    */
   show(call: HostCall, path: string): Promise<FilePlace>;
   /** Asks the user, and refuses unless they allow it. */
-  ask(call: HostCall, question: FileQuestion, rel: string): Promise<void>;
+  ask(call: HostCall, question: FsConsentRequest, rel: string): Promise<void>;
 }
 
 const SECRETS = 'credentials and repository internals are never readable by plugins';
@@ -42,9 +42,9 @@ const belowRoot = (path: string) => path.replace(/^[\\/]+/, '');
 export function createFileAccess(options: FileAccessOptions): FileAccess {
   const { roots, written, consent, projectFolders, limit } = options;
 
-  async function ask(call: HostCall, question: FileQuestion, rel: string): Promise<void> {
+  async function ask(call: HostCall, question: FsConsentRequest, rel: string): Promise<void> {
     const { mode, reason } = question;
-    const answer = await consent.confirmFile(call, question);
+    const answer = await consent.confirmFsAccess(call, question);
     if (answer === 'deny') throw denied(`the user refused ${mode} on ${rel}`);
     if (answer !== 'remembered') {
       call.audit({ ok: true, path: rel, data: { mode, consent: answer, reason } });

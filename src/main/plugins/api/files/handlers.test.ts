@@ -15,7 +15,7 @@ import { afterEach, describe, expect, it } from 'vitest';
 import type { PluginFsPolicy } from '#shared/plugins';
 import { temporaryFolder } from '../../../../../test/support/host-core.ts';
 import type { PluginRun } from '../../process/run.ts';
-import type { FileAnswer, FileQuestion } from '../consent.ts';
+import type { FileAnswer, FsConsentRequest } from '../consent.ts';
 import type { HostCall } from '../handler.ts';
 import { createPluginFiles } from './handlers.ts';
 
@@ -38,7 +38,7 @@ function bench(policy: PluginFsPolicy = { read: { root: 'workspace', scope: ['**
   }
   write('outside/secret');
 
-  const asked: FileQuestion[] = [];
+  const asked: FsConsentRequest[] = [];
   const log: Record<string, unknown>[] = [];
   const opened: string[] = [];
   const state = { answer: 'deny' as FileAnswer, now: 0, whileAsked() {}, folder: '' };
@@ -49,7 +49,7 @@ function bench(policy: PluginFsPolicy = { read: { root: 'workspace', scope: ['**
     protectedFolders: [at('data')],
     writtenFilesFolder: at('data/written'),
     consent: {
-      async confirmFile(_, question) {
+      async confirmFsAccess(_, question) {
         asked.push(question);
         state.whileAsked();
         return state.answer;

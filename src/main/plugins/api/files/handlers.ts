@@ -7,7 +7,7 @@ import { messageOf, stableCode } from '#shared/errors';
 import { normalizeFsPath } from '#shared/plugins';
 import { record } from '#shared/values';
 import type { PluginRun } from '../../process/run.ts';
-import { MAX_DELETIONS, type PluginConsent } from '../consent.ts';
+import { MAX_DELETES_PER_WINDOW, type PluginConsent } from '../consent.ts';
 import type { Handler, Handlers, HostCall } from '../handler.ts';
 import { createRunLimit } from '../limit.ts';
 import { createRunRate } from '../rate.ts';
@@ -149,7 +149,7 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
     const recent = (deletions.get(call.run) ?? []).filter((at) => time - at < DELETION_WINDOW_MS);
     recent.push(time);
     deletions.set(call.run, recent);
-    if (recent.length <= MAX_DELETIONS) return;
+    if (recent.length <= MAX_DELETES_PER_WINDOW) return;
     await access.ask(call, { mode: 'delete', path: full, reason: 'rate' }, rel);
     deletions.delete(call.run);
   }
