@@ -288,6 +288,17 @@ describe('the field', () => {
     await gallery.page.waitForFunction(`!document.querySelector('[data-send-pending]')`);
   });
 
+  it('changes the mode of the next task, also when that has settings of its own', async () => {
+    const mode = () => gallery.page.$eval('[data-mode]', ({ dataset }) => dataset.mode);
+    await gallery.page.locator('[data-mode="agent"]').click();
+    await gallery.page.locator('[data-mode="plan"]').click();
+    await gallery.page.locator('[data-mode="goal"]').click();
+    await gallery.page.focus('.composer-input');
+    await choose('/plan');
+    await press('Enter');
+    await vi.waitFor(async () => expect(await mode()).toBe('plan'));
+  });
+
   it('is as it was before files that are refused', async () => {
     await type('see now');
     // There is no session here that could take them.

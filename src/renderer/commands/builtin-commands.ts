@@ -9,12 +9,17 @@ import {
 
 /** Changes the mode of the session on screen; without one, that of every task begun from now on. */
 const changeMode = (mode: SessionMode) => async () => {
-  const { sessions, activeSessionId, ...actions } = useAppStore.getState();
+  const { sessions, activeSessionId, draftConfiguration, settings, ...actions } =
+    useAppStore.getState();
   const session = sessions.find(({ id }) => id === activeSessionId);
   if (session) {
     const { providerId, modelId, thinkingLevel } = session;
     await actions.configureActiveSession({ mode, providerId, modelId, thinkingLevel });
-  } else if (actions.settings) await actions.saveSettings({ defaultMode: mode });
+    return;
+  }
+  // What was chosen for the next task alone counts before the settings.
+  if (draftConfiguration) await actions.configureActiveSession({ ...draftConfiguration, mode });
+  if (settings) await actions.saveSettings({ defaultMode: mode });
 };
 
 const ACTIONS: Record<BuiltinCommandId, () => Promise<unknown>> = {

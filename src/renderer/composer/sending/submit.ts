@@ -189,7 +189,7 @@ async function submit(key: string, options: SubmitOptions): Promise<void> {
   }
   let text: string | undefined = draft.text;
   // The task keeps the project it was begun in, also when the user goes elsewhere meanwhile.
-  const target = draftSessionId(key) ?? newTaskOf(useAppStore.getState());
+  let target = draftSessionId(key) ?? newTaskOf(useAppStore.getState());
   if (!steer) {
     if (draft.text.trimStart().startsWith('/')) {
       setWaiting(key, true);
@@ -202,6 +202,9 @@ async function submit(key: string, options: SubmitOptions): Promise<void> {
         setWaiting(key, false);
       }
       if (text === undefined) return;
+      // The command may have changed the mode of the next task.
+      const { draftConfiguration } = useAppStore.getState();
+      if (typeof target !== 'string') target = { ...target, draftConfiguration };
     }
     if (!modelReady) {
       if ((await ensureChatAccess()) && getDraft(key).text === draft.text) {
