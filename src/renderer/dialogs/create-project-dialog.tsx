@@ -18,7 +18,7 @@ import { parseCloneUrl } from '#shared/projects';
 import { record } from '#shared/values';
 import { FolderList, FolderName } from './folder-list.tsx';
 import { ProjectNameField } from './project-name-field.tsx';
-import { fittingProjectName, mapProjectGroupError, pathBaseName } from './project-names.ts';
+import { defaultProjectName, mapProjectGroupError } from './project-names.ts';
 import { useFolderPicker } from './use-folder-picker.ts';
 
 /** A clone under way, by which it can be followed and ended. */
@@ -67,11 +67,9 @@ export function CreateProjectDialog() {
   const target = parseCloneUrl(url, { allowInsecureHttp });
   const [primary] = folders;
   // The suggested name follows the chosen folder until the user writes another one.
-  const usualName = fittingProjectName(
-    (isGit ? target?.name : primary && pathBaseName(primary)) ?? '',
-  );
-  const shownName = typedName ?? usualName;
-  const name = shownName.trim() || usualName;
+  const defaultName = defaultProjectName(source, folders, target?.name);
+  const shownName = typedName ?? defaultName;
+  const name = shownName.trim() || defaultName;
   const isReady = name !== '' && (isGit ? Boolean(target && parent) : folders.length > 0);
 
   const create = async () => {

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import {
-  fittingProjectName,
+  defaultProjectName,
   mapProjectGroupError,
   pathBaseName,
   shortFolderLabel,
@@ -21,7 +21,7 @@ it('lists a folder once, however it is written', () => {
 });
 
 it('cuts a name between characters', () => {
-  expect(fittingProjectName(`${'a'.repeat(79)}😀`)).toBe('a'.repeat(79));
+  expect(defaultProjectName('local', [`/src/${'a'.repeat(79)}😀`])).toBe('a'.repeat(79));
 });
 
 it('explains why a folder cannot be added', () => {

@@ -19,9 +19,16 @@ export function withFolders(folders: readonly string[], added: readonly string[]
   return all;
 }
 
-/** A name as long as one may be, without half a character at its end. */
-export const fittingProjectName = (name: string): string =>
-  name
+/**
+ * The name that a project gets unless the user gives it another one: that of its first folder or of
+ * its repository, as long as one may be, without half a character at its end.
+ */
+export const defaultProjectName = (
+  source: 'local' | 'git',
+  [primary = '']: readonly string[],
+  repositoryName = '',
+): string =>
+  (source === 'git' ? repositoryName : pathBaseName(primary))
     .trim()
     .slice(0, MAX_PROJECT_NAME_LENGTH)
     .replace(/[\ud800-\udbff]$/, '');

@@ -68,7 +68,7 @@ it('counts as installed, also when the list can’t be read afterwards', async (
   end('bell');
   await installed;
   expect(job()).toMatchObject({ status: 'success' });
-  expect(toasts()).toEqual(['no list']);
+  expect(toasts()).toEqual(['Installed bell', 'no list']);
 });
 
 it('closes without a word when it was cancelled', async () => {

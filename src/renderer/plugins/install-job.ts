@@ -66,9 +66,9 @@ export async function startInstall(request: PluginInstallRequest): Promise<void>
   const endProgress = followProgress(request);
   try {
     await api.marketInstall({ id, enable: true, ...options });
+    update(request, { status: 'success' });
     const text = translator.t('plugins.installed', { name });
-    const isSeen = update(request, { status: 'success' });
-    if (!isSeen) useAppStore.getState().showToast(text, { variant: 'success' });
+    useAppStore.getState().showToast(text, { variant: 'success' });
   } catch (error) {
     if (record(error)?.code === ErrorCodes.PLUGIN_CANCELLED) {
       if (useInstalls.getState().job?.request === request) closeInstallDialog();

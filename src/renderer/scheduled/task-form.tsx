@@ -64,6 +64,39 @@ function ProjectSelect(props: {
   );
 }
 
+interface ScheduledExecutionToolbarProps {
+  draft: TaskDraft;
+  projects: readonly Workspace[];
+  disabled: boolean;
+  onChange(part: Partial<TaskDraft>): void;
+}
+
+/** Where a task runs, with which permissions, and by which model. */
+function ScheduledExecutionToolbar(props: ScheduledExecutionToolbarProps) {
+  const { draft, projects, disabled, onChange } = props;
+  return (
+    <div className="task-form-toolbar">
+      <ProjectSelect
+        value={draft.workspacePath}
+        projects={projects}
+        disabled={disabled}
+        onChange={(workspacePath) => onChange({ workspacePath })}
+      />
+      <PermissionModeMenu
+        mode="agent"
+        permissionMode={draft.permissionMode}
+        controlsBlocked={disabled}
+        onSelect={(permissionMode) => onChange({ permissionMode })}
+      />
+      <ScheduledModelMenu
+        value={draft.model}
+        disabled={disabled}
+        onChange={(model) => onChange({ model })}
+      />
+    </div>
+  );
+}
+
 function Labelled({ label, children }: { label: string; children: ReactNode }) {
   return (
     <div className="task-form-field">
@@ -116,7 +149,7 @@ export function ScheduledTaskForm({ task, projects, isBusy, onSave, onCancel }: 
   const known = current ?? projects[0]?.path ?? '';
   const draft = { ...start, workspacePath: start.workspacePath || known, ...written };
   const change = (part: Partial<TaskDraft>) => writeInForm(task, part);
-  const { title, prompt, cadence, time, weekdays, workspacePath, permissionMode, model } = draft;
+  const { title, prompt, cadence, time, weekdays } = draft;
   const isAtTime = cadence === 'daily' || cadence === 'weekly';
   const times = optionsOf(PRESET_TIMES, t);
   if (!(time in PRESET_TIMES))
@@ -160,25 +193,12 @@ export function ScheduledTaskForm({ task, projects, isBusy, onSave, onCancel }: 
           value={prompt}
           onChange={(event) => change({ prompt: event.target.value })}
         />
-        <div className="task-form-toolbar">
-          <ProjectSelect
-            value={workspacePath}
-            projects={projects}
-            disabled={isBusy}
-            onChange={(path) => change({ workspacePath: path })}
-          />
-          <PermissionModeMenu
-            mode="agent"
-            permissionMode={permissionMode}
-            controlsBlocked={isBusy}
-            onSelect={(mode) => change({ permissionMode: mode })}
-          />
-          <ScheduledModelMenu
-            value={model}
-            disabled={isBusy}
-            onChange={(choice) => change({ model: choice })}
-          />
-        </div>
+        <ScheduledExecutionToolbar
+          draft={draft}
+          projects={projects}
+          disabled={isBusy}
+          onChange={change}
+        />
       </div>
       <div className="task-form-times">
         <Labelled label={t('scheduled.cadence')}>

@@ -93,7 +93,7 @@ function useSearchItems(query: string) {
 }
 
 /** Shows a session, at the message that was found. */
-async function openSessionAt(
+async function openSearchSession(
   sessionId: string,
   messageId: string | undefined,
   query: string,
@@ -132,9 +132,9 @@ export default function GlobalSearch({ onClose }: { onClose(): void }) {
         await store().newSession();
         return true;
       case 'session':
-        return openSessionAt(item.session.id, item.hit?.matches[0]?.messageId, query, isWanted);
+        return openSearchSession(item.session.id, item.hit?.matches[0]?.messageId, query, isWanted);
       case 'message':
-        return openSessionAt(item.session.id, item.match.messageId, query, isWanted);
+        return openSearchSession(item.session.id, item.match.messageId, query, isWanted);
       case 'project':
         return (await store().activateProject(item.project.path)) !== null;
       case 'page':

@@ -84,7 +84,7 @@ function sessionItems(sources: SearchSources): SearchItem[] {
 }
 
 /** Settings that match: the whole section if its name does, otherwise its matching rows. */
-function settingItems({ settings, query, t }: SearchSources): SearchItem[] {
+function searchSettings({ settings, query, t }: SearchSources): SearchItem[] {
   if (!query) return [];
   const holds = (key: TextKey) => t(key).toLowerCase().includes(query.toLowerCase());
   // A help is not shown in a list, but the setting that it explains.
@@ -145,7 +145,7 @@ export function searchItems(sources: SearchSources): SearchItem[] {
         return { kind: 'page', key: `page/${page.page}`, group: t('search.pages'), page };
       },
     ),
-    ...settingItems(sources),
+    ...searchSettings(sources),
     ...commandItems(sources, holds),
   ];
   const state: SearchItem[] = [];
