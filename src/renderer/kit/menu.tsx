@@ -91,16 +91,22 @@ export function Menu({ trigger, children, onMenuKeyDown, ...popup }: MenuProps) 
 export interface MoreMenuProps extends Omit<MenuProps, 'trigger' | 'align'> {
   disabled?: boolean;
   iconSize?: number;
+  buttonClassName?: string;
 }
 
 /** What else can be done with something: a menu behind three dots, at the right edge. */
-export function MoreMenu({ disabled, iconSize, ...menu }: MoreMenuProps) {
+export function MoreMenu({ disabled, iconSize, buttonClassName, ...menu }: MoreMenuProps) {
   return (
     <Menu
       {...menu}
       align="end"
       trigger={(trigger) => (
-        <TooltipButton {...trigger} className="icon-btn" tooltip={menu.label} disabled={disabled}>
+        <TooltipButton
+          {...trigger}
+          className={joinClassNames('icon-btn', buttonClassName)}
+          tooltip={menu.label}
+          disabled={disabled}
+        >
           <MoreIcon size={iconSize} />
         </TooltipButton>
       )}

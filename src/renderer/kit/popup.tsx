@@ -35,6 +35,8 @@ export interface ListboxPopupProps extends Partial<Pick<AnchoredPopup, 'align' |
   menuClassName?: string;
   /** The accessible name of the popup. */
   label: string;
+  /** The element id of the popup, for `aria-controls`. */
+  id?: string;
   role?: 'listbox' | 'menu' | 'dialog';
   className?: string;
   matchAnchorWidth?: boolean;
@@ -164,6 +166,7 @@ function OpenPopup(props: OpenPopupProps) {
     // biome-ignore lint/a11y/useAriaPropsSupportedByRole: and each of them takes a name
     <div
       ref={popup}
+      id={props.id}
       role={role}
       aria-label={props.label}
       className={joinClassNames('popup', props.menuClassName, isPlaced && 'is-open')}

@@ -16,7 +16,7 @@ export function PhoneButton({ onOpenSession }: Pick<PhoneConnectionDialogProps, 
   return (
     <>
       <TooltipButton
-        className={joinClassNames('icon-btn', isOpen && 'active')}
+        className={joinClassNames('icon-btn footer-action', isOpen && 'active')}
         tooltip={t('phone.title')}
         data-nav="phone"
         aria-haspopup="dialog"

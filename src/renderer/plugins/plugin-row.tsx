@@ -36,7 +36,13 @@ function RowMenu({ plugin, name }: { plugin: PluginRecord; name: string }) {
   const isUpdated = source === undefined || source === 'market';
   if (!isUpdated && source !== 'dev' && bundled) return null;
   return (
-    <MoreMenu label={t('plugins.rowActions', { name })} iconSize={15}>
+    <MoreMenu
+      label={t('plugins.rowActions', { name })}
+      iconSize={15}
+      className="plugins-menu-wrap"
+      menuClassName="plugins-menu"
+      buttonClassName="plugins-icon-btn"
+    >
       {(close) => {
         const choose = (action: () => unknown) => () => {
           close();

@@ -53,7 +53,12 @@ function ActionsMenu() {
   const { t } = useTranslator();
   const { textKey } = useUpdateTask();
   return (
-    <MoreMenu label={t('plugins.moreActions')} className="plugins-menu-wrap">
+    <MoreMenu
+      label={t('plugins.moreActions')}
+      className="plugins-menu-wrap"
+      menuClassName="plugins-menu"
+      buttonClassName="plugins-icon-btn"
+    >
       {(close) =>
         ACTIONS.map((action) => (
           <MenuItem

@@ -54,6 +54,7 @@ export function NotificationCenter() {
         open={isOpen}
         onClose={() => setOpen(false)}
         role="dialog"
+        id="notification-popover"
         side="top"
         label={t('notifications.title')}
         className="notification-center"
@@ -68,6 +69,7 @@ export function NotificationCenter() {
             )}
             tooltip={label}
             aria-haspopup="dialog"
+            aria-controls="notification-popover"
             aria-expanded={isOpen}
             onClick={toggle}
           >
