@@ -15,13 +15,14 @@ const HEADER_TOKEN = /^\$?\{[A-Za-z_][A-Za-z0-9_]*\}$/;
 
 const isString = (value: unknown) => typeof value === 'string';
 const isGiven = (value: unknown) => value !== undefined;
-const isStrings = (value: unknown) => Array.isArray(value) && value.every(isString);
-const isTexts = (value: unknown) => Object.values(record(value) ?? { none: null }).every(isString);
+const isStringArray = (value: unknown) => Array.isArray(value) && value.every(isString);
+const isStringRecord = (value: unknown) =>
+  Object.values(record(value) ?? { none: null }).every(isString);
 
 function* brokenByBindings({ transport, headerBindings, headers }: JsonRecord): Broken {
   if (transport !== 'http') yield 'headerBindings requires http transport';
   const bindings = record(headerBindings);
-  if (!bindings || !record(headers) || !isTexts(headers)) {
+  if (!bindings || !record(headers) || !isStringRecord(headers)) {
     yield 'headerBindings requires headers';
     return;
   }
@@ -81,11 +82,12 @@ function* brokenByShape(entry: JsonRecord): Broken {
     yield 'categories must be an array of known categories';
   }
   const has = (field: string) => isGiven(entry[field]);
-  if (has('args') && !isStrings(entry.args)) yield 'args must be an array of strings';
-  if (has('env') && !isTexts(entry.env)) yield 'env must be an object of strings';
-  if (has('headers') && !isTexts(entry.headers)) yield 'headers must be an object of strings';
+  if (has('args') && !isStringArray(entry.args)) yield 'args must be an array of strings';
+  if (has('env') && !isStringRecord(entry.env)) yield 'env must be an object of strings';
+  if (has('headers') && !isStringRecord(entry.headers))
+    yield 'headers must be an object of strings';
   if (has('headerBindings')) yield* brokenByBindings(entry);
-  if (has('prerequisites') && !isStrings(entry.prerequisites)) {
+  if (has('prerequisites') && !isStringArray(entry.prerequisites)) {
     yield 'prerequisites must be an array of strings';
   }
   if (has('requiredEnv')) yield* brokenByInputs(entry);

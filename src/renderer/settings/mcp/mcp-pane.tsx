@@ -21,7 +21,7 @@ import {
   ProgramIcon,
   ServerStatus,
   signInOf,
-  statusOf,
+  statusForServer,
 } from './server-status.tsx';
 import { useSignIn } from './use-sign-in.ts';
 
@@ -62,7 +62,7 @@ function useTest() {
     results,
     /** A test's result says nothing of a server that has changed since. */
     forget: (changed = '') => setResults(({ [changed]: _, ...others }) => others),
-    async test({ key: wanted, item, place }: ServerEntry) {
+    async testMcpServerRow({ key: wanted, item, place }: ServerEntry) {
       if (key) return;
       setKey(wanted);
       try {
@@ -113,8 +113,9 @@ export function McpServersPane() {
   const signIn = useSignIn();
 
   const all = entries.all ?? [];
-  const statusFor = (entry: ServerEntry) => statusOf(entry, all) ?? testing.results[entry.key];
-  const toggle = (entry: ServerEntry) => {
+  const statusFor = (entry: ServerEntry) =>
+    statusForServer(entry, all) ?? testing.results[entry.key];
+  const toggleMcpServer = (entry: ServerEntry) => {
     const { id, toAgreeTo } = entry.item;
     if (toAgreeTo !== undefined && !entry.isOn) return setToAllow(entry);
     void entries.toggle(entry, nameOf(entry.item), (isOn) =>
@@ -172,7 +173,7 @@ export function McpServersPane() {
                 <Button
                   size="sm"
                   disabled={signIn.key !== undefined || entries.isBusy(entry)}
-                  onClick={() => void signIn.start(entry)}
+                  onClick={() => void signIn.authorizeMcpServer(entry)}
                 >
                   {t('extensions.mcp.authorize')}
                 </Button>
@@ -191,12 +192,16 @@ export function McpServersPane() {
               <MenuItem
                 icon={TestIcon}
                 disabled={rests || entry.item.toAgreeTo !== undefined}
-                onClick={choose(testing.test)}
+                onClick={choose(testing.testMcpServerRow)}
               >
                 {t('extensions.mcp.test')}
               </MenuItem>
               {isPossible && (
-                <MenuItem icon={SignInIcon} disabled={rests} onClick={choose(signIn.start)}>
+                <MenuItem
+                  icon={SignInIcon}
+                  disabled={rests}
+                  onClick={choose(signIn.authorizeMcpServer)}
+                >
                   {t(isDone ? 'extensions.mcp.reauthorize' : 'extensions.mcp.authorize')}
                 </MenuItem>
               )}
@@ -216,7 +221,7 @@ export function McpServersPane() {
         onAdd={(place) => open({ place })}
         onMarket={() => setMarket(true)}
         onEdit={(entry) => open({ entry, place: entry.place })}
-        onSwitch={toggle}
+        onSwitch={toggleMcpServer}
         move={async (request) => (await api.transferMcpServer(request)).server}
         remove={api.removeMcpServer}
       />
@@ -229,7 +234,7 @@ export function McpServersPane() {
           projectName={levels.project?.name}
           status={edited && statusFor(edited)}
           isTesting={testing.key !== undefined && testing.key === opened?.key}
-          onTest={() => opened && void testing.test(opened)}
+          onTest={() => opened && void testing.testMcpServerRow(opened)}
           settle={async () => {
             testing.forget(opened?.key);
             await entries.settle();

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { GLOBAL_SCOPE } from '#shared/projects';
 import { joinCommandArgs, splitCommandArgs } from './command-args.ts';
 import {
-  EMPTY_MCP_DRAFT,
+  emptyMcpDraft,
   isInsecureHttpUrl,
   mcpDraftFromRecord,
   mcpDraftToRecord,
@@ -38,7 +38,7 @@ it('keeps every argument when a server is opened and saved unchanged', () => {
 
 it('saves nothing of the other transport', () => {
   const draft = {
-    ...EMPTY_MCP_DRAFT,
+    ...emptyMcpDraft,
     id: 'a',
     transport: 'http' as const,
     url: ' https://a.example ',
@@ -60,7 +60,7 @@ it.each([
   [{ id: 'tides', transport: 'http', url: 'ftp://tides.example' }, 'errorUrlScheme'],
   [{ id: 'tides', transport: 'http', url: 'http://10.0.0.2/mcp' }, undefined],
 ] as const)('finds the first problem of %j', (fields, problem) => {
-  expect(validateMcpDraft({ ...EMPTY_MCP_DRAFT, ...fields })).toBe(
+  expect(validateMcpDraft({ ...emptyMcpDraft, ...fields })).toBe(
     problem && `extensions.mcp.${problem}`,
   );
 });

@@ -19,7 +19,7 @@ export interface McpServerDraft {
   enabled: boolean;
 }
 
-export const EMPTY_MCP_DRAFT: McpServerDraft = {
+export const emptyMcpDraft: McpServerDraft = {
   id: '',
   label: '',
   description: '',
@@ -35,7 +35,7 @@ export const EMPTY_MCP_DRAFT: McpServerDraft = {
 export function mcpDraftFromRecord(server: McpServerRecord): McpServerDraft {
   const { id, label, description = '', transport, enabled } = server;
   const common = {
-    ...EMPTY_MCP_DRAFT,
+    ...emptyMcpDraft,
     id,
     label,
     description,

@@ -50,6 +50,8 @@ const ICONS: Record<CatalogCategory, Icon> = {
   productivity: PlanIcon,
 };
 
+const MCP_MARKET_SOURCES_KEY = 'wexa.mcp-market.sources.v1';
+
 const TEXTS = marketTextsOf('settings.mcpMarket');
 const VIEW_TEXTS = { ...TEXTS.view, loadMore: 'settings.mcpMarket.loadMore' } as const;
 const SOURCE_KINDS = {
@@ -72,7 +74,7 @@ export function McpMarket(props: { installed: readonly string[]; onBack(): void 
   const [choice, onChoose] = useState(EVERYTHING);
   const [open, setOpen] = useState<McpCatalogEntry>();
   const { sources, add, remove } = useMarketSources({
-    storageKey: 'wexa.mcp-market.sources.v1',
+    storageKey: MCP_MARKET_SOURCES_KEY,
     sanitize: sanitizeMarketSources,
     unsafe: 'settings.mcpMarket.sourceUnsafe',
   });

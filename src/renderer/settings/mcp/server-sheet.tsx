@@ -18,7 +18,7 @@ import { ActiveField, DraftSheet, useDraft } from '../capabilities/draft-sheet.t
 import { scopeIn } from '../capabilities/levels.ts';
 import { saySuccess } from '../capabilities/use-capability-data.ts';
 import {
-  EMPTY_MCP_DRAFT,
+  emptyMcpDraft,
   isInsecureHttpUrl,
   type Launcher,
   launcherPreset,
@@ -59,7 +59,7 @@ async function assertFree({ id, label }: McpServerRecord, place: Place, isNew: b
 export function McpServerEditorSheet(props: McpServerEditorSheetProps) {
   const { open, server, place, projectName, status, isTesting, onTest, onClose } = props;
   const { t } = useTranslator();
-  const [start] = useState(() => (server ? mcpDraftFromRecord(server) : EMPTY_MCP_DRAFT));
+  const [start] = useState(() => (server ? mcpDraftFromRecord(server) : emptyMcpDraft));
   const [hasOwnId, setOwnId] = useState(server !== undefined);
   const isNew = server === undefined;
   const draft = useDraft<McpServerDraft>({

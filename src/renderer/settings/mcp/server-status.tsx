@@ -16,7 +16,7 @@ export type ListedServer = McpServerRecord & { status?: McpServerStatus | undefi
  * Statuses go by ids, of which two levels may share one. Then the project's server is the one that
  * works, if it is switched on.
  */
-export function statusOf(
+export function statusForServer(
   entry: Entry<ListedServer>,
   all: readonly Entry<ListedServer>[],
 ): McpServerStatus | undefined {

@@ -24,7 +24,7 @@ export function useSignIn() {
   const current = useRef<{ loginId?: string; end(): void }>(undefined);
   useEffect(() => () => current.current?.end(), []);
 
-  async function start({ key: wanted, item, place }: Entry<McpServerRecord>) {
+  async function authorizeMcpServer({ key: wanted, item, place }: Entry<McpServerRecord>) {
     if (current.current) return;
     const fail = (message = '') =>
       useAppStore.getState().showToast(message || translator.t('extensions.mcp.authFailed'), {
@@ -68,7 +68,7 @@ export function useSignIn() {
   return {
     /** The server whose sign-in is under way. */
     key,
-    start,
+    authorizeMcpServer,
     /** The browser may have been closed: nobody need wait for it. */
     async cancel() {
       const { loginId } = current.current ?? {};

@@ -11,7 +11,12 @@ import {
   TooltipButton,
   useSortable,
 } from '#renderer/kit';
-import { type ModelBinding, modelIdsEqual, platformMediaKind } from '#shared/models';
+import {
+  type ModelBinding,
+  type ModelInfo,
+  modelIdsEqual,
+  platformMediaKind,
+} from '#shared/models';
 import { countedLimits, type ModelRow } from '../rules/selection.ts';
 import { ModelLimits } from './found-models.tsx';
 import { LazyRows } from './lazy-rows.tsx';
@@ -38,7 +43,7 @@ export interface ChosenModelsProps {
 
 /** The chosen models of a provider, in the order in which menus show them. */
 export function ChosenModels(props: ChosenModelsProps) {
-  const { rows, chosen, shown, onChange, query, openId, onOpen, busy } = props;
+  const { rows, chosen, shown, onChange, query, busy } = props;
   const { t } = useTranslator();
   // Models of the service for other media stand at the end, and can't be moved.
   const movable = shown.filter(({ id }) => !platformMediaKind(id));
@@ -49,8 +54,6 @@ export function ChosenModels(props: ChosenModelsProps) {
     onMove: (moved, to) => onChange([...moveInList(chosen, moved, to)]),
     chip: ([id]) => <span className="model-id">{id}</span>,
   });
-  const replace = (next: ModelBinding) =>
-    onChange(chosen.map((binding) => (binding.id === next.id ? next : binding)));
   return (
     <>
       <header className="provider-models-head">
@@ -74,82 +77,102 @@ export function ChosenModels(props: ChosenModelsProps) {
           </p>
         )}
         <LazyRows rows={shown} rowHeight="calc(32px * var(--font-scale))">
-          {(binding) => {
-            const { id } = binding;
-            const isMedia = platformMediaKind(id) !== undefined;
-            const isOpen = !isMedia && openId === id;
-            const info = rows.find((row) => modelIdsEqual(row.id, id))?.info;
-            return (
-              <div
-                key={id}
-                {...sortable.itemProps(id)}
-                className={joinClassNames(
-                  'provider-chosen-row',
-                  isMedia && 'is-media',
-                  sortable.classNameOf(id),
-                )}
-              >
-                <div className="chosen-model">
-                  {!isMedia && (
-                    <button
-                      type="button"
-                      {...sortable.handleProps(id)}
-                      className="chosen-model-handle"
-                      aria-label={t('settings.reorderModel', { name: id })}
-                      title={t('settings.reorderModel', { name: id })}
-                      disabled={busy || movable.length < 2}
-                    >
-                      <GripIcon size={14} />
-                    </button>
-                  )}
-                  <span className="model-id truncate selectable" title={id}>
-                    {id}
-                  </span>
-                  {binding.alias?.trim() && (
-                    <span className="truncate">{binding.alias.trim()}</span>
-                  )}
-                  <ModelLimits id={id} {...countedLimits(binding, info)} />
-                  {!isMedia && (
-                    <>
-                      <button
-                        type="button"
-                        className="chosen-model-more"
-                        aria-expanded={isOpen}
-                        aria-controls={isOpen ? `model-advanced-${id}` : undefined}
-                        onClick={() => onOpen(isOpen ? undefined : id)}
-                      >
-                        {t('settings.advanced')}
-                        {isOpen ? <ChevronDownIcon size={14} /> : <ChevronIcon size={14} />}
-                      </button>
-                      <TooltipButton
-                        className="icon-btn"
-                        tooltip={t('settings.removeModel')}
-                        disabled={busy}
-                        onClick={() => onChange(chosen.filter((other) => other !== binding))}
-                      >
-                        <CloseIcon size={14} />
-                      </TooltipButton>
-                    </>
-                  )}
-                </div>
-                {isOpen && (
-                  <ModelSettings
-                    id={`model-advanced-${id}`}
-                    binding={binding}
-                    info={info}
-                    onChange={replace}
-                    apiStyle={props.apiStyle}
-                    isImageModel={props.imageModelIds.some((other) => modelIdsEqual(other, id))}
-                    onImageModel={(isOn) => props.onImageModel(id, isOn)}
-                    busy={busy}
-                  />
-                )}
-              </div>
-            );
-          }}
+          {(binding) => (
+            <ChosenModelRow
+              key={binding.id}
+              {...props}
+              binding={binding}
+              info={rows.find((row) => modelIdsEqual(row.id, binding.id))?.info}
+              sortable={sortable}
+              canMove={!busy && movable.length > 1}
+            />
+          )}
         </LazyRows>
       </div>
       {sortable.chip}
     </>
+  );
+}
+
+interface ChosenModelRowProps extends ChosenModelsProps {
+  binding: ModelBinding;
+  info: ModelInfo | undefined;
+  sortable: ReturnType<typeof useSortable>;
+  canMove: boolean;
+}
+
+/** A chosen model. Those for other media come with the service, and can't be changed. */
+function ChosenModelRow(props: ChosenModelRowProps) {
+  const { binding, info, sortable, canMove, chosen, onChange, openId, onOpen, busy } = props;
+  const { t } = useTranslator();
+  const { id } = binding;
+  const alias = binding.alias?.trim();
+  const isMedia = platformMediaKind(id) !== undefined;
+  const isOpen = !isMedia && openId === id;
+  return (
+    <div
+      {...sortable.itemProps(id)}
+      className={joinClassNames(
+        'provider-chosen-row',
+        isMedia && 'is-media',
+        sortable.classNameOf(id),
+      )}
+    >
+      <div className="chosen-model">
+        {!isMedia && (
+          <button
+            type="button"
+            {...sortable.handleProps(id)}
+            className="chosen-model-handle"
+            aria-label={t('settings.reorderModel', { name: id })}
+            title={t('settings.reorderModel', { name: id })}
+            disabled={!canMove}
+          >
+            <GripIcon size={14} />
+          </button>
+        )}
+        <span className="model-id truncate selectable" title={id}>
+          {id}
+        </span>
+        {alias && <span className="truncate">{alias}</span>}
+        <ModelLimits id={id} {...countedLimits(binding, info)} />
+        {!isMedia && (
+          <>
+            <button
+              type="button"
+              className="chosen-model-more"
+              aria-expanded={isOpen}
+              aria-controls={isOpen ? `model-advanced-${id}` : undefined}
+              onClick={() => onOpen(isOpen ? undefined : id)}
+            >
+              {t('settings.advanced')}
+              {isOpen ? <ChevronDownIcon size={14} /> : <ChevronIcon size={14} />}
+            </button>
+            <TooltipButton
+              className="icon-btn"
+              tooltip={t('settings.removeModel')}
+              disabled={busy}
+              onClick={() => onChange(chosen.filter((other) => other !== binding))}
+            >
+              <CloseIcon size={14} />
+            </TooltipButton>
+          </>
+        )}
+      </div>
+      {isOpen && (
+        <ModelSettings
+          id={`model-advanced-${id}`}
+          binding={binding}
+          info={info}
+          onChange={(next) =>
+            onChange(chosen.map((other) => (other.id === next.id ? next : other)))
+          }
+          apiStyle={props.apiStyle}
+          isImageModel={props.imageModelIds.some((other) => modelIdsEqual(other, id))}
+          onImageModel={(isOn) => props.onImageModel(id, isOn)}
+          busy={busy}
+        />
+      )}
+    </div>
   );
 }

@@ -23,10 +23,14 @@ type ImageModels = readonly ImageGenerationBinding[];
 
 const isLanguageModel = (modelId: string) => isPlatformLanguageModel({ modelId });
 
+/** Others belong to a plugin, or to an account that signs in elsewhere. */
+const isEditableServiceProvider = (row: ProviderRow) =>
+  isTessaryProvider(row) && !row.ownerPluginId && !row.hasOauth;
+
 /** The service's providers that the user set up, with the media models that come with each. */
 export function editableProviders(providers: readonly ProviderRow[]): ProviderRow[] {
   return providers
-    .filter((row) => isTessaryProvider(row) && !row.ownerPluginId && !row.hasOauth)
+    .filter(isEditableServiceProvider)
     .map((row) => ({ ...row, models: platformMediaModelBindings(row.models) }));
 }
 

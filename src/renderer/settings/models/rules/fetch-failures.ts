@@ -10,6 +10,12 @@ export interface ModelFetchError {
 
 const STATUS = /\((\d{3})\)|\bHTTP\s+(\d{3})\b|\bstatus(?:\s*code)?[:\s]+(\d{3})\b/i;
 
+/** 0 for a text that names none. */
+function statusFromErrorText(text: string): number {
+  const found = STATUS.exec(text);
+  return Number(found?.[1] ?? found?.[2] ?? found?.[3] ?? 0);
+}
+
 interface Kind {
   statuses?: readonly number[];
   words?: RegExp;
@@ -52,8 +58,7 @@ function errorDetailText(text: string): string | undefined {
 
 export function classifyModelFetchError(error: string | undefined): ModelFetchError {
   const text = (error ?? '').replace(/\s+/g, ' ').trim();
-  const found = STATUS.exec(text);
-  const status = Number(found?.[1] ?? found?.[2] ?? found?.[3] ?? 0);
+  const status = statusFromErrorText(text);
   const kind = KINDS.find(({ statuses, words }) => statuses?.includes(status) || words?.test(text));
   if (kind) return { summaryKey: kind.summaryKey };
   if (status >= 400) {
