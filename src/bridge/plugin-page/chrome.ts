@@ -25,6 +25,11 @@ const PAINT_THROUGH_NO_DRAG_SELECTOR = `:is(a, button, input, label, select, sum
 type ChromeMode = 'legacy' | 'safe-area' | 'paint-through';
 const MODES: Record<string, ChromeMode> = { v2: 'safe-area', v3: 'paint-through' };
 
+function pluginChromeMode(): ChromeMode {
+  const meta = document.querySelector<HTMLMetaElement>('meta[name="wexa-plugin-chrome"]');
+  return MODES[meta?.content.trim() ?? ''] ?? 'legacy';
+}
+
 const STYLE = `
   :host { all: initial; position: fixed; inset: 0 0 auto; z-index: 2147483647; pointer-events: none;
     height: ${PLUGIN_PANEL_TITLEBAR_HEIGHT}px; color: var(--wexa-plugin-panel-page-foreground);
@@ -154,10 +159,7 @@ function addWidgetBehaviour(host: BridgeHost): void {
 
 function installPanelChrome(host: BridgeHost): void {
   const { body, documentElement: root } = document;
-  const content = document.querySelector<HTMLMetaElement>(
-    'meta[name="wexa-plugin-chrome"]',
-  )?.content;
-  const mode = MODES[content?.trim() ?? ''] ?? 'legacy';
+  const mode = pluginChromeMode();
   if (mode === 'legacy') {
     const padding = Number.parseFloat(getComputedStyle(body).paddingTop) || 0;
     body.style.setProperty('box-sizing', 'border-box', 'important');

@@ -71,7 +71,7 @@ export function registerPluginIpc(options: PluginIpcOptions): void {
   registrar.handle('pluginServices', () => [...plugins.serviceStates()]);
   registrar.handle('pluginScenicThemesDestinations', scenicThemes.destinations);
   registrar.handle('pluginScenicThemesSetBlur', async (change) => {
-    await scenicThemes.setBlur(change);
+    await scenicThemes.setScenicThemeBlur(change);
     return { ok: true };
   });
   registrar.handle('pluginThemes', () =>

@@ -13,7 +13,7 @@ import type { ComposerOptions } from './composer.ts';
 const { text } = textsIn('en');
 
 /** Pages show them in the user's language, and carry them out. */
-const OWN_COMMANDS = BUILTIN_COMMAND_IDS.map((id): PaletteCommand => {
+const builtinPaletteItems = BUILTIN_COMMAND_IDS.map((id): PaletteCommand => {
   const { titleKey, keywords } = BUILTIN_COMMANDS[id];
   return {
     id,
@@ -46,7 +46,7 @@ export function createCommandPalette({
   return {
     search(query, root) {
       const commands = [
-        ...OWN_COMMANDS,
+        ...builtinPaletteItems,
         ...contributions
           .list('commands')
           .filter(({ pluginId }) => isActive(pluginId, root))

@@ -1,7 +1,6 @@
 import { record } from '#shared/values';
 import { isWholeTreePattern, normalizeFsPath } from './file-globs.ts';
 import {
-  type Check,
   each,
   firstFault,
   isBoolean,
@@ -64,9 +63,9 @@ export function isDeniedFsPath(path: string): boolean {
 /** "??/**" would be another way to write nearly everything. */
 const coversRoot = (glob: string) => isWholeTreePattern(glob.replaceAll('?', '*'));
 
-const scopeEntryRules = (mode: PluginFsMode): Rule[] => {
+function scopePatternError(pattern: unknown, mode: PluginFsMode): string | undefined {
   const entry = `fs.${mode}.scope entry must`;
-  return [
+  return firstFault(pattern, [
     ['', isFilled, `fs.${mode}.scope entries must be non-empty strings`],
     [
       '',
@@ -83,62 +82,67 @@ const scopeEntryRules = (mode: PluginFsMode): Rule[] => {
       (glob) => mode === 'read' || !coversRoot(String(glob)),
       (glob) => `fs.${mode}.scope must not cover the whole root: ${glob}`,
     ],
-  ];
-};
+  ]);
+}
 
 /** Each file that the plugin names is held against all globs, by the process that everybody shares. */
 const LONGEST_SCOPE = 8192;
 const isShortScope = (globs: unknown) =>
   !Array.isArray(globs) || globs.join('').length <= LONGEST_SCOPE;
 
-const ruleError = (mode: PluginFsMode): Check => {
+function parseRule(
+  raw: unknown,
+  mode: PluginFsMode,
+): { ok: true; rule: PluginFsRule } | { ok: false; error: string } {
   const field = `fs.${mode}`;
   const ownRule: Rule =
     mode === 'delete'
       ? ['own', optional(isBoolean), `${field}.own must be a boolean`]
       : ['own', (own) => own === undefined, `${field} does not support "own"`];
-  return (raw) =>
-    firstFault(raw, [
-      ['', isPlainObject, `${field} must be an object`],
-      [
-        'root',
-        isOneOf(undefined, 'workspace', 'userSelected'),
-        `${field}.root must be "workspace" or "userSelected"`,
-      ],
-      ['scope', optional(Array.isArray), `${field}.scope must be an array`],
-      ['scope', each('', () => scopeEntryRules(mode))],
-      ownRule,
-      [
-        'scope',
-        isShortScope,
-        `${field}.scope must not have more than ${LONGEST_SCOPE} characters in all`,
-      ],
-    ]);
-};
-
-const readRule = (raw: Record<string, unknown>): PluginFsRule => ({
-  root: raw.root === 'userSelected' ? 'userSelected' : 'workspace',
-  scope: Array.isArray(raw.scope) ? [...new Set(raw.scope.map(normalizeFsPath))] : [],
-  ...(raw.own === true && { own: true }),
-});
+  const error = firstFault(raw, [
+    ['', isPlainObject, `${field} must be an object`],
+    [
+      'root',
+      isOneOf(undefined, 'workspace', 'userSelected'),
+      `${field}.root must be "workspace" or "userSelected"`,
+    ],
+    ['scope', optional(Array.isArray), `${field}.scope must be an array`],
+    ['scope', each('', () => [['', (pattern) => scopePatternError(pattern, mode)]])],
+    ownRule,
+    [
+      'scope',
+      isShortScope,
+      `${field}.scope must not have more than ${LONGEST_SCOPE} characters in all`,
+    ],
+  ]);
+  if (error !== undefined) return { ok: false, error };
+  const { root, scope, own } = record(raw) ?? {};
+  const rule: PluginFsRule = {
+    root: root === 'userSelected' ? 'userSelected' : 'workspace',
+    scope: Array.isArray(scope) ? [...new Set(scope.map(normalizeFsPath))] : [],
+    ...(own === true && { own: true }),
+  };
+  return { ok: true, rule };
+}
 
 /** Reads `fs` of a manifest. The error begins with the path below the manifest. */
 export function parseFsPolicy(
   raw: unknown,
 ): { ok: true; policy: PluginFsPolicy } | { ok: false; error: string } {
   const fields = record(raw ?? {});
-  const stranger = Object.keys(fields ?? {}).find((key) => !isOneOf(...PLUGIN_FS_MODES)(key));
-  const given = PLUGIN_FS_MODES.filter((mode) => fields?.[mode] !== undefined);
-  const error = firstFault(raw ?? {}, [
-    ['', isPlainObject, 'fs must be an object'],
-    ['', () => stranger === undefined, `fs.${stranger} is not a recognized mode`],
-    ...given.map((mode): Rule => [mode, ruleError(mode)]),
-  ]);
-  if (error !== undefined) return { ok: false, error };
-  return {
-    ok: true,
-    policy: Object.fromEntries(given.map((mode) => [mode, readRule(record(fields?.[mode]) ?? {})])),
-  };
+  if (!fields) return { ok: false, error: 'fs must be an object' };
+  const stranger = Object.keys(fields).find((key) => !isOneOf(...PLUGIN_FS_MODES)(key));
+  if (stranger !== undefined) {
+    return { ok: false, error: `fs.${stranger} is not a recognized mode` };
+  }
+  const policy: PluginFsPolicy = {};
+  for (const mode of PLUGIN_FS_MODES) {
+    if (fields[mode] === undefined) continue;
+    const parsed = parseRule(fields[mode], mode);
+    if (!parsed.ok) return parsed;
+    policy[mode] = parsed.rule;
+  }
+  return { ok: true, policy };
 }
 
 export interface PluginFsAccess {

@@ -85,7 +85,7 @@ function windowOptions({ manifest }: PluginRun): Omit<WindowOptions, 'page' | 't
   };
 }
 
-function act(window: ShellWindow, action: PluginPanelWindowControlAction): void {
+function applyWindowControl(window: ShellWindow, action: PluginPanelWindowControlAction): void {
   if (action === 'minimize') window.minimize();
   else if (action === 'close') window.close();
   else if (action === 'toggleMaximize') {
@@ -129,7 +129,7 @@ export function createPluginPanelHost(options: PluginPanelHostOptions): PluginPa
       page,
       run,
       controlWindow(action) {
-        if (action !== 'contextMenu') act(window, action);
+        if (action !== 'contextMenu') applyWindowControl(window, action);
         else if (isWidget) showWidgetMenu(window, locale);
         return window.isMaximized;
       },

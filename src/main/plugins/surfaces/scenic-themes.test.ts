@@ -52,7 +52,7 @@ async function setUp(
 it('shows the themes of a plugin as pictures, with the blur that the user has set', async () => {
   const scenic = await setUp();
   const dusk = { pluginId: 'a.one', themeId: 'plugin:a.one:dusk' };
-  await scenic.setBlur({ ...dusk, blur: 7 });
+  await scenic.setScenicThemeBlur({ ...dusk, blur: 7 });
   const [destination] = await scenic.destinations();
   expect(destination).toMatchObject({ ref: 'a.one/sky', label: 'Sky!' });
   expect(destination?.themes).toMatchObject([
@@ -60,10 +60,12 @@ it('shows the themes of a plugin as pictures, with the blur that the user has se
     { blur: 4 },
   ]);
   for (const wrong of [21, -1, 7.5]) {
-    await expect(scenic.setBlur({ ...dusk, blur: wrong })).rejects.toThrow('from 0 to 20');
+    await expect(scenic.setScenicThemeBlur({ ...dusk, blur: wrong })).rejects.toThrow(
+      'from 0 to 20',
+    );
   }
   const other = { ...dusk, themeId: 'plugin:a.one:noon', blur: 1 };
-  await expect(scenic.setBlur(other)).rejects.toThrow('not found');
+  await expect(scenic.setScenicThemeBlur(other)).rejects.toThrow('not found');
 });
 
 it.each([

@@ -35,7 +35,7 @@ export interface ScenicThemesOptions {
 export interface ScenicThemes {
   /** By the names of the plugins. One card that does not work hides the whole page. */
   destinations(): Promise<ScenicThemeDestination[]>;
-  setBlur(change: { pluginId: string; themeId: string; blur: number }): Promise<void>;
+  setScenicThemeBlur(change: { pluginId: string; themeId: string; blur: number }): Promise<void>;
 }
 
 function scenicOf({ manifest, granted }: PluginRun): ScenicThemesContribution | undefined {
@@ -110,7 +110,7 @@ export function createScenicThemes(options: ScenicThemesOptions): ScenicThemes {
         );
     },
 
-    async setBlur({ pluginId, themeId, blur }) {
+    async setScenicThemeBlur({ pluginId, themeId, blur }) {
       if (!isBlur(blur)) {
         throw invalid(`blur must be an integer from 0 to ${MOST_BLUR}`);
       }
