@@ -1,5 +1,5 @@
 import type { Backends, IpcRegistrar, MainEvents } from '#main/core';
-import { CodedError, messageOf } from '#shared/errors';
+import { CodedError, describeError } from '#shared/errors';
 import { isBuiltinMarvaneMcp, type McpServerRecord } from '#shared/host';
 import type { McpServerStatus } from '#shared/ipc';
 import type { Place } from '#shared/projects';
@@ -144,7 +144,7 @@ export function registerMcpIpc(options: McpIpcOptions): void {
         imported.push((await client.call('mcp.upsert', { server })).server);
         known.add(id);
       } catch (error) {
-        failed.push({ id, reason: messageOf(error).slice(0, 300) });
+        failed.push({ id, reason: describeError(error) });
       }
     }
     await refreshUserMcp();

@@ -16,6 +16,9 @@ type Start = Pick<McpStdioLaunch, 'command' | 'args'> & {
   first?: string;
 };
 
+const NODE_LAUNCHERS: readonly string[] = ['node', 'npm', 'npx', 'pnpm', 'yarn'];
+const UV_LAUNCHERS: readonly string[] = ['uv', 'uvx'];
+
 /** "npx" for every way in which a system writes it. */
 const launcherName = (command: string) =>
   (command.split(/[\\/]/).at(-1) ?? '').toLowerCase().replace(/\.(?:cmd|bat|exe|ps1)$/, '');
@@ -49,11 +52,11 @@ function findStart(programs: Programs, command: string, args: string[]): Start {
     return { command, args, first: command };
   }
   const name = launcherName(command);
-  if (['node', 'npm', 'npx', 'pnpm', 'yarn'].includes(name)) {
+  if (NODE_LAUNCHERS.includes(name)) {
     const start = startNode(programs, name, args);
     if (start) return start;
   }
-  if (name === 'uv' || name === 'uvx') {
+  if (UV_LAUNCHERS.includes(name)) {
     return startUv(programs, name, args) ?? { command, args };
   }
   const found = programs.lookOnPath(name);

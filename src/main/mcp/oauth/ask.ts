@@ -1,6 +1,6 @@
 import { readText, withTimeLimit } from '#main/core';
 import { reasonOf } from '#main/network';
-import { type JsonRecord, record } from '#shared/values';
+import { cutText, type JsonRecord, record } from '#shared/values';
 
 const LIMIT_MS = 15_000;
 const MAX_BYTES = 1024 * 1024;
@@ -13,6 +13,11 @@ export interface Answer {
   /** The body, where it is a JSON object. */
   body?: JsonRecord;
 }
+
+export type Log = (level: 'info' | 'warn', message: string, data: JsonRecord) => void;
+
+/** A refusal as the log has it. */
+export const refusalOf = ({ status, text }: Answer) => ({ status, body: cutText(text, 300) });
 
 function parsed(text: string): JsonRecord | undefined {
   try {

@@ -5,6 +5,17 @@ import { messageOf } from '#shared/errors';
 /** Renders the page that the browser shows when it comes back. */
 export type CallbackPage = (isSignedIn: boolean, message?: string) => string;
 
+/** A failure of which the page tells in its own words. */
+export class CallbackError extends Error {
+  constructor(
+    message: string,
+    readonly status: number,
+    readonly pageText = message,
+  ) {
+    super(message);
+  }
+}
+
 /** Waits on this computer for the browser to come back from a sign-in. */
 export interface Callback {
   redirectUri: string;
@@ -56,7 +67,9 @@ export async function openCallback(
         await waiting.come(asked.searchParams);
         answer(200, renderPage(true));
       } catch (error) {
-        answer(400, renderPage(false, messageOf(error)));
+        const { status, pageText } =
+          error instanceof CallbackError ? error : new CallbackError(messageOf(error), 500);
+        answer(status, renderPage(false, pageText));
       }
     }
   });

@@ -13,16 +13,17 @@ export interface McpOAuthMetadata {
   scopesSupported: string[];
 }
 
-const LOOPBACK = /^(?:localhost|127(?:\.\d{1,3}){3}|\[::1\])$/i;
+const isLoopbackHostname = (host: string) =>
+  /^(?:localhost|127(?:\.\d{1,3}){3}|\[::1\])$/i.test(host);
 
 /**
  * Throws for an address to which codes and tokens would go in the clear. The host that the user has
  * entered may be asked so where the settings allow it.
  */
-export type AssertProtected = (address: string, label: string, server: string) => void;
+export type AssertTlsProtectedUrl = (address: string, label: string, server: string) => void;
 
-export const createAssertProtected =
-  (allowInsecureUserEndpointsEnabled: () => boolean): AssertProtected =>
+export const createAssertTlsProtectedUrl =
+  (allowInsecureUserEndpointsEnabled: () => boolean): AssertTlsProtectedUrl =>
   (address, label, server) => {
     if (!URL.canParse(address)) throw new Error(`${label} is not a valid URL`);
     const { protocol, hostname, host } = new URL(address);
@@ -33,7 +34,7 @@ export const createAssertProtected =
       allowInsecureUserEndpointsEnabled() &&
       isUserSuppliedHostname(hostname) &&
       hostname === new URL(server).hostname;
-    if (LOOPBACK.test(hostname) || isUsersOwn) return;
+    if (isLoopbackHostname(hostname) || isUsersOwn) return;
     throw new Error(
       `${refusal}; use HTTPS or enable plaintext endpoints for hosts you entered yourself in settings`,
     );
@@ -124,30 +125,32 @@ function assertOwnResource(resource: string, server: string): void {
 /** Asks the server, and whom it names, where one signs in. */
 export async function discoverMetadata(
   server: string,
-  assertProtected: AssertProtected,
+  assertTlsProtectedUrl: AssertTlsProtectedUrl,
   signal: AbortSignal,
 ): Promise<McpOAuthMetadata> {
   const named = await askServer(server, signal);
-  if (named) assertProtected(named, 'resource_metadata', server);
+  if (named) assertTlsProtectedUrl(named, 'resource_metadata', server);
   const documents = [...(named ? [named] : []), ...resourceDocuments(server)];
   const about = await firstDocument(documents, signal);
   const resource = trimmed(about?.resource) ?? server;
   assertOwnResource(resource, server);
 
   const [authority = new URL(server).origin] = textsOf(about?.authorization_servers);
-  assertProtected(authority, 'authorization_server', server);
+  assertTlsProtectedUrl(authority, 'authorization_server', server);
   const found = await firstDocument(authorityDocuments(authority), signal);
   const authorizationEndpoint = trimmed(found?.authorization_endpoint);
   const tokenEndpoint = trimmed(found?.token_endpoint);
   const registrationEndpoint = trimmed(found?.registration_endpoint);
   if (!authorizationEndpoint || !tokenEndpoint) {
+    const { origin, pathname } = new URL(server);
     throw new Error(
-      `MCP OAuth metadata discovery failed: authorization_endpoint or token_endpoint missing for ${new URL(server).host}`,
+      `MCP OAuth metadata discovery failed: authorization_endpoint or token_endpoint missing for ${origin}${pathname}`,
     );
   }
-  assertProtected(authorizationEndpoint, 'authorization_endpoint', server);
-  assertProtected(tokenEndpoint, 'token_endpoint', server);
-  if (registrationEndpoint) assertProtected(registrationEndpoint, 'registration_endpoint', server);
+  assertTlsProtectedUrl(authorizationEndpoint, 'authorization_endpoint', server);
+  assertTlsProtectedUrl(tokenEndpoint, 'token_endpoint', server);
+  if (registrationEndpoint)
+    assertTlsProtectedUrl(registrationEndpoint, 'registration_endpoint', server);
   const scopesSupported = found?.scopes_supported ?? about?.scopes_supported;
   return {
     resource,
@@ -166,11 +169,11 @@ export async function discoverMetadata(
 export async function assertOwnCode(
   issuer: string | null,
   { resource, tokenEndpoint }: McpOAuthMetadata,
-  assertProtected: AssertProtected,
+  assertTlsProtectedUrl: AssertTlsProtectedUrl,
   signal: AbortSignal,
 ): Promise<void> {
   if (!issuer) return;
-  assertProtected(issuer, 'issuer', resource);
+  assertTlsProtectedUrl(issuer, 'issuer', resource);
   const found = await firstDocument(authorityDocuments(issuer), signal);
   const own = URL.parse(trimmed(found?.token_endpoint) ?? '');
   if (!own || own.origin === new URL(tokenEndpoint).origin) return;

@@ -187,6 +187,25 @@ it('turns away who comes back with another state, and goes on waiting', async ()
   await vi.waitFor(() => expect(statuses).toEqual([400, 200]));
 });
 
+it.each([
+  [
+    'error=access_denied&error_description=No',
+    'OAuth authorization error: access_denied: No',
+    'Authorization error: access_denied: No',
+  ],
+  ['code=wrong', 'OAuth token exchange failed (HTTP 400)', 'Token exchange failed (400)'],
+])('says why %s is no sign-in, in the window and on the page', async (answer, message, told) => {
+  let page = '';
+  browse = async (address) => {
+    const { searchParams } = new URL(address);
+    const back = `${searchParams.get('redirect_uri')}?state=${searchParams.get('state')}`;
+    page = await (await fetch(`${back}&${answer}`)).text();
+  };
+  signIn.start(notes);
+  expect(await end()).toMatchObject({ kind: 'error', message });
+  await vi.waitFor(() => expect(page).toBe(`false ${told}`));
+});
+
 it('ends a sign-in that the user gives up, or begins anew', async () => {
   browse = async () => {};
   signIn.start(notes);

@@ -4,12 +4,11 @@ import type { Logger } from '#main/log';
 import { messageOf } from '#shared/errors';
 import { isBuiltinMarvaneMcp, type McpServerRecord } from '#shared/host';
 import type { McpOAuthEvent, McpServerStatus } from '#shared/ipc';
-import type { JsonRecord } from '#shared/values';
-import { askForToken } from './ask.ts';
-import { type Callback, type CallbackPage, openCallback } from './callback.ts';
+import { askForToken, type Log, refusalOf } from './ask.ts';
+import { type Callback, CallbackError, type CallbackPage, openCallback } from './callback.ts';
 import {
   assertOwnCode,
-  createAssertProtected,
+  createAssertTlsProtectedUrl,
   discoverMetadata,
   type McpOAuthMetadata,
 } from './discovery.ts';
@@ -78,10 +77,14 @@ function codeIn(params: URLSearchParams): string {
   if (error) {
     const description = params.get('error_description');
     const text = description ? `${error}: ${description}` : error;
-    throw new Error(`OAuth authorization error: ${text}`);
+    throw new CallbackError(
+      `OAuth authorization error: ${text}`,
+      400,
+      `Authorization error: ${text}`,
+    );
   }
   const code = params.get('code');
-  if (!code) throw new Error('Invalid OAuth callback: missing code');
+  if (!code) throw new CallbackError('Invalid OAuth callback: missing code', 400);
   return code;
 }
 
@@ -94,10 +97,11 @@ interface McpOAuthLogin {
 
 export function createMcpOAuthManager(options: McpOAuthManagerDeps): McpOAuthManager {
   const { backends, logger, openExternal, renderPage, emit, onAuthorized } = options;
-  const warn = (message: string, data: JsonRecord) =>
-    logger.app('plugin', 'warn', message, { data });
-  const assertProtected = createAssertProtected(options.allowInsecureUserEndpointsEnabled);
-  const tokens = createSignInTokens({ backends, assertProtected, warn });
+  const log: Log = (level, message, data) => logger.app('plugin', level, message, { data });
+  const assertTlsProtectedUrl = createAssertTlsProtectedUrl(
+    options.allowInsecureUserEndpointsEnabled,
+  );
+  const tokens = createSignInTokens({ backends, assertTlsProtectedUrl, log });
   const pendingLogins = new Set<McpOAuthLogin>();
   const find = (id: string) =>
     [...pendingLogins].find((login) => login.id === id) ??
@@ -116,7 +120,7 @@ export function createMcpOAuthManager(options: McpOAuthManagerDeps): McpOAuthMan
     const state = randomBytes(16).toString('hex');
     const verifier = randomBytes(32).toString('base64url');
     const take = async (params: URLSearchParams) => {
-      await assertOwnCode(params.get('iss'), place, assertProtected, signal);
+      await assertOwnCode(params.get('iss'), place, assertTlsProtectedUrl, signal);
       const answer = await askForToken(
         place.tokenEndpoint,
         {
@@ -130,7 +134,15 @@ export function createMcpOAuthManager(options: McpOAuthManagerDeps): McpOAuthMan
         },
         signal,
       );
-      if (!answer.ok) throw new Error(`OAuth token exchange failed (HTTP ${answer.status})`);
+      if (!answer.ok) {
+        const { status } = answer;
+        log('warn', 'mcp oauth token exchange failed', refusalOf(answer));
+        throw new CallbackError(
+          `OAuth token exchange failed (HTTP ${status})`,
+          500,
+          `Token exchange failed (${status})`,
+        );
+      }
       signal.throwIfAborted();
       await tokens.store(server.id, {
         ...client,
@@ -144,8 +156,7 @@ export function createMcpOAuthManager(options: McpOAuthManagerDeps): McpOAuthMan
     const { clientId } = client;
     const page = consentPage(place, { clientId, redirectUri, state, verifier });
     const { origin, pathname } = new URL(page);
-    const data = { serverId: server.id, page: origin + pathname };
-    logger.app('plugin', 'info', 'opening browser for mcp oauth', { data });
+    log('info', 'opening browser for mcp oauth', { serverId: server.id, url: origin + pathname });
     const opened = openExternal(page).then(
       () => true,
       () => false,
@@ -160,11 +171,11 @@ export function createMcpOAuthManager(options: McpOAuthManagerDeps): McpOAuthMan
     signal: AbortSignal,
     tell: (event: { kind: 'authUrl'; url: string; opened: boolean }) => void,
   ): Promise<void> {
-    const place = await discoverMetadata(server.url, assertProtected, signal);
+    const place = await discoverMetadata(server.url, assertTlsProtectedUrl, signal);
     const earlier = await tokens.readStoredToken(server.id);
     const callback = await openCallback(preferredLoopbackPort(earlier), renderPage);
     try {
-      const client = await chooseClient(place, earlier, callback.redirectUri, signal);
+      const client = await chooseClient(place, earlier, callback.redirectUri, { signal, log });
       await signInWith(callback, server, place, client, signal, (url, opened) =>
         tell({ kind: 'authUrl', url, opened }),
       );
@@ -188,7 +199,7 @@ export function createMcpOAuthManager(options: McpOAuthManagerDeps): McpOAuthMan
     } catch (error) {
       if (cancelled.aborted) return emit({ ...about, kind: 'cancelled' });
       const message = limited.aborted ? 'OAuth authorization timed out' : messageOf(error);
-      warn('mcp oauth login failed', { serverId: server.id, message });
+      log('warn', 'mcp oauth login failed', { serverId: server.id, message });
       emit({ ...about, kind: 'error', message });
     }
   }

@@ -16,24 +16,27 @@ export function renderSignInPage(
   message?: string,
 ): string {
   const { text } = textsIn(locale);
-  const heading = text(isSignedIn ? 'mcp.signIn.done' : 'mcp.signIn.failed');
-  const advice = text(isSignedIn ? 'mcp.signIn.goBack' : 'mcp.signIn.tryAgain');
+  const heading = escapeHtml(
+    isSignedIn ? `✓ ${text('mcp.signIn.done')}` : `✕ ${text('mcp.signIn.failed')}`,
+  );
   return `<!doctype html>
 <html lang="${locale}">
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width">
 <meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'">
-<title>${escapeHtml(heading)}</title>
+<title>${heading}</title>
 <style>
-  :root { color-scheme: light dark }
-  body { min-height: 90vh; margin: 0; display: grid; place-content: center; text-align: center;
-    font: 16px/1.5 system-ui, sans-serif; padding: 0 24px }
-  h1 { font-size: 22px; font-weight: 600; margin: 0 0 8px }
-  p { margin: 0; max-width: 46ch; overflow-wrap: anywhere; opacity: .75 }
-  p + p { margin-top: 16px; font-size: 14px }
+  body { min-height: 100vh; box-sizing: border-box; margin: 0; padding: 24px; display: grid;
+    place-content: center; color-scheme: dark; background: #14161a; color: #c9ced6;
+    font: 16px/1.5 system-ui, sans-serif }
+  main { max-width: 46ch; padding: 32px 40px; text-align: center; overflow-wrap: anywhere;
+    border: 1px solid #2c3038; border-radius: 12px; background: #1c1f25 }
+  h1 { margin: 0 0 8px; font-size: 22px; font-weight: 600; color: ${isSignedIn ? '#4ade80' : '#f87171'} }
+  p { margin: 0 }
 </style>
-<h1>${escapeHtml(heading)}</h1>
-<p>${escapeHtml(advice)}</p>
-${message ? `<p>${escapeHtml(message)}</p>` : ''}
+<main>
+<h1>${heading}</h1>
+<p>${escapeHtml(message ?? text('mcp.signIn.goBack'))}</p>
+</main>
 </html>`;
 }

@@ -1,4 +1,5 @@
-import { ask } from './ask.ts';
+import { messageOf } from '#shared/errors';
+import { ask, type Log, refusalOf } from './ask.ts';
 import type { McpOAuthMetadata } from './discovery.ts';
 import type { McpOAuthToken, SignInClient } from './tokens.ts';
 
@@ -15,7 +16,16 @@ export function preferredLoopbackPort(earlier: SignInClient | undefined): number
   return Number(ports?.find(Boolean)) || undefined;
 }
 
-async function registerClient(endpoint: string, redirectUris: string[], signal: AbortSignal) {
+interface Attempt {
+  signal: AbortSignal;
+  log: Log;
+}
+
+async function registerClient(
+  endpoint: string,
+  redirectUris: string[],
+  { signal, log }: Attempt,
+): Promise<SignInClient> {
   const wishes = {
     client_name: 'Wexa-Desktop',
     redirect_uris: redirectUris,
@@ -29,7 +39,10 @@ async function registerClient(endpoint: string, redirectUris: string[], signal: 
     { method: 'POST', headers, body: JSON.stringify(wishes) },
     signal,
   );
-  if (!answer.ok) throw new Error(`Dynamic client registration failed (HTTP ${answer.status})`);
+  if (!answer.ok) {
+    log('warn', 'mcp oauth DCR failed', refusalOf(answer));
+    throw new Error(`Dynamic client registration failed (HTTP ${answer.status})`);
+  }
   const { client_id: clientId, client_secret: clientSecret } = answer.body ?? {};
   if (typeof clientId !== 'string' || !clientId) {
     throw new Error('Dynamic client registration response missing client_id');
@@ -42,31 +55,49 @@ async function registerClient(endpoint: string, redirectUris: string[], signal: 
   };
 }
 
+async function registerLoopbackClient(
+  endpoint: string,
+  exactRedirect: string,
+  attempt: Attempt,
+): Promise<SignInClient> {
+  const both = [LOOPBACK_REDIRECT_PORTLESS, exactRedirect];
+  return registerClient(endpoint, both, attempt).catch((error) => {
+    attempt.signal.throwIfAborted();
+    attempt.log('info', 'mcp oauth portless DCR rejected, registering exact redirect', {
+      message: messageOf(error),
+    });
+    return registerClient(endpoint, [exactRedirect], attempt);
+  });
+}
+
+/**
+ * Whether the service still takes the client of an earlier sign-in. A registration's secret is for the
+ * service that gave it, whatever a server says of itself later.
+ */
+function canReuseDcrClient(
+  { redirectUris = [], ...token }: McpOAuthToken,
+  { registrationEndpoint, tokenEndpoint }: McpOAuthMetadata,
+  exactRedirect: string,
+): boolean {
+  return (
+    token.registrationEndpoint === registrationEndpoint &&
+    token.tokenEndpoint === tokenEndpoint &&
+    [LOOPBACK_REDIRECT_PORTLESS, exactRedirect].some((uri) => redirectUris.includes(uri))
+  );
+}
+
 /** The client of an earlier sign-in, where the service still takes it; else a new one. */
 export async function chooseClient(
-  { registrationEndpoint, tokenEndpoint }: McpOAuthMetadata,
+  metadata: McpOAuthMetadata,
   earlier: McpOAuthToken | undefined,
-  redirectUri: string,
-  signal: AbortSignal,
+  exactRedirect: string,
+  attempt: Attempt,
 ): Promise<SignInClient> {
-  const known = earlier?.redirectUris ?? [];
-  const isKnown = known.includes(LOOPBACK_REDIRECT_PORTLESS) || known.includes(redirectUri);
-  // A registration's secret is for the service that gave it, whatever a server says of itself
-  // later.
-  const isSameService =
-    earlier?.registrationEndpoint === registrationEndpoint &&
-    earlier?.tokenEndpoint === tokenEndpoint;
-  if (earlier && isKnown && isSameService) {
+  const { registrationEndpoint } = metadata;
+  if (earlier && canReuseDcrClient(earlier, metadata, exactRedirect)) {
     const { clientId, clientSecret, redirectUris } = earlier;
     return { clientId, clientSecret, registrationEndpoint, redirectUris };
   }
   if (!registrationEndpoint) return { clientId: FIXED_CLIENT };
-  return registerClient(
-    registrationEndpoint,
-    [LOOPBACK_REDIRECT_PORTLESS, redirectUri],
-    signal,
-  ).catch(() => {
-    signal.throwIfAborted();
-    return registerClient(registrationEndpoint, [redirectUri], signal);
-  });
+  return registerLoopbackClient(registrationEndpoint, exactRedirect, attempt);
 }

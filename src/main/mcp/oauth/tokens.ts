@@ -1,8 +1,8 @@
 import { type Backends, createInOrder } from '#main/core';
 import { messageOf } from '#shared/errors';
 import { type JsonRecord, record } from '#shared/values';
-import { type Answer, askForToken } from './ask.ts';
-import type { AssertProtected } from './discovery.ts';
+import { type Answer, askForToken, type Log, refusalOf } from './ask.ts';
+import type { AssertTlsProtectedUrl } from './discovery.ts';
 
 /** The client as which the application signs in. */
 export interface SignInClient {
@@ -48,12 +48,13 @@ function parseExpiresIn(value: unknown): number | undefined {
 }
 
 /** Reads the token from an endpoint's answer. Fails when there is none. */
-export function readGrant({
-  body = {},
-}: Answer): Pick<McpOAuthToken, 'accessToken' | 'refreshToken' | 'expiresAt' | 'scope'> {
+export function readGrant(
+  { body = {} }: Answer,
+  name = 'Token response',
+): Pick<McpOAuthToken, 'accessToken' | 'refreshToken' | 'expiresAt' | 'scope'> {
   const { access_token, refresh_token, expires_in, scope } = body as JsonRecord;
   if (typeof access_token !== 'string' || !access_token) {
-    throw new Error('Token response missing access_token');
+    throw new Error(`${name} missing access_token`);
   }
   const seconds = parseExpiresIn(expires_in);
   return {
@@ -66,12 +67,12 @@ export function readGrant({
 
 export function createSignInTokens({
   backends,
-  assertProtected,
-  warn,
+  assertTlsProtectedUrl,
+  log,
 }: {
   backends: Pick<Backends, 'host'>;
-  assertProtected: AssertProtected;
-  warn(message: string, data: JsonRecord): void;
+  assertTlsProtectedUrl: AssertTlsProtectedUrl;
+  log: Log;
 }): SignInTokens {
   /** A renewed token makes the former useless, so what concerns one server happens in turn. */
   const inTurn = createInOrder<string>();
@@ -98,11 +99,8 @@ export function createSignInTokens({
     await backends.host().call('secrets.delete', { secretRef: secretRefForMcpOAuth(serverId) });
   };
 
-  async function refreshToken(
-    serverId: string,
-    token: McpOAuthToken,
-  ): Promise<McpOAuthToken | undefined> {
-    assertProtected(token.tokenEndpoint, 'token_endpoint', token.serverUrl);
+  async function refreshToken(serverId: string, token: McpOAuthToken): Promise<McpOAuthToken> {
+    assertTlsProtectedUrl(token.tokenEndpoint, 'token_endpoint', token.serverUrl);
     const answer = await askForToken(
       token.tokenEndpoint,
       {
@@ -114,13 +112,16 @@ export function createSignInTokens({
       },
       new AbortController().signal,
     );
-    if (answer.status === 400 || answer.status === 401) {
-      await clearStoredToken(serverId);
-      warn('mcp sign-in has run out', { serverId, status: answer.status });
-      return undefined;
+    if (!answer.ok) {
+      log('warn', 'mcp oauth token refresh failed', { serverId, ...refusalOf(answer) });
+      if (answer.status === 400 || answer.status === 401) await clearStoredToken(serverId);
+      throw new Error(`Token refresh failed (HTTP ${answer.status})`);
     }
-    if (!answer.ok) throw new Error(`Token refresh failed (HTTP ${answer.status})`);
-    const renewed = { ...token, expiresAt: undefined, ...readGrant(answer) };
+    const renewed = {
+      ...token,
+      expiresAt: undefined,
+      ...readGrant(answer, 'Refresh token response'),
+    };
     await write(serverId, renewed);
     return renewed;
   }
@@ -158,10 +159,11 @@ export function createSignInTokens({
           token.expiresAt !== undefined && Date.now() > token.expiresAt - REFRESH_AHEAD_MS;
         if (!isDue || !token.refreshToken) return token.accessToken;
         try {
-          return (await refreshToken(id, token))?.accessToken;
+          return (await refreshToken(id, token)).accessToken;
         } catch (error) {
-          warn('failed to refresh mcp oauth token', { serverId: id, message: messageOf(error) });
-          return token.accessToken;
+          const message = messageOf(error);
+          log('warn', 'failed to refresh mcp oauth token', { serverId: id, message });
+          return (await readStoredToken(id))?.accessToken;
         }
       }).catch(() => undefined),
   };
