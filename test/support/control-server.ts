@@ -12,7 +12,7 @@ export const startTestControlServer = (
     version: '1.2.3',
     port: 0,
     logger: { app: log },
-    control: createMcpControlController({
+    desktopControl: createMcpControlController({
       invokeInternal: (async () => answer()) as unknown as InvokeInternal,
       collaboration: { invoke: async () => undefined },
       tellWindow() {},

@@ -7,11 +7,17 @@ import type { Parts } from './parts.ts';
 /** Lets outside agents in, where the user's environment asks for it. Without a server, all else runs. */
 export function openControlServer(
   { env, dataDir, logger }: Foundation,
-  { control, ends }: Pick<Parts, 'control' | 'ends'>,
+  { desktopControl, ends }: Pick<Parts, 'desktopControl' | 'ends'>,
 ): void {
   if (env.WEXA_DESKTOP_MCP_CONTROL !== '1') return;
   const port = env.WEXA_DESKTOP_MCP_PORT ? Number(env.WEXA_DESKTOP_MCP_PORT) : undefined;
-  const starting = startMcpControlServer({ dataDir, control, version: APP_VERSION, port, logger });
+  const starting = startMcpControlServer({
+    dataDir,
+    desktopControl,
+    version: APP_VERSION,
+    port,
+    logger,
+  });
   starting.catch((error) => {
     const data = messageOf(error);
     logger.app('runtime', 'warn', 'MCP control server failed to start', { data });

@@ -135,7 +135,7 @@ export interface Parts {
   /** Does what a request does, inside this process. */
   invokeInternal: InvokeInternal;
   /** The way on which plugins and outside agents do so. */
-  control: DesktopControl;
+  desktopControl: DesktopControl;
   /** The requests that nobody answers so far. */
   missingRequests(): RequestKey[];
 }
@@ -374,7 +374,7 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     getRouter: () => remoteHosts.router,
     untilStarted: () => state.backendsStarting,
   });
-  const control = createMcpControlController({
+  const desktopControl = createMcpControlController({
     invokeInternal,
     collaboration: turns.collaboration,
     tellWindow: (change) => sendToRenderer('sessionsChanged', change),
@@ -417,7 +417,7 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     safeOpenExternal,
     contributions,
     browser: browserHost,
-    control,
+    desktopControl,
     events,
   });
 
@@ -477,7 +477,7 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     remoteHosts,
     registrar,
     invokeInternal,
-    control,
+    desktopControl,
     missingRequests: missing,
   };
 }

@@ -39,7 +39,7 @@ export interface PluginDesktopOptions {
   safeOpenExternal(url: string): Promise<void>;
   contributions: Contributions;
   browser: PluginBrowser;
-  control: DesktopControl;
+  desktopControl: DesktopControl;
   consent: PluginConsent;
   panels: PluginPanelHost;
   audit: PluginRuntimeOptions['audit'];

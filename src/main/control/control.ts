@@ -56,7 +56,7 @@ function isDangerousRequest(operation: string, request: unknown): boolean {
 }
 
 const OPERATIONS: readonly ControlOperation[] = [
-  ...CONTROL_OPERATION_SPECS.map(({ key: _, ...operation }) => operation),
+  ...CONTROL_OPERATION_SPECS.map(({ channelKey: _, ...operation }) => operation),
   ...SESSION_COLLABORATION_OPERATIONS.map(({ argumentShape, ...operation }) => ({
     ...operation,
     argumentShape: [argumentShape],
@@ -65,7 +65,9 @@ const OPERATIONS: readonly ControlOperation[] = [
 ];
 const RISKS = new Map(OPERATIONS.map(({ id, risk }) => [id, risk]));
 /** The requests behind the operations. */
-const KEYS = new Map<string, RequestKey>(CONTROL_OPERATION_SPECS.map(({ id, key }) => [id, key]));
+const KEYS = new Map<string, RequestKey>(
+  CONTROL_OPERATION_SPECS.map(({ id, channelKey }) => [id, channelKey]),
+);
 
 const riskOf: DesktopControl['riskOf'] = (operation, [request]) =>
   isDangerousRequest(operation, request) ? 'dangerous' : RISKS.get(operation);

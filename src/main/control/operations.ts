@@ -121,6 +121,6 @@ export type OperationId = (typeof IPC.invoke)[ReviewedKey] extends infer Channel
 export const CONTROL_OPERATION_SPECS = (Object.entries(REVIEWED) as [ReviewedKey, Row][]).map(
   ([key, [risk, description, ...argumentShape]]) => {
     const id = IPC.invoke[key].slice('wexa-desktop/'.length) as OperationId;
-    return { key, id, description, risk, argumentShape };
+    return { channelKey: key, id, description, risk, argumentShape };
   },
 );

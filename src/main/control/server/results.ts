@@ -16,13 +16,17 @@ function withJson(value: unknown): [value: unknown, json: string] {
   return [asText, JSON.stringify(asText)];
 }
 
-/** A tool's result for the client. Of one that is too long, it gets the beginning. */
+/** A result with its JSON. One that is too long gives its beginning. */
+function boundMcpResult(given: unknown): [value: unknown, json: string] {
+  const [value, json] = withJson(given);
+  if (json.length <= MAX_RESULT_CHARS) return [value, json];
+  const preview = json.slice(0, MAX_RESULT_CHARS);
+  return withJson({ truncated: true, reason: 'MCP_RESULT_LIMIT', preview });
+}
+
+/** A tool's result for the client. */
 export function toolResult(given: unknown, isError = false) {
-  let [value, text] = withJson(given);
-  if (text.length > MAX_RESULT_CHARS) {
-    const preview = text.slice(0, MAX_RESULT_CHARS);
-    [value, text] = withJson({ truncated: true, reason: 'MCP_RESULT_LIMIT', preview });
-  }
+  const [value, text] = boundMcpResult(given);
   return {
     content: [{ type: 'text', text }],
     // Clients refuse all else here.

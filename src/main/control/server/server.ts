@@ -42,7 +42,7 @@ export interface McpControlServer {
 
 export interface McpControlServerOptions {
   dataDir: string;
-  control: DesktopControl;
+  desktopControl: DesktopControl;
   /** The application's. */
   version: string;
   /** 0 for any that is free. */
@@ -76,12 +76,12 @@ async function loadToken(dataDir: string): Promise<string> {
 export async function startMcpControlServer(
   options: McpControlServerOptions,
 ): Promise<McpControlServer> {
-  const { dataDir, control, version, port: wanted = DEFAULT_PORT, logger } = options;
+  const { dataDir, desktopControl, version, port: wanted = DEFAULT_PORT, logger } = options;
   if (!Number.isInteger(wanted) || wanted < 0 || wanted > 65_535) {
     throw new Error('invalid MCP control port');
   }
   const token = await loadToken(dataDir);
-  const answer = createProtocol({ tools: createControlTools(control), version });
+  const answer = createProtocol({ tools: createControlTools(desktopControl), version });
   const server = createServer({ requireHostHeader: false }, createEndpoint({ token, answer }));
   server.listen(wanted, DEFAULT_HOST);
   await once(server, 'listening');

@@ -29,7 +29,7 @@ const stringSchema = (description?: string): Schema => ({
 const booleanSchema = (description: string): Schema => ({ type: 'boolean', description });
 const oneOf = (...values: string[]): Schema => ({ type: 'string', enum: values });
 const INTEGER: Schema = { type: 'integer' };
-const ANYTHING: Schema = { additionalProperties: true };
+const ANY_SCHEMA: Schema = { additionalProperties: true };
 
 const objectSchema = (
   properties: Readonly<Record<string, Schema>>,
@@ -139,7 +139,7 @@ const CORE_TOOL_SPECS: Readonly<Record<string, CoreToolSpec>> = {
       sessionId: stringSchema('Target session id.'),
       content: stringSchema('Prompt text.'),
       viewingSessionId: stringSchema(),
-      attachments: { type: 'array', items: ANYTHING },
+      attachments: { type: 'array', items: ANY_SCHEMA },
     },
     required: ['sessionId', 'content'],
   },
@@ -212,6 +212,15 @@ function asObject(input: unknown): JsonRecord {
   return members;
 }
 
+function assertRequiredFields(
+  required: readonly string[],
+  input: JsonRecord,
+  toolName: string,
+): void {
+  const missing = required.find((field) => input[field] === undefined);
+  if (missing) throw invalid(`${toolName} requires ${missing}`);
+}
+
 function createCoreTool(
   control: DesktopControl,
   [name, tool]: [string, CoreToolSpec],
@@ -225,8 +234,7 @@ function createCoreTool(
 
     async execute(given) {
       const input = asObject(given);
-      const missing = required.find((field) => input[field] === undefined);
-      if (missing) throw invalid(`${name} requires ${missing}`);
+      assertRequiredFields(required, input, name);
       // Arguments that the tool does not name are dropped: they could let the operation do more
       // than it says.
       const { confirm, ...known } = Object.fromEntries(
@@ -259,7 +267,7 @@ export function createControlTools(control: DesktopControl): ControlTool[] {
           },
           args: {
             type: 'array',
-            items: ANYTHING,
+            items: ANY_SCHEMA,
             description: 'Positional IPC arguments in the renderer API order.',
           },
           confirm: booleanSchema('Required acknowledgement for dangerous operations.'),

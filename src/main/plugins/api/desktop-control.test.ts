@@ -33,15 +33,15 @@ it.each([
   [{ operation: 'session/create', args: ['auto'], confirm: true }, 'PERMISSION_DENIED'],
 ])('answers %j with %s', async (input, outcome) => {
   const { call } = fakePluginRun();
-  const control = createControl();
+  const desktopControl = createControl();
   const handlers = createDesktopControlHandlers({
-    control,
+    desktopControl,
     consent: { confirmDesktopControl: async (_, { args }) => args[0] === 'yes' },
   });
   const tool = { id: 'call', sessionId: 'chat' } as ToolInvocation;
   const answer = Promise.resolve(handlers['desktop.invoke']({ ...call, tool }, input));
   expect(await answer.catch(({ errorCode }) => errorCode)).toBe(outcome);
-  expect(control.invoke).toHaveBeenCalledTimes(outcome === 'done' ? 1 : 0);
+  expect(desktopControl.invoke).toHaveBeenCalledTimes(outcome === 'done' ? 1 : 0);
 });
 
 it.each([
@@ -49,21 +49,21 @@ it.each([
   ['members with names in a list', [Object.assign([], { permissionMode: 'auto' })], 'done'],
 ])('passes nothing on that is judged otherwise than it is read: %s', async (_, args, outcome) => {
   const { call } = fakePluginRun();
-  const control = createControl();
+  const desktopControl = createControl();
   const consent = { confirmDesktopControl: async () => true };
-  const handlers = createDesktopControlHandlers({ control, consent });
+  const handlers = createDesktopControlHandlers({ desktopControl, consent });
   const answer = Promise.resolve(
     handlers['desktop.invoke'](call, { operation: 'agent/prompt', args }),
   );
   expect(await answer.catch(({ errorCode }) => errorCode)).toBe(outcome);
-  const [passed] = control.invoke.mock.calls.flat();
+  const [passed] = desktopControl.invoke.mock.calls.flat();
   expect(passed?.args?.[0] ?? {}).not.toHaveProperty('permissionMode');
 });
 
 it('lets no plugin use the permissions of a session outside its tool', async () => {
   const { call } = fakePluginRun();
   const consent = { confirmDesktopControl: async () => true };
-  const handlers = createDesktopControlHandlers({ control: createControl(), consent });
+  const handlers = createDesktopControlHandlers({ desktopControl: createControl(), consent });
   const answer = Promise.resolve(handlers['desktop.invoke'](call, create('chat')));
   await expect(answer).rejects.toThrow('must name the current parent session');
 });

@@ -6,7 +6,7 @@ import type { Handlers, HostCall } from './handler.ts';
 import { denied, refusal } from './refusal.ts';
 
 export interface DesktopControlHandlerOptions {
-  control: DesktopControl;
+  desktopControl: DesktopControl;
   consent: Pick<PluginConsent, 'confirmDesktopControl'>;
 }
 
@@ -34,11 +34,11 @@ function plain(args: unknown[]): unknown[] {
 export function createDesktopControlHandlers(
   options: DesktopControlHandlerOptions,
 ): Handlers<'desktop'> {
-  const { control, consent } = options;
+  const { desktopControl, consent } = options;
 
   return {
     'desktop.listOperations'({ audit }) {
-      const { operations } = control;
+      const { operations } = desktopControl;
       audit({ ok: true, count: operations.length });
       return operations.map(({ id, description, risk }) => ({ id, description, risk }));
     },
@@ -55,13 +55,13 @@ export function createDesktopControlHandlers(
       if (operation === 'session/create') assertOwnPermissions(call, args);
 
       const { run, tool, signal, audit } = call;
-      const risk = control.riskOf(operation, args);
+      const risk = desktopControl.riskOf(operation, args);
       const facts = { operation, ...(risk && { risk }) };
       if (risk === 'dangerous') {
         if (confirm !== true) {
           throw refusal('CONFIRMATION_REQUIRED', `confirm=true is required for ${operation}`);
         }
-        const known = control.operations.find(({ id }) => id === operation);
+        const known = desktopControl.operations.find(({ id }) => id === operation);
         const { description = '' } = known ?? {};
         if (!(await consent.confirmDesktopControl(call, { operation, description, args }))) {
           audit({ ...facts, ok: false, errorCode: 'PERMISSION_DENIED' });
@@ -71,7 +71,7 @@ export function createDesktopControlHandlers(
         signal.throwIfAborted();
       }
       try {
-        const answer = await control.invoke({
+        const answer = await desktopControl.invoke({
           operation,
           args,
           confirm: confirm === true,
