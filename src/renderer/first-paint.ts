@@ -5,15 +5,17 @@ import { windowBridge } from './foundation/bridge.ts';
 import { loadSidebarWidth } from './store/sidebar/sizes.ts';
 import { rememberedAppearance, showFonts, showTheme } from './theme/appearance.ts';
 
+/** Where the buttons that macOS draws in the title bar end. */
+const TRAFFIC_LIGHT_EDGE = MAC_TRAFFIC_LIGHT_POSITION.x + MAC_TRAFFIC_LIGHT_CLUSTER_WIDTH_DIP;
+
 const { dataset, style } = document.documentElement;
 const surface = new URLSearchParams(location.search).get('surface');
 if (surface) dataset.surface = surface;
 dataset.platform = windowBridge()?.platform ?? 'darwin';
 if (dataset.platform === 'darwin') {
-  const edge = MAC_TRAFFIC_LIGHT_POSITION.x + MAC_TRAFFIC_LIGHT_CLUSTER_WIDTH_DIP;
-  style.setProperty('--ds-traffic-light-edge', `${edge}px`);
+  style.setProperty('--ds-traffic-light-edge', `${TRAFFIC_LIGHT_EDGE}px`);
 }
-style.setProperty('--first-sidebar-width', `${loadSidebarWidth()}px`);
+style.setProperty('--ds-sidebar-width', `${loadSidebarWidth()}px`);
 const appearance = rememberedAppearance();
 showFonts(appearance);
 // The page itself follows the system from then on.

@@ -1,7 +1,7 @@
 import { createRoot } from 'react-dom/client';
-import { followSettingsLanguage, translator } from '#renderer/foundation';
+import { followUiLanguage, translator } from '#renderer/foundation';
 import { installScrollMarker, installUndoGuard } from '#renderer/kit';
-import { followAppearance, MainWindow, PluginLauncher, startMainWindow } from '#renderer/shell';
+import { followAppearance, MainWindowRoot, PluginLauncher, startMainWindow } from '#renderer/shell';
 import { useAppStore } from '#renderer/store';
 import { messageOf } from '#shared/errors';
 
@@ -24,14 +24,14 @@ const isLauncher = surface === 'plugin-launcher';
 followAppearance();
 if (!isLauncher) startMainWindow();
 // The language is known before anything is drawn.
-await followSettingsLanguage(useAppStore);
+await followUiLanguage(useAppStore);
 installScrollMarker(document);
 installUndoGuard();
 
 const root = document.getElementById('root');
 if (!root) throw new Error('root element missing');
 try {
-  createRoot(root).render(isLauncher ? <PluginLauncher /> : <MainWindow />);
+  createRoot(root).render(isLauncher ? <PluginLauncher /> : <MainWindowRoot />);
 } catch (error) {
   root.replaceChildren(crashPage(error));
 }

@@ -1,7 +1,7 @@
 // The part of the benchmark of replies that runs in the page; see replies.ts.
 import { createElement } from 'react';
 import { createRoot } from 'react-dom/client';
-import { ChatWindow } from '#renderer/shell';
+import { AppShell } from '#renderer/shell';
 import { useAppStore } from '#renderer/store';
 import type { AgentEvent, TranscriptMessage } from '#shared/chat';
 import { sampleState } from '../../src/renderer/gallery/samples.ts';
@@ -108,5 +108,5 @@ async function stream(characters: number, seconds: number, isOfLines = false) {
 useAppStore.setState({ ...sampleState('turn'), activeSessionId: SESSION });
 document.documentElement.dataset.theme = 'light';
 const root = document.getElementById('root');
-if (root) createRoot(root).render(createElement(ChatWindow));
+if (root) createRoot(root).render(createElement(AppShell));
 Object.assign(window, { stream });

@@ -86,3 +86,28 @@ it('also lists what others have changed since the last commit', async () => {
   );
   expect(summaries).toEqual(['2 recorded changes+2−2', '1 file changed+1−0since the last commit']);
 });
+
+it('goes back to its usual width after a drag that was given up', async () => {
+  const { page } = gallery;
+  await gallery.open('file');
+  const handle = page.locator('.work-panel > .resize-handle');
+  const widthOf = () => page.$eval('.work-panel', (panel) => panel.getBoundingClientRect().width);
+  const drag = async (by: number) => {
+    const { x, y } = await handle.map((at) => at.getBoundingClientRect().toJSON()).wait();
+    await page.mouse.move(x + 2, y + 200);
+    await page.mouse.down();
+    await page.mouse.move(x + 2 + by, y + 200, { steps: 3 });
+    await page.waitForSelector('.work-panel[data-resizing]');
+  };
+  await page.waitForSelector('.work-panel');
+  const before = await widthOf();
+  await drag(-50);
+  await page.mouse.up();
+  await expect.poll(widthOf).toBe(before + 50);
+  await drag(30);
+  await page.keyboard.press('Escape');
+  await page.mouse.up();
+  await expect.poll(widthOf).toBe(before + 50);
+  await handle.click({ count: 2 });
+  await expect.poll(widthOf).toBe(360);
+});

@@ -33,7 +33,7 @@ export const showError = (error: unknown) =>
 
 /** Opens the search over everything; where it is open, what stands in its field is selected. */
 function openSearch(): void {
-  useWindowState.setState({ isSearchOpen: true });
+  useWindowState.setState({ searchOpen: true });
   requestAnimationFrame(() => {
     document.querySelector<HTMLInputElement>('.global-search input')?.select();
   });
@@ -41,7 +41,7 @@ function openSearch(): void {
 
 const COMMANDS: Record<AppMenuCommand, () => unknown> = {
   async newTask() {
-    useWindowState.setState({ isWorkPanelMaximized: false });
+    useWindowState.setState({ workPanelMaximized: false });
     await useAppStore.getState().newSession();
     focusComposer();
   },

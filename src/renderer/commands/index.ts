@@ -24,13 +24,13 @@ export {
 } from './references.ts';
 export { installShortcuts, offerShortcut, shortcutLabel, withShortcut } from './shortcuts.ts';
 export { useTold } from './told.ts';
-export { disabledUpdatesMessage, updateMessage, useUpdateState } from './updates.ts';
+export { disabledUpdatesMessage, updateNoticeMessage, useUpdateState } from './updates.ts';
 export { useProjects } from './use-projects.ts';
 export { useTask } from './use-task.ts';
 export {
+  reopenSidebar,
   setSidebarWidth,
-  showSidebar,
   toggleSidebar,
-  useSidebarWidthLimit,
+  useMaxSidebarWidth,
   useWindowState,
 } from './window-state.ts';

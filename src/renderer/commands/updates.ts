@@ -11,7 +11,7 @@ export const disabledUpdatesMessage = (state: UpdateState, t: Translation['t']):
   t(state.isDevelopmentBuild ? 'updates.devDisabled' : 'updates.packageUnsupported');
 
 /** Describes a new version to the user; nothing while there is none. */
-export function updateMessage(state: UpdateState, t: Translation['t']): string | undefined {
+export function updateNoticeMessage(state: UpdateState, t: Translation['t']): string | undefined {
   const { status, availableVersion: version, progressPercent: percent = 0 } = state;
   if (!version) return undefined;
   if (status === 'downloading') return t('updates.downloading', { percent });
@@ -28,7 +28,7 @@ export async function checkForUpdates(): Promise<void> {
   // A failure is told by the state, which is read instead.
   const state = await api.updatesCheck().catch(() => api.updatesGetState());
   const { status, error: message = '' } = state;
-  const found = updateMessage(state, t);
+  const found = updateNoticeMessage(state, t);
   if (status === 'error') showToast(t('updates.error', { message }), { variant: 'error' });
   else if (found) showToast(found);
   else if (status === 'checking') showToast(t('updates.checking'));

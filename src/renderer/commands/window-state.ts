@@ -1,7 +1,6 @@
 import { create } from 'zustand';
 import {
   clampSidebarWidth,
-  fitWorkPanelWidth,
   isWorkPanelShown,
   loadSidebarWidth,
   MAX_SIDEBAR_WIDTH,
@@ -10,6 +9,7 @@ import {
   MIN_WORK_PANEL_WIDTH,
   saveSidebarWidth,
   useAppStore,
+  workPanelWidthForSidebar,
 } from '#renderer/store';
 import type { HostStatus } from '#shared/ipc';
 
@@ -22,13 +22,13 @@ interface WindowState {
   archMismatch: HostStatus['archMismatch'];
   sidebarCollapsed: boolean;
   sidebarWidth: number;
-  isSearchOpen: boolean;
+  searchOpen: boolean;
   /** Set while the sidebar makes room for the work panel, and comes back with it. */
   isMakingRoom: boolean;
   /** The width of the whole window in pixels; 0 before it is known. */
-  windowWidth: number;
+  shellWidth: number;
   /** The work panel takes all but the sidebar. */
-  isWorkPanelMaximized: boolean;
+  workPanelMaximized: boolean;
 }
 
 /** State of this window that the application's store does not hold. */
@@ -38,23 +38,23 @@ export const useWindowState = create<WindowState>()(() => ({
   archMismatch: undefined,
   sidebarCollapsed: false,
   sidebarWidth: loadSidebarWidth(),
-  isSearchOpen: false,
+  searchOpen: false,
   isMakingRoom: false,
-  windowWidth: 0,
-  isWorkPanelMaximized: false,
+  shellWidth: 0,
+  workPanelMaximized: false,
 }));
 
 /** Brings the sidebar back. Where the chat would get too narrow, the work panel gives way. */
-export function showSidebar(): void {
-  const { sidebarCollapsed, windowWidth, isWorkPanelMaximized } = useWindowState.getState();
+export function reopenSidebar(): void {
+  const { sidebarCollapsed, shellWidth, workPanelMaximized } = useWindowState.getState();
   if (!sidebarCollapsed) return;
   // Use the kept width: the sidebar may have been dragged narrower and narrower until it closed.
   const sidebarWidth = loadSidebarWidth();
   const state = useAppStore.getState();
   const { workPanelWidth: currentPanelWidth, setWorkPanelWidth } = state;
-  if (isWorkPanelShown(state) && !isWorkPanelMaximized && windowWidth > 0) {
-    const width = fitWorkPanelWidth({
-      containerWidth: windowWidth,
+  if (isWorkPanelShown(state) && !workPanelMaximized && shellWidth > 0) {
+    const width = workPanelWidthForSidebar({
+      containerWidth: shellWidth,
       sidebarWidth,
       currentPanelWidth,
     });
@@ -64,18 +64,18 @@ export function showSidebar(): void {
 }
 
 export function toggleSidebar(): void {
-  if (useWindowState.getState().sidebarCollapsed) showSidebar();
+  if (useWindowState.getState().sidebarCollapsed) reopenSidebar();
   else useWindowState.setState({ sidebarCollapsed: true, isMakingRoom: false });
 }
 
 /** How wide the sidebar can be made beside what is open. */
-export function useSidebarWidthLimit(): number {
-  const windowWidth = useWindowState((state) => state.windowWidth);
-  const isMaximized = useWindowState((state) => state.isWorkPanelMaximized);
+export function useMaxSidebarWidth(): number {
+  const shellWidth = useWindowState((state) => state.shellWidth);
+  const isMaximized = useWindowState((state) => state.workPanelMaximized);
   const panelWidth = useAppStore((state) => (isWorkPanelShown(state) ? state.workPanelWidth : 0));
-  if (windowWidth === 0) return MAX_SIDEBAR_WIDTH;
+  if (shellWidth === 0) return MAX_SIDEBAR_WIDTH;
   const others = isMaximized ? MIN_WORK_PANEL_WIDTH : MIN_CHAT_WIDTH + panelWidth;
-  return Math.min(MAX_SIDEBAR_WIDTH, Math.max(MIN_SIDEBAR_WIDTH, windowWidth - others));
+  return Math.min(MAX_SIDEBAR_WIDTH, Math.max(MIN_SIDEBAR_WIDTH, shellWidth - others));
 }
 
 /**

@@ -3,7 +3,7 @@ export { windowBridge } from './bridge.ts';
 export { formatBytes } from './byte-size.ts';
 export {
   applyUiLanguage,
-  followSettingsLanguage,
+  followUiLanguage,
   resolveUiLanguage,
   translator,
   useTranslator,

@@ -16,7 +16,7 @@ export interface LanguageSettings {
 }
 
 /** The tag of the system's language, as the main process told the window. */
-export function systemLocale(): string {
+export function systemUiLocale(): string {
   const { language, userLanguage } = (globalThis.navigator ?? {}) as {
     language?: string;
     userLanguage?: string;
@@ -26,7 +26,7 @@ export function systemLocale(): string {
 
 /** The language that a setting stands for: itself, or the system's for "auto" and the unknown. */
 export function resolveUiLanguage(setting: string | undefined): LocaleId {
-  return isSupportedLocale(setting) ? setting : resolveLocale(systemLocale());
+  return isSupportedLocale(setting) ? setting : resolveLocale(systemUiLocale());
 }
 
 export const translator = createTranslator({
@@ -52,7 +52,7 @@ export async function applyUiLanguage(setting: string | undefined): Promise<void
  * Keeps the page in the language of the settings, now and whenever it changes there. Done when the
  * page has its first texts.
  */
-export function followSettingsLanguage(store: LanguageSettings): Promise<void> {
+export function followUiLanguage(store: LanguageSettings): Promise<void> {
   store.subscribe(({ settings }, previous) => {
     if (settings?.language !== previous.settings?.language) {
       void applyUiLanguage(settings?.language);

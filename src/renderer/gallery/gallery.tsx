@@ -1,7 +1,7 @@
 import { type ComponentType, useEffect, useLayoutEffect, useState } from 'react';
 import { applyUiLanguage } from '#renderer/foundation';
 import { installScrollMarker, SegmentedControl, SettingsMenuSelect } from '#renderer/kit';
-import { ChatWindow } from '#renderer/shell';
+import { AppShell } from '#renderer/shell';
 import { useAppStore } from '#renderer/store';
 import { showFonts, showTheme } from '#renderer/theme';
 import { supportedLocales } from '#shared/locales';
@@ -22,7 +22,7 @@ import { Settings } from './settings.tsx';
 function SampleWindow({ view }: { view: string }) {
   useState(() => useAppStore.setState(sampleState(ACCOUNT_VIEWS.includes(view) ? 'turn' : view)));
   useEffect(() => openAccountView(view), [view]);
-  return <ChatWindow />;
+  return <AppShell />;
 }
 
 const SHEETS: Record<string, ComponentType> = {

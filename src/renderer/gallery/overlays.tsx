@@ -18,7 +18,7 @@ import {
   PinIcon,
   SettingsMenuSelect,
   type Toast,
-  ToastList,
+  ToastViewport,
   Tooltip,
   TooltipButton,
   useContextMenu,
@@ -216,7 +216,7 @@ export function Overlays() {
           </DialogActions>
         </Dialog>
       )}
-      <ToastList
+      <ToastViewport
         toasts={toasts}
         onDismiss={(id) => setToasts(toasts.filter((toast) => toast.id !== id))}
       />

@@ -2,13 +2,13 @@ import './confirm-menu-item.css';
 import { type KeyboardEvent, type MouseEvent, useEffect, useState } from 'react';
 import { MenuItem, type MenuItemProps } from './menu.tsx';
 
-const ARMED_MS = 3200;
+const ARMED_CONFIRM_MS = 3200;
 
 /**
  * For buttons that ask for a second press: the value that was pressed first. It is forgotten after
  * `duration` ms, and when another one takes its place.
  */
-export function useArmedConfirm<Value extends string>(duration = ARMED_MS) {
+export function useArmedConfirm<Value extends string>(duration = ARMED_CONFIRM_MS) {
   const [armed, setArmed] = useState<Value | null>(null);
   useEffect(() => {
     if (armed === null) return;

@@ -179,7 +179,7 @@ export { Swatches, type SwatchesProps } from './swatches.tsx';
 export { type Tab, TabBar, type TabBarProps } from './tab-bar.tsx';
 export { Table, type TableColumn, type TableProps } from './table.tsx';
 export { TitleBarNav, type TitleBarNavProps } from './title-bar-nav.tsx';
-export { type Toast, ToastItem, ToastList } from './toast.tsx';
+export { type Toast, ToastItem, ToastViewport } from './toast.tsx';
 export { Tooltip, TooltipBubble, useTooltip } from './tooltip.tsx';
 export { Tree, type TreeItem, type TreeProps } from './tree.tsx';
 export { installUndoGuard } from './undo-guard.ts';

@@ -31,6 +31,8 @@ export interface ResizeHandleProps extends SeparatorProps {
   onChange(value: number): void;
   /** The size to keep. */
   onCommit(value: number): void;
+  /** The handle is no longer dragged, whatever came of it. */
+  onEnd?(): void;
   /** An attribute that the document's root carries while the handle is dragged. */
   rootAttribute?: `data-${string}`;
   /** Dragging to a size below `collapseBelow` ends in this. */
@@ -57,6 +59,7 @@ export function ResizeHandle(props: ResizeHandleProps) {
     usual,
     onChange,
     onCommit,
+    onEnd,
     collapseBelow = 0,
     onCollapse,
     rootAttribute,
@@ -73,14 +76,16 @@ export function ResizeHandle(props: ResizeHandleProps) {
   /** Hands the drag over to the code that ends it; nothing when it has ended already. */
   const end = () => {
     const ended = drag.current;
-    if (ended) cancelAnimationFrame(ended.frame);
+    if (!ended) return undefined;
+    cancelAnimationFrame(ended.frame);
     drag.current = undefined;
     setDragging(false);
+    onEnd?.();
     return ended;
   };
   const cancel = () => {
-    const cancelled = end();
-    if (cancelled) onChange(cancelled.start);
+    if (drag.current) onChange(drag.current.start);
+    end();
   };
   useEscape(isDragging, cancel);
   useEffect(() => {

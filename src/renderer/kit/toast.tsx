@@ -88,14 +88,14 @@ export function ToastItem({ item, onDismiss }: { item: Toast; onDismiss(id: numb
   );
 }
 
-export interface ToastListProps {
+export interface ToastViewportProps {
   toasts: readonly Toast[];
   onDismiss(id: number): void;
   /** Content that stands below the toasts, and stays. */
   children?: ReactNode;
 }
 
-export function ToastList(props: ToastListProps) {
+export function ToastViewport(props: ToastViewportProps) {
   const isOverDialog = useAnyModalOpen();
   return (
     <section

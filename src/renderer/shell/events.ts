@@ -1,4 +1,4 @@
-import { runMenuCommand, showError, showSidebar, useWindowState } from '#renderer/commands';
+import { reopenSidebar, runMenuCommand, showError, useWindowState } from '#renderer/commands';
 import { composerCommands } from '#renderer/composer';
 import { api, translator } from '#renderer/foundation';
 import {
@@ -159,7 +159,7 @@ const isListed = (id: string) =>
   store().notifications.some((notification) => notification.id === id);
 
 /** Hears all that the main process tells, until the returned function is called. */
-export function followMainProcess(): () => void {
+export function wireShellEvents(): () => void {
   const subscriptions = [
     api.onAgentEvent((envelope) => store().handleAgentEvent(envelope)),
     api.onAgentQueueChanged((change) => store().applyQueueChanged(change)),
@@ -173,10 +173,10 @@ export function followMainProcess(): () => void {
       opened.catch(showError);
     }),
     api.onTraySessionActivated((sessionId) => {
-      useWindowState.setState({ isSearchOpen: false });
+      useWindowState.setState({ searchOpen: false });
       if (sessionId) return void store().selectSession(sessionId).catch(showError);
       store().setPage('chat');
-      showSidebar();
+      reopenSidebar();
     }),
     api.onInsecureEndpointNotice(warnOfInsecureEndpoint),
     api.onPluginChanged(refreshPlugins),

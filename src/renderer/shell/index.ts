@@ -1,3 +1,3 @@
 export { followAppearance } from './appearance.ts';
-export { ChatWindow, MainWindow, startMainWindow } from './main-window.tsx';
+export { AppShell, MainWindowRoot, startMainWindow } from './main-window.tsx';
 export { PluginLauncher } from './plugin-launcher.tsx';

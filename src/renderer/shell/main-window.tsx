@@ -1,5 +1,12 @@
 import './main-window.css';
-import { Suspense, useEffect, useLayoutEffect, useRef } from 'react';
+import {
+  type CSSProperties,
+  type ReactNode,
+  Suspense,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+} from 'react';
 import { AccountDialog } from '#renderer/account';
 import {
   focusComposer,
@@ -14,10 +21,11 @@ import {
   BrandLogo,
   CrashBoundary,
   ImagePreviewHost,
+  joinClassNames,
   lazyPart,
   OverlayVisibilityProvider,
   TitleBarNav,
-  ToastList,
+  ToastViewport,
 } from '#renderer/kit';
 import { PlatformChromeActions } from '#renderer/notice';
 import { isWorkPanelShown, useAppStore } from '#renderer/store';
@@ -25,7 +33,7 @@ import { ConversationTopBar, SessionPane } from '#renderer/transcript';
 import { hasStarted } from './back-ends.ts';
 import { Banners } from './banners.tsx';
 import { ChatSurface } from './chat-surface.tsx';
-import { followMainProcess } from './events.ts';
+import { wireShellEvents } from './events.ts';
 import { ExtensionPrompts } from './extension-prompts.tsx';
 import { MainPage, SettingsPage, WholePage } from './pages.tsx';
 import { usePresence } from './presence.ts';
@@ -121,7 +129,7 @@ const WorkPanel = lazyPart(async () => (await import('./work-panel/work-panel.ts
 
 function WorkPanelPlace() {
   const isShown = useAppStore(isWorkPanelShown);
-  const isMaximized = useWindowState((state) => state.isWorkPanelMaximized);
+  const isMaximized = useWindowState((state) => state.workPanelMaximized);
   const { isPresent, isExiting, props } = usePresence(isShown, 'work-panel-place');
   return (
     isPresent && (
@@ -142,7 +150,7 @@ function useWindowWidth() {
   useLayoutEffect(() => {
     if (!element.current) return;
     const sizes = new ResizeObserver(([entry]) => {
-      useWindowState.setState({ windowWidth: Math.round(entry?.contentRect.width ?? 0) });
+      useWindowState.setState({ shellWidth: Math.round(entry?.contentRect.width ?? 0) });
     });
     sizes.observe(element.current);
     return () => sizes.disconnect();
@@ -153,7 +161,7 @@ function useWindowWidth() {
 /** Sidebar and page. Under the settings they are out of reach, but all there. */
 function Workplace() {
   const isCovered = useAppStore((state) => state.page === 'settings');
-  const isBehindPanel = useWindowState((state) => state.isWorkPanelMaximized);
+  const isBehindPanel = useWindowState((state) => state.workPanelMaximized);
   const hasOwnBar = useAppStore(({ page }) => page === 'chat' || page === 'settings');
   return (
     <OverlayVisibilityProvider visible={!isCovered}>
@@ -178,12 +186,12 @@ const GlobalSearch = lazyPart(async () => (await import('./search/global-search.
 /** Dialogs that open from everywhere in the window, each loaded when it does. */
 function WindowDialogs() {
   const isCreatingProject = useAppStore((state) => state.createProjectDialogOpen);
-  const isSearching = useWindowState((state) => state.isSearchOpen);
+  const isSearching = useWindowState((state) => state.searchOpen);
   return (
     <Suspense>
       {isCreatingProject && <CreateProjectDialog />}
       {isSearching && (
-        <GlobalSearch onClose={() => useWindowState.setState({ isSearchOpen: false })} />
+        <GlobalSearch onClose={() => useWindowState.setState({ searchOpen: false })} />
       )}
       <AccountDialog />
       <ExtensionPrompts />
@@ -205,13 +213,34 @@ async function preloadParts(): Promise<void> {
 
 const NOTICES = { read: api.getPlatformNotice, presented: api.platformNoticePresented };
 
+/** The window's outermost element. Themes of plugins can tell by it how the window is laid out. */
+function ShellFrame({ children }: { children: ReactNode }) {
+  const ready = useAppStore((state) => state.ready);
+  const isInSettings = useAppStore((state) => state.ready && state.page === 'settings');
+  const { sidebarCollapsed, sidebarWidth, workPanelMaximized } = useWindowState();
+  return (
+    <div
+      className={joinClassNames(
+        'app-shell',
+        !ready && 'app-shell-boot',
+        isInSettings && 'settings-mode',
+        sidebarCollapsed && 'sidebar-collapsed',
+        workPanelMaximized && 'work-panel-maximized',
+      )}
+      style={{ '--ds-sidebar-width': `${sidebarWidth}px` } as CSSProperties}
+    >
+      {children}
+    </div>
+  );
+}
+
 /** The window as the store has it. */
-export function ChatWindow() {
+export function AppShell() {
   const isStarted = useAppStore((state) => state.ready && hasStarted(state));
   const toasts = useAppStore((state) => state.toasts);
   const { dismissToast } = useAppStore.getState();
   return (
-    <div className="app-shell">
+    <ShellFrame>
       {isStarted ? <Workplace /> : <EmptySidebar />}
       {isStarted && <WholePage />}
       <StartUp />
@@ -225,10 +254,10 @@ export function ChatWindow() {
       </div>
       <ImagePreviewHost />
       {isStarted && <WindowDialogs />}
-      <ToastList toasts={toasts} onDismiss={dismissToast}>
+      <ToastViewport toasts={toasts} onDismiss={dismissToast}>
         <UpdateNotice />
-      </ToastList>
-    </div>
+      </ToastViewport>
+    </ShellFrame>
   );
 }
 
@@ -237,7 +266,7 @@ export function ChatWindow() {
  * and reads what there is to show. The main process answers while the page draws itself.
  */
 export function startMainWindow(): void {
-  followMainProcess();
+  wireShellEvents();
   installShortcuts();
   const returnToSession = keepSessionInView(useAppStore);
   void useAppStore
@@ -248,10 +277,10 @@ export function startMainWindow(): void {
     .finally(preloadParts);
 }
 
-export function MainWindow() {
+export function MainWindowRoot() {
   return (
     <CrashBoundary>
-      <ChatWindow />
+      <AppShell />
     </CrashBoundary>
   );
 }

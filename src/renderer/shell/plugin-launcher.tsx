@@ -13,7 +13,7 @@ import {
   type Romanize,
   rankLaunchablePlugins,
   readLaunchHistory,
-  recordLaunch,
+  recordPluginLaunch,
 } from './plugin-search.ts';
 
 const ArrowIcon = scaledIcon(ArrowRight);
@@ -104,7 +104,7 @@ export function PluginLauncher() {
     setError('');
     try {
       await api.openPluginPanel(id);
-      recordLaunch(id);
+      recordPluginLaunch(id);
       await dismiss();
     } catch (failure) {
       setError(messageOf(failure));

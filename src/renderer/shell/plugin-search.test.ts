@@ -4,7 +4,7 @@ import {
   normalizeSearchText,
   rankLaunchablePlugins,
   readLaunchHistory,
-  recordLaunch,
+  recordPluginLaunch,
 } from './plugin-search.ts';
 
 const plugin = (id: string, name: string, more: object = {}) =>
@@ -51,7 +51,7 @@ it('remembers the last launches, each plugin once', () => {
   vi.useFakeTimers({ now: 1000 });
   for (const id of ['a', 'b', ...Array.from({ length: 23 }, (_, index) => `p${index}`), 'a']) {
     vi.advanceTimersByTime(1);
-    recordLaunch(id);
+    recordPluginLaunch(id);
   }
   vi.useRealTimers();
   const history = readLaunchHistory();

@@ -1,8 +1,8 @@
 import type { PluginRecord } from '#shared/ipc';
 import { record } from '#shared/values';
 
-const HISTORY_KEY = 'wexa.desktop.pluginLaunchHistory';
-const HISTORY_LIMIT = 24;
+const PLUGIN_LAUNCH_HISTORY_KEY = 'wexa.desktop.pluginLaunchHistory';
+const PLUGIN_LAUNCH_HISTORY_LIMIT = 24;
 
 /** Answers the syllables of each Chinese character; letters stay as they are. */
 export type Romanize = (text: string) => string[];
@@ -18,7 +18,7 @@ export const normalizeSearchText = (text: string) =>
 /** What a plugin is called; some have an id alone. */
 export const pluginName = ({ id, name }: PluginRecord) => name || id;
 
-const isLaunchable = ({ enabled, status, ui }: PluginRecord) =>
+const isLaunchablePlugin = ({ enabled, status, ui }: PluginRecord) =>
   enabled && status !== 'error' && !!ui?.panel;
 
 /** How well a plugin answers the query: 1 is best, nothing is no answer at all. */
@@ -52,7 +52,7 @@ export function rankLaunchablePlugins(
   const age = ({ id }: PluginRecord) =>
     history.includes(id) ? history.indexOf(id) : history.length;
   return plugins
-    .filter(isLaunchable)
+    .filter(isLaunchablePlugin)
     .flatMap((plugin) => {
       const score = scoreOf(plugin, wanted, romanize);
       return score === undefined ? [] : { plugin, score };
@@ -66,14 +66,14 @@ export function rankLaunchablePlugins(
     .map(({ plugin }) => plugin);
 }
 
-interface Launch {
+interface LaunchHistoryEntry {
   id: string;
   usedAt: number;
 }
 
-function readLaunches(): Launch[] {
+function readLaunches(): LaunchHistoryEntry[] {
   try {
-    const stored: unknown = JSON.parse(localStorage.getItem(HISTORY_KEY) ?? '[]');
+    const stored: unknown = JSON.parse(localStorage.getItem(PLUGIN_LAUNCH_HISTORY_KEY) ?? '[]');
     if (!Array.isArray(stored)) return [];
     return stored
       .flatMap((entry) => {
@@ -81,7 +81,7 @@ function readLaunches(): Launch[] {
         return typeof id === 'string' && typeof usedAt === 'number' ? { id, usedAt } : [];
       })
       .sort((one, other) => other.usedAt - one.usedAt)
-      .slice(0, HISTORY_LIMIT);
+      .slice(0, PLUGIN_LAUNCH_HISTORY_LIMIT);
   } catch {
     return [];
   }
@@ -90,11 +90,11 @@ function readLaunches(): Launch[] {
 /** The plugins that were opened last, the newest first. */
 export const readLaunchHistory = (): string[] => readLaunches().map(({ id }) => id);
 
-export function recordLaunch(id: string): void {
+export function recordPluginLaunch(id: string): void {
   const others = readLaunches().filter((launch) => launch.id !== id);
-  const launches = [{ id, usedAt: Date.now() }, ...others].slice(0, HISTORY_LIMIT);
+  const launches = [{ id, usedAt: Date.now() }, ...others].slice(0, PLUGIN_LAUNCH_HISTORY_LIMIT);
   try {
-    localStorage.setItem(HISTORY_KEY, JSON.stringify(launches));
+    localStorage.setItem(PLUGIN_LAUNCH_HISTORY_KEY, JSON.stringify(launches));
   } catch {
     // Without storage, plugins come by their names.
   }

@@ -1,6 +1,6 @@
 import './update-notice.css';
 import { useRef, useState } from 'react';
-import { showError, updateMessage, useUpdateState } from '#renderer/commands';
+import { showError, updateNoticeMessage, useUpdateState } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import { Button, CloseIcon, ProgressBar, TooltipButton, useFloating } from '#renderer/kit';
 import type { UpdateState } from '#shared/ipc';
@@ -16,7 +16,7 @@ export function UpdateNotice() {
   const { t } = useTranslator();
   const [dismissed, setDismissed] = useState('');
   const state = useUpdateState();
-  const message = state && updateMessage(state, t);
+  const message = state && updateNoticeMessage(state, t);
   if (!message || !isWorthTelling(state)) return null;
   const step = `${state.availableVersion}:${state.status}`;
   if (step === dismissed) return null;

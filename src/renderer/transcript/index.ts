@@ -13,6 +13,6 @@ export {
 export { findTextHits } from './search/find-text-hits.ts';
 export { SessionSearchStore } from './search/session-search-store.ts';
 export { TranscriptSession } from './session.ts';
-export { SubagentTranscript } from './subagent-transcript.tsx';
+export { SubagentTranscriptTab } from './subagent-transcript.tsx';
 export { FileDiffCard, FilePath, ReviewChangeCard } from './tools/index.ts';
 export { ConversationTopBar } from './top-bar.tsx';

@@ -3,19 +3,19 @@ import { useMemo } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { useAppStore } from '#renderer/store';
 import { legible } from '#shared/legible';
-import { subagentTasks } from './projection/delegates.ts';
+import { buildSubagentView } from './projection/delegates.ts';
 import { FollowedRows } from './scrolling/followed-rows.tsx';
 import { SearchTargetContext } from './search/search-target.ts';
 import { DisclosureStateProvider, SubagentSteps } from './tools/index.ts';
 import { useTranscriptData } from './use-transcript-data.ts';
 
 /** The task and the work of a subagent, to be read. Only the main agent talks to it. */
-export function SubagentTranscript({ delegationId }: { delegationId: string }) {
+export function SubagentTranscriptTab({ delegationId }: { delegationId: string }) {
   const { t } = useTranslator();
   const sessionId = useAppStore((state) => state.activeSessionId ?? '');
   const focus = useAppStore((state) => state.transcriptViews[sessionId]?.focus ?? null);
   const { messages } = useTranscriptData(sessionId);
-  const tasks = useMemo(() => subagentTasks(messages, delegationId), [messages, delegationId]);
+  const tasks = useMemo(() => buildSubagentView(messages, delegationId), [messages, delegationId]);
   return (
     <DisclosureStateProvider key={delegationId}>
       <SearchTargetContext value={focus}>

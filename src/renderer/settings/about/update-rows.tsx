@@ -2,7 +2,7 @@ import { lazy, Suspense, useState } from 'react';
 import {
   disabledUpdatesMessage,
   showError,
-  updateMessage,
+  updateNoticeMessage,
   useUpdateState,
 } from '#renderer/commands';
 import { api, type Translation, useTranslator } from '#renderer/foundation';
@@ -26,7 +26,7 @@ function statusOf(state: UpdateState | undefined, t: Translation['t']): string |
   if (status === 'checking') return t('updates.checking');
   if (status === 'up-to-date') return t('updates.upToDate');
   if (status === 'error') return t('updates.error', { message });
-  const found = updateMessage(state, t);
+  const found = updateNoticeMessage(state, t);
   const isFetchedByHand = status === 'available' && mode === 'manual';
   return isFetchedByHand ? `${found} ${t('updates.manualHint')}` : found;
 }

@@ -2,7 +2,7 @@ import {
   folderKey,
   type ProjectMeta,
   projectFromPath,
-  projectMarkOf,
+  projectMetaFor,
   type RecentProject,
   type SessionRow,
 } from '#renderer/store';
@@ -87,7 +87,7 @@ export function buildProjectIndex(sources: ProjectSources, now = Date.now()): Pr
   }
 
   const complete = [...entries.values()].map((entry): ProjectIndexEntry => {
-    const mark = projectMarkOf(entry.path, projectMeta);
+    const mark = projectMetaFor(entry.path, projectMeta);
     const related = entry.roots.flatMap((root) => members.get(keyOf(root) ?? '') ?? []);
     return {
       ...entry,

@@ -16,7 +16,7 @@ export const COLLABORATION_IDLE_POLL_MS = 10_000;
 export const COLLABORATION_SLOW_MS = 5000;
 export const COLLABORATION_GIVE_UP_MS = 15_000;
 
-const STATUS_KEYS: Record<CollaborationStatus, TextKey> = {
+const COLLABORATION_STATUS_KEYS: Record<CollaborationStatus, TextKey> = {
   idle: 'sessionCollaboration.statusIdle',
   queued: 'sessionCollaboration.statusQueued',
   running: 'sessionCollaboration.statusRunning',
@@ -28,7 +28,7 @@ const STATUS_KEYS: Record<CollaborationStatus, TextKey> = {
 };
 
 export const collaborationStatusLabelKey = (status: string): TextKey =>
-  STATUS_KEYS[status as CollaborationStatus] ?? 'sessionCollaboration.statusUnknown';
+  COLLABORATION_STATUS_KEYS[status as CollaborationStatus] ?? 'sessionCollaboration.statusUnknown';
 
 export function isLinkedSessionRunning(
   { sessionId }: SessionReference,

@@ -24,15 +24,15 @@ import type { SidebarProjectGroup } from './session-tree.ts';
 import { useSidebarControls } from './sidebar-context.ts';
 
 /** How many sessions a project shows until it is asked for more. */
-export const FIRST_SESSIONS = 10;
+export const SESSIONS_PER_GROUP = 10;
 
-/** Makes an id of a path, which may hold characters that ids can't. */
-function hashOf(text: string): string {
+/** The id of a project's heading. Its key may hold characters that ids can't. */
+function sidebarProjectDomId(key: string): string {
   let hash = 2166136261;
-  for (let index = 0; index < text.length; index += 1) {
-    hash = Math.imul(hash ^ text.charCodeAt(index), 16777619);
+  for (let index = 0; index < key.length; index += 1) {
+    hash = Math.imul(hash ^ key.charCodeAt(index), 16777619);
   }
-  return (hash >>> 0).toString(36);
+  return `sidebar-project-${(hash >>> 0).toString(36)}`;
 }
 
 async function toggle({ path, isActive, isCollapsed }: SidebarProjectGroup): Promise<void> {
@@ -47,7 +47,7 @@ function useHiddenQuestion(
 ): boolean {
   const hidden = useMemo(() => {
     const unpinned = sessions.filter(({ pinned }) => !pinned);
-    const shown = isWhole ? unpinned.length : FIRST_SESSIONS;
+    const shown = isWhole ? unpinned.length : SESSIONS_PER_GROUP;
     return new Set(unpinned.slice(isCollapsed ? 0 : shown).map(({ id }) => id));
   }, [sessions, isCollapsed, isWhole]);
   return useAppStore(({ pendingPermissions, pendingAsks, pendingPlans }) =>
@@ -60,7 +60,7 @@ function useHiddenQuestion(
 /** The sessions that a project shows, and how many more it has. */
 function shownSessions({ sessions }: SidebarProjectGroup, isWhole: boolean) {
   const unpinned = sessions.filter(({ pinned }) => !pinned);
-  const shown = isWhole ? unpinned : unpinned.slice(0, FIRST_SESSIONS);
+  const shown = isWhole ? unpinned : unpinned.slice(0, SESSIONS_PER_GROUP);
   return { rows: withDays(shown), rest: unpinned.length - shown.length };
 }
 
@@ -90,7 +90,7 @@ export interface ProjectGroupProps {
 export function ProjectSection(props: ProjectGroupProps) {
   const { group, className, itemProps, isFirst, isWhole } = props;
   const { dropProject } = useSidebarControls();
-  const id = `sidebar-project-${hashOf(group.key)}`;
+  const id = sidebarProjectDomId(group.key);
   const section = useRef<HTMLElement>(null);
   const isNear = useNearWindow(section) || isFirst;
   return (

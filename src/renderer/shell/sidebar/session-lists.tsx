@@ -12,7 +12,7 @@ import {
 } from '#renderer/kit';
 import { folderKey, projectDisplayName, type SessionRow, useAppStore } from '#renderer/store';
 import { useFolderDrop } from './folder-drop.ts';
-import { FIRST_SESSIONS, ProjectSection } from './project-group.tsx';
+import { ProjectSection, SESSIONS_PER_GROUP } from './project-group.tsx';
 import { openSession, startSession } from './session-actions.ts';
 import { SessionHoverCard } from './session-hover-card.tsx';
 import { SessionItem } from './session-row.tsx';
@@ -64,7 +64,7 @@ export function SessionLists({ isHeld }: { isHeld: boolean }) {
   const order = useMemo(() => {
     const shownOf = ({ key, isCollapsed }: SidebarProjectGroup) => {
       if (isCollapsed) return 0;
-      return whole.has(key) ? Number.POSITIVE_INFINITY : FIRST_SESSIONS;
+      return whole.has(key) ? Number.POSITIVE_INFINITY : SESSIONS_PER_GROUP;
     };
     return selectionOrder(tree, shownOf);
   }, [tree, whole]);
@@ -285,7 +285,7 @@ function Projects({ groups, whole, onShowAll, projectDrag, sessionDrag }: Projec
         )}
         {groups.map((group) => {
           const isFirst = rows < FIRST_ROWS;
-          rows += group.isCollapsed ? 1 : 1 + Math.min(group.sessions.length, FIRST_SESSIONS);
+          rows += group.isCollapsed ? 1 : 1 + Math.min(group.sessions.length, SESSIONS_PER_GROUP);
           return (
             <ProjectSection
               key={group.key}

@@ -3,7 +3,7 @@ import {
   folderKey,
   type ProjectMark,
   projectDisplayName,
-  projectMarkOf,
+  projectMetaFor,
   type SessionRow,
   sortProjects,
   visiblePinnedSessions,
@@ -65,7 +65,7 @@ function openGroups(state: SessionTreeState): Map<string, SidebarProjectGroup> {
   const groups = new Map<string, SidebarProjectGroup>();
   for (const path of [...openProjectPaths, workspace?.path]) {
     const key = folderKey(path);
-    const mark = projectMarkOf(path, projectMeta) ?? NO_MARK;
+    const mark = projectMetaFor(path, projectMeta) ?? NO_MARK;
     if (!path || !key || groups.has(key) || (mark.archived && !sessionView.archived)) continue;
     const project = known.get(key);
     groups.set(key, {

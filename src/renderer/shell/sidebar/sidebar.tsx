@@ -4,7 +4,7 @@ import { AccountEntryButton } from '#renderer/account';
 import {
   setSidebarWidth,
   toggleSidebar,
-  useSidebarWidthLimit,
+  useMaxSidebarWidth,
   useWindowState,
   withShortcut,
 } from '#renderer/commands';
@@ -95,7 +95,7 @@ function useAim() {
 }
 
 /** Dragged so narrow, the sidebar goes. */
-const COLLAPSE_BELOW = 160;
+const SIDEBAR_COLLAPSE_WIDTH_PX = 160;
 
 const PAGES: { page: Page; text: TextKey; icon: Icon }[] = [
   { page: 'settings', text: 'nav.settings', icon: SettingsIcon },
@@ -197,11 +197,11 @@ export function Sidebar() {
         className="sidebar-resize-handle"
         value={width}
         min={MIN_SIDEBAR_WIDTH}
-        max={useSidebarWidthLimit()}
+        max={useMaxSidebarWidth()}
         label={t('nav.resizeSidebar')}
         valueText={t('nav.sidebarWidth', { width })}
         rootAttribute="data-sidebar-resizing"
-        collapseBelow={COLLAPSE_BELOW}
+        collapseBelow={SIDEBAR_COLLAPSE_WIDTH_PX}
         onCollapse={toggleSidebar}
         onChange={(next) => setSidebarWidth(next, { keep: false })}
         onCommit={(next) => setSidebarWidth(next, { keep: true })}

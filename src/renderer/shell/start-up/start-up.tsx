@@ -1,7 +1,7 @@
 import { useAppStore } from '#renderer/store';
 import { hasStarted } from '../back-ends.ts';
 import { useStartupPhase } from './startup-phase.ts';
-import { StartupRecovery } from './startup-recovery.tsx';
+import { StartupRecoveryDialog } from './startup-recovery.tsx';
 import { StartupSplash } from './startup-splash.tsx';
 
 /** Covers the window until it has something to show. */
@@ -11,5 +11,5 @@ export function StartUp() {
   const { phase, ...start } = useStartupPhase(ready);
   const recovery = ready && !isStarted ? 'failed' : phase;
   if (recovery === 'starting') return <StartupSplash ready={ready} />;
-  return <StartupRecovery phase={recovery} {...start} onRetry={start.retry} />;
+  return <StartupRecoveryDialog phase={recovery} {...start} onRetry={start.retry} />;
 }

@@ -23,10 +23,10 @@ function useExplanation(isSlow: boolean, trouble: HostStatus | undefined) {
   return t(isSlow ? 'startup.slowBody' : 'startup.stalledBody');
 }
 
-export interface StartupRecoveryProps {
+export interface StartupRecoveryDialogProps {
   /** "failed": the start is over, and has brought nothing. */
   phase: 'slow' | 'stalled' | 'failed';
-  isRetrying: boolean;
+  retrying: boolean;
   waitedMs(): number;
   onRetry(): void;
 }
@@ -35,7 +35,12 @@ export interface StartupRecoveryProps {
  * Explains a start that does not come to its end, and offers the ways on. It is there from the
  * beginning: what has to be fetched first may not come either.
  */
-export function StartupRecovery({ phase, isRetrying, waitedMs, onRetry }: StartupRecoveryProps) {
+export function StartupRecoveryDialog({
+  phase,
+  retrying,
+  waitedMs,
+  onRetry,
+}: StartupRecoveryDialogProps) {
   const { t } = useTranslator();
   const error = useAppStore((state) => state.error);
   const trouble = useTrouble();
@@ -61,7 +66,7 @@ export function StartupRecovery({ phase, isRetrying, waitedMs, onRetry }: Startu
       () => setCopyState('failed'),
     );
   const retryText = t(damage ? 'startup.renewStore' : 'errors.action.retry');
-  const isBusy = isRetrying || isRenewing;
+  const isBusy = retrying || isRenewing;
   // A button that works can't hold the keyboard: the dialog does, until there is an answer.
   useEffect(() => {
     const focused = document.activeElement;

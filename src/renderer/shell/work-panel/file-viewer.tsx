@@ -5,7 +5,6 @@ import {
   Button,
   ChevronLeftIcon,
   CodeSheet,
-  EmptyState,
   languageOfFile,
   OpenFolderIcon,
   TooltipButton,
@@ -15,8 +14,9 @@ import { DiskVideo, isVideoReference, Markdown } from '#renderer/transcript';
 import type { FilePreview } from '#shared/ipc';
 import { FilePathBar } from './file-path-bar.tsx';
 import { useDiskMoment } from './use-disk-moment.ts';
+import { WorkTabEmptyState } from './work-tab-empty-state.tsx';
 
-const MAX_LINES = 5000;
+const FILE_VIEWER_MAX_LINES = 5000;
 
 /** A file to show. Another object is another wish, also for the same file. */
 export interface ShownFile {
@@ -24,8 +24,8 @@ export interface ShownFile {
   mimeType?: string | undefined;
 }
 
-const isMarkdown = (path: string) => /\.(?:md|markdown)$/i.test(path);
-const isFilm = ({ path, mimeType }: ShownFile) =>
+const isMarkdownPath = (path: string) => /\.(?:md|markdown)$/i.test(path);
+const isVideoPreviewPath = ({ path, mimeType }: ShownFile) =>
   isVideoReference(path) ||
   (/(?:^|[\\/])attachments[\\/][\da-f]{64}$/i.test(path) && /^video\/mp4$/i.test(mimeType ?? ''));
 
@@ -48,10 +48,10 @@ function usePreview(file: ShownFile): FilePreview | 'failed' | undefined {
   return answer?.file === file ? answer.preview : undefined;
 }
 
-function Code({ path, content }: { path: string; content: string }) {
+function CodeView({ path, content }: { path: string; content: string }) {
   const [code, isCut] = useMemo(() => {
     const lines = content.split('\n');
-    return [lines.slice(0, MAX_LINES).join('\n'), lines.length > MAX_LINES];
+    return [lines.slice(0, FILE_VIEWER_MAX_LINES).join('\n'), lines.length > FILE_VIEWER_MAX_LINES];
   }, [content]);
   return (
     <div className="file-viewer-code" data-scroll-owner="">
@@ -74,13 +74,7 @@ function OpenOutside({ path, mimeType }: ShownFile) {
 function Picture({ address, path }: { address: string | undefined; path: string }) {
   const { t } = useTranslator();
   const [isTorn, setTorn] = useState(false);
-  if (isTorn) {
-    return (
-      <div className="work-panel-empty">
-        <EmptyState title={t('chat.imagePreview.error')} />
-      </div>
-    );
-  }
+  if (isTorn) return <WorkTabEmptyState title={t('chat.imagePreview.error')} />;
   return (
     <div className="file-viewer-image" data-scroll-owner="">
       <img src={address} alt={path} onError={() => setTorn(true)} />
@@ -93,7 +87,7 @@ function Content({ file, preview }: { file: ShownFile; preview: FilePreview }) {
   const { path } = file;
   const { kind, content = '', dataUrl } = preview;
   if (kind === 'image') return <Picture key={dataUrl} address={dataUrl} path={path} />;
-  if (kind !== 'text' && isFilm(file)) {
+  if (kind !== 'text' && isVideoPreviewPath(file)) {
     return (
       <div className="file-viewer-video" data-scroll-owner="">
         <DiskVideo path={path} />
@@ -102,15 +96,10 @@ function Content({ file, preview }: { file: ShownFile; preview: FilePreview }) {
     );
   }
   if (kind !== 'text') {
-    return (
-      <div className="work-panel-empty">
-        <EmptyState
-          title={t(kind === 'tooLarge' ? 'panel.files.tooLarge' : 'panel.files.binary')}
-        />
-      </div>
-    );
+    const titleKey = kind === 'tooLarge' ? 'panel.files.tooLarge' : 'panel.files.binary';
+    return <WorkTabEmptyState title={t(titleKey)} />;
   }
-  if (!isMarkdown(path)) return <Code path={path} content={content} />;
+  if (!isMarkdownPath(path)) return <CodeView path={path} content={content} />;
   return (
     <div className="work-panel-document" data-scroll-owner="">
       <Markdown source={content} baseDir={parentFolderPath(path)} />
@@ -147,11 +136,7 @@ export function FileViewer({ file, onBack }: { file: ShownFile; onBack(): void }
         </TooltipButton>
       </FilePathBar>
       {!preview && <p className="work-panel-empty is-late">{t('panel.files.loading')}</p>}
-      {preview === 'failed' && (
-        <div className="work-panel-empty">
-          <EmptyState title={t('panel.files.error')} />
-        </div>
-      )}
+      {preview === 'failed' && <WorkTabEmptyState title={t('panel.files.error')} />}
       {typeof preview === 'object' && <Content file={file} preview={preview} />}
     </>
   );

@@ -1,10 +1,10 @@
 import './files-tab.css';
 import { useLayoutEffect, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import { EmptyState } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import { FileViewer, type ShownFile } from './file-viewer.tsx';
 import { ProjectTree, useProjectTree } from './project-tree.tsx';
+import { WorkTabEmptyState } from './work-tab-empty-state.tsx';
 
 /** The request that was carried out last, in whichever tab: each is carried out once. */
 let lastHandledFileRequestSeq = 0;
@@ -29,11 +29,10 @@ function ProjectFiles({ hasProject }: { hasProject: boolean }) {
   if (file) return <FileViewer file={file} onBack={() => setFile(undefined)} />;
   if (hasProject) return <ProjectTree tree={tree} onSelect={(path) => setFile({ path })} />;
   return (
-    <div className="work-panel-empty">
-      <EmptyState title={t('panel.files.noWorkspace')}>
-        {t('panel.files.noWorkspaceHint')}
-      </EmptyState>
-    </div>
+    <WorkTabEmptyState
+      title={t('panel.files.noWorkspace')}
+      body={t('panel.files.noWorkspaceHint')}
+    />
   );
 }
 

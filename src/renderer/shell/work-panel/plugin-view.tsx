@@ -1,7 +1,7 @@
 import './plugin-view.css';
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { api, useTranslator } from '#renderer/foundation';
-import { type Box, Button, EmptyState, useAnyModalOpen, watchFloating } from '#renderer/kit';
+import { type Box, Button, useAnyModalOpen, watchFloating } from '#renderer/kit';
 import {
   isBrowserTab,
   parsePluginViewResource,
@@ -9,6 +9,7 @@ import {
   type WorkPanelTab,
 } from '#renderer/store';
 import type { TextKey } from '#shared/texts';
+import { WorkTabEmptyState } from './work-tab-empty-state.tsx';
 
 interface PluginViewTabProps {
   tab: WorkPanelTab;
@@ -147,16 +148,11 @@ export function PluginViewTab({ tab, isLeaving }: PluginViewTabProps) {
   const note = NOTES[state];
   if (!note) return <div ref={surface} className="plugin-view" />;
   return (
-    <div className="work-panel-empty">
-      <EmptyState
-        title={t(note)}
-        action={
-          // A window that is there already comes forward.
-          <Button onClick={() => (state === 'apart' ? show() : void open())}>
-            {t('panel.pluginView.openAgain')}
-          </Button>
-        }
-      />
-    </div>
+    <WorkTabEmptyState title={t(note)}>
+      {/* A window that is there already comes forward. */}
+      <Button onClick={() => (state === 'apart' ? show() : void open())}>
+        {t('panel.pluginView.openAgain')}
+      </Button>
+    </WorkTabEmptyState>
   );
 }

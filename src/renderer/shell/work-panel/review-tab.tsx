@@ -2,12 +2,13 @@ import './review-tab.css';
 import { type ReactNode, useMemo, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { useTranslator } from '#renderer/foundation';
-import { CrashBoundary, EmptyState, joinClassNames, useNearWindow } from '#renderer/kit';
+import { CrashBoundary, useNearWindow } from '#renderer/kit';
 import { summarizeWorkspaceChanges, useAppStore, workspaceChangesOf } from '#renderer/store';
 import { FileDiffCard, ReviewChangeCard } from '#renderer/transcript';
 import type { FileDiff } from '#shared/ipc';
 import { useEarlierChanges } from './use-earlier-changes.ts';
 import { useWorkTree } from './use-work-tree.ts';
+import { WorkTabEmptyState } from './work-tab-empty-state.tsx';
 
 const GROUP_SIZE = 40;
 const ROW_HEIGHT = 32;
@@ -123,11 +124,7 @@ export function ReviewTab() {
   const workTree = useWorkTree(rolledBackCount);
   const { files = [], truncated = false } = workTree ?? {};
   if (changeCount + files.length === 0) {
-    return (
-      <div className={joinClassNames('work-panel-empty', !workTree && 'is-late')}>
-        <EmptyState title={t('panel.review.noChanges')} />
-      </div>
-    );
+    return <WorkTabEmptyState title={t('panel.review.noChanges')} isLate={!workTree} />;
   }
   return (
     <div className="review-tab-changes" data-scroll-owner="">

@@ -1,8 +1,9 @@
 import './launcher.css';
-import { FileDiff, Files } from 'lucide-react';
+import { FileDiff, Files, Plug } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { AddIcon, AgentIcon, type Icon, scaledIcon } from '#renderer/kit';
+import { nameGlyph } from '#renderer/market';
 import {
   activePlan,
   disambiguateLabels,
@@ -16,14 +17,14 @@ import {
   useAppStore,
   type WorkPanelTab,
 } from '#renderer/store';
-import { SubagentTranscript } from '#renderer/transcript';
+import { SubagentTranscriptTab } from '#renderer/transcript';
 import type { PluginViewDescriptor } from '#shared/ipc';
 import type { TextKey } from '#shared/texts';
 import { FilesTab } from './files-tab.tsx';
 import { PlanDocument } from './plan-document.tsx';
 import { PluginViewTab } from './plugin-view.tsx';
 import { ReviewTab } from './review-tab.tsx';
-import { viewIcon } from './view-icons.ts';
+import { pluginIconByName } from './view-icons.ts';
 
 type Translate = (key: TextKey) => string;
 
@@ -38,6 +39,7 @@ interface TabKind {
 
 const ReviewIcon = scaledIcon(FileDiff);
 const FilesIcon = scaledIcon(Files);
+const PlugIcon = scaledIcon(Plug);
 
 const viewOf = ({ resource }: WorkPanelTab, views: readonly PluginViewDescriptor[]) =>
   views.find(({ ref }) => ref === resource);
@@ -63,7 +65,7 @@ export const TAB_KINDS: Record<WorkPanelTab['kind'], TabKind> = {
     offered: (views) => (hasPluginView(views, FILE_MANAGER_VIEW) ? [] : [fileTab('')]),
   },
   plugin: {
-    iconOf: (tab, views) => viewIcon(viewOf(tab, views)?.icon),
+    iconOf: (tab, views) => pluginIconByName(viewOf(tab, views)?.icon) ?? PlugIcon,
     titleOf(tab, t, views) {
       const { resource, label } = tab;
       if (isBrowserTab(tab) && label) return label;
@@ -75,7 +77,7 @@ export const TAB_KINDS: Record<WorkPanelTab['kind'], TabKind> = {
   subagent: {
     iconOf: () => AgentIcon,
     titleOf: ({ label }, t) => label || t('panel.tabs.subagent'),
-    content: ({ resource = '' }) => <SubagentTranscript delegationId={resource} />,
+    content: ({ resource = '' }) => <SubagentTranscriptTab delegationId={resource} />,
   },
 };
 
@@ -113,6 +115,8 @@ export function Launcher({ replaced }: { replaced: WorkPanelTab | undefined }) {
     <nav className="work-panel-launcher" aria-label={t('panel.toolsAndPanels')}>
       <h2>{t('panel.new.title')}</h2>
       {tabs.map((tab, index) => {
+        const view = viewOf(tab, views);
+        const hasIcon = !view || pluginIconByName(view.icon);
         const TabIcon = TAB_KINDS[tab.kind].iconOf(tab, views);
         return (
           <button
@@ -121,7 +125,13 @@ export function Launcher({ replaced }: { replaced: WorkPanelTab | undefined }) {
             data-work-panel-launcher-item={tab.id}
             onClick={() => choose(tab)}
           >
-            <TabIcon size={16} />
+            {hasIcon ? (
+              <TabIcon size={16} />
+            ) : (
+              <span className="work-panel-launcher-initial" aria-hidden="true">
+                {nameGlyph(view.title)}
+              </span>
+            )}
             <span className="truncate">{titles[index]}</span>
           </button>
         );

@@ -8,12 +8,15 @@ import { TAB_KINDS, tabTitles } from './tab-kinds.tsx';
 export interface TabStripProps {
   tabs: readonly WorkPanelTab[];
   active: WorkPanelTab | undefined;
-  /** The id of the strip. Those of its tabs are this one and a number. */
-  id: string;
-  paneId: string;
   /** The last tab was closed, and the keyboard stands nowhere. */
   onEmpty(): void;
 }
+
+/** A tab's own id may hold blanks, which end the id of an element. */
+const idOf = (tabId: string) => encodeURIComponent(tabId.toWellFormed());
+/** The ids of a tab's button and of its pane. */
+export const workPanelTabId = (tabId: string) => `work-panel-tab-${idOf(tabId)}`;
+export const workPanelSurfaceId = (tabId: string) => `work-panel-surface-${idOf(tabId)}`;
 
 const MOST_TAB_WIDTH = 180;
 
@@ -28,7 +31,7 @@ export function wantedTabsWidth(element: HTMLElement): number {
 }
 
 /** The tabs of the session's panel: chosen, closed and moved with the pointer or the keyboard. */
-export function TabStrip({ tabs, active, id, paneId, onEmpty }: TabStripProps) {
+export function TabStrip({ tabs, active, onEmpty }: TabStripProps) {
   const { t } = useTranslator();
   const views = useAppStore((state) => state.pluginViews);
   const { activateWorkPanelTab, closeWorkPanelTab, reorderWorkPanelTabs } = useAppStore.getState();
@@ -38,8 +41,7 @@ export function TabStrip({ tabs, active, id, paneId, onEmpty }: TabStripProps) {
 
   const focusTab = (tabId: string | undefined) =>
     requestAnimationFrame(() => {
-      const buttons = [...(strip.current?.querySelectorAll<HTMLElement>('[role="tab"]') ?? [])];
-      buttons.find(({ dataset }) => dataset.tab === tabId)?.focus({ preventScroll: true });
+      if (tabId) document.getElementById(workPanelTabId(tabId))?.focus({ preventScroll: true });
     });
   const close = (index: number) => {
     const tab = tabs[index];
@@ -101,6 +103,7 @@ export function TabStrip({ tabs, active, id, paneId, onEmpty }: TabStripProps) {
           <span
             key={tab.id}
             {...sortable.itemProps(tab.id)}
+            data-work-panel-tab-id={tab.id}
             className={joinClassNames(
               'work-panel-tab',
               isActive && 'active',
@@ -110,10 +113,9 @@ export function TabStrip({ tabs, active, id, paneId, onEmpty }: TabStripProps) {
             <button
               type="button"
               role="tab"
-              id={`${id}-${index}`}
-              data-tab={tab.id}
+              id={workPanelTabId(tab.id)}
               aria-selected={isActive}
-              aria-controls={isActive ? paneId : undefined}
+              aria-controls={isActive ? workPanelSurfaceId(tab.id) : undefined}
               aria-keyshortcuts="Delete Alt+ArrowLeft Alt+ArrowRight"
               tabIndex={isActive ? 0 : -1}
               title={(tab.kind !== 'subagent' && tab.resource) || title}

@@ -29,7 +29,7 @@ import {
 import { type Icon, scaledIcon } from '#renderer/kit';
 import type { PLUGIN_VIEW_ICONS } from '#shared/plugins';
 
-const PICTURES: Record<(typeof PLUGIN_VIEW_ICONS)[number], LucideIcon> = {
+const PLUGIN_ICONS: Record<(typeof PLUGIN_VIEW_ICONS)[number], LucideIcon> = {
   bell: Bell,
   book: Book,
   bot: Bot,
@@ -58,9 +58,8 @@ const PICTURES: Record<(typeof PLUGIN_VIEW_ICONS)[number], LucideIcon> = {
 };
 
 const ICONS = new Map<string, Icon>(
-  Object.entries(PICTURES).map(([name, picture]) => [name, scaledIcon(picture)]),
+  Object.entries(PLUGIN_ICONS).map(([name, picture]) => [name, scaledIcon(picture)]),
 );
-const OTHER = scaledIcon(Plug);
 
-/** The picture that a plugin has chosen for its view; a plug for any other name. */
-export const viewIcon = (name = ''): Icon => ICONS.get(name) ?? OTHER;
+/** The picture that a plugin has chosen for its view; nothing for any other name. */
+export const pluginIconByName = (name = ''): Icon | undefined => ICONS.get(name);

@@ -1,10 +1,17 @@
 import './work-panel.css';
 import { Minimize2 } from 'lucide-react';
-import { type RefObject, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import {
+  type CSSProperties,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import {
+  reopenSidebar,
   runMenuCommand,
   shortcutLabel,
-  showSidebar,
   toggleSidebar,
   useWindowState,
 } from '#renderer/commands';
@@ -28,17 +35,17 @@ import {
   workPanelLayout,
 } from '#renderer/store';
 import { Launcher, TAB_KINDS } from './tab-kinds.tsx';
-import { TabStrip, wantedTabsWidth } from './tab-strip.tsx';
+import { TabStrip, wantedTabsWidth, workPanelSurfaceId, workPanelTabId } from './tab-strip.tsx';
 import { useKeptKeyboard } from './use-kept-keyboard.ts';
 
 const RestoreIcon = scaledIcon(Minimize2);
 
 /** How wide the panel is, and how wide it can be. The sidebar gives way before the chat does. */
 function useWidths(isExiting: boolean) {
-  const containerWidth = useWindowState((state) => state.windowWidth);
+  const containerWidth = useWindowState((state) => state.shellWidth);
   const sidebarWidth = useWindowState((state) => state.sidebarWidth);
   const sidebarCollapsed = useWindowState((state) => state.sidebarCollapsed);
-  const maximized = useWindowState((state) => state.isWorkPanelMaximized);
+  const maximized = useWindowState((state) => state.workPanelMaximized);
   const stored = useAppStore((state) => state.workPanelWidth);
   const [preview, setPreview] = useState<number>();
   const requestedPanelWidth = preview ?? stored;
@@ -59,6 +66,7 @@ function useWidths(isExiting: boolean) {
     min: least,
     // Beyond what is free the sidebar makes room.
     max: maximized ? layout.panelWidth : Math.max(least, containerWidth - MIN_CHAT_WIDTH),
+    isResizing: preview !== undefined,
     setPreview,
   };
 }
@@ -76,10 +84,8 @@ function PanelResize({ width, min, max, setPreview }: ReturnType<typeof useWidth
       valueText={`${Math.round(width)} px`}
       rootAttribute="data-work-panel-resizing"
       onChange={setPreview}
-      onCommit={(next) => {
-        setPreview(undefined);
-        setWorkPanelWidth(next);
-      }}
+      onCommit={setWorkPanelWidth}
+      onEnd={() => setPreview(undefined)}
       onDoubleClick={() => setWorkPanelWidth(defaultWorkPanelWidth(min, max))}
     />
   );
@@ -112,12 +118,11 @@ function roomForTabs(header: HTMLElement): number {
 /** The panel beside the conversation: the session's tabs, and the content of the chosen one. */
 export function WorkPanel({ isExiting }: { isExiting: boolean }) {
   const { t } = useTranslator();
-  const id = useId();
   const panel = useRef<HTMLElement>(null);
   const newTab = useRef<HTMLButtonElement>(null);
   useKeptKeyboard(panel);
   const widths = useWidths(isExiting);
-  const isMaximized = useWindowState((state) => state.isWorkPanelMaximized);
+  const isMaximized = useWindowState((state) => state.workPanelMaximized);
   const isSidebarCollapsed = useWindowState((state) => state.sidebarCollapsed);
   const sessionId = useAppStore((state) => state.activeSessionId);
   const tabs = useAppStore((state) => state.workPanelTabs);
@@ -129,15 +134,15 @@ export function WorkPanel({ isExiting }: { isExiting: boolean }) {
   // Over another page than the chat, it would hide what was just opened.
   const isBesideChat = useAppStore(({ page }) => page === 'chat' || page === 'settings');
   useEffect(() => {
-    if (!isBesideChat) useWindowState.setState({ isWorkPanelMaximized: false });
+    if (!isBesideChat) useWindowState.setState({ workPanelMaximized: false });
   }, [isBesideChat]);
 
   // The room goes back to the sidebar, and the next panel begins beside the chat.
   useEffect(
     () => () => {
       const { isMakingRoom } = useWindowState.getState();
-      useWindowState.setState({ isWorkPanelMaximized: false });
-      if (isMakingRoom) showSidebar();
+      useWindowState.setState({ workPanelMaximized: false });
+      if (isMakingRoom) reopenSidebar();
     },
     [],
   );
@@ -145,10 +150,15 @@ export function WorkPanel({ isExiting }: { isExiting: boolean }) {
   return (
     <aside
       ref={panel}
-      className="work-panel"
-      style={{ width: widths.width }}
+      className={joinClassNames(
+        'work-panel',
+        isExiting && 'is-exiting',
+        isMaximized && 'is-maximized',
+      )}
+      style={{ width: widths.width, '--work-panel-width': `${widths.width}px` } as CSSProperties}
       aria-label={t('panel.title')}
       data-exiting={isExiting || undefined}
+      data-resizing={widths.isResizing || undefined}
     >
       {!isMaximized && <PanelResize {...widths} />}
       <header
@@ -167,8 +177,6 @@ export function WorkPanel({ isExiting }: { isExiting: boolean }) {
             key={sessionId}
             tabs={tabs}
             active={active}
-            id={`${id}-tab`}
-            paneId={`${id}-pane`}
             onEmpty={() => newTab.current?.focus()}
           />
           <TooltipButton
@@ -184,7 +192,7 @@ export function WorkPanel({ isExiting }: { isExiting: boolean }) {
               className="icon-btn no-drag"
               tooltip={t(isMaximized ? 'panel.restore' : 'panel.maximize')}
               aria-pressed={isMaximized}
-              onClick={() => useWindowState.setState({ isWorkPanelMaximized: !isMaximized })}
+              onClick={() => useWindowState.setState({ workPanelMaximized: !isMaximized })}
             >
               {isMaximized ? <RestoreIcon size={15} /> : <ExpandIcon size={15} />}
             </TooltipButton>
@@ -195,9 +203,9 @@ export function WorkPanel({ isExiting }: { isExiting: boolean }) {
       {active && (
         <div
           key={active.id}
-          id={`${id}-pane`}
+          id={workPanelSurfaceId(active.id)}
           role="tabpanel"
-          aria-labelledby={`${id}-tab-${tabs.indexOf(active)}`}
+          aria-labelledby={workPanelTabId(active.id)}
           className="work-panel-pane"
         >
           <CrashBoundary>{TAB_KINDS[active.kind].content(active, isExiting)}</CrashBoundary>

@@ -5,7 +5,7 @@ import { folderKey } from '../rules/folders.ts';
 import type { ProjectMark, ProjectMeta } from '../state.ts';
 
 /** The user's marks of a project, whichever way its path is written. */
-export function projectMarkOf(
+export function projectMetaFor(
   path: string | null | undefined,
   projectMeta: ProjectMeta,
 ): ProjectMark | undefined {
@@ -14,11 +14,11 @@ export function projectMarkOf(
 }
 
 export function isProjectPinned(path: string, projectMeta: ProjectMeta): boolean {
-  return projectMarkOf(path, projectMeta)?.pinned === true;
+  return projectMetaFor(path, projectMeta)?.pinned === true;
 }
 
 export function isProjectArchived(path: string, projectMeta: ProjectMeta): boolean {
-  return projectMarkOf(path, projectMeta)?.archived === true;
+  return projectMetaFor(path, projectMeta)?.archived === true;
 }
 
 /** A project named after its folder. */
@@ -40,7 +40,7 @@ interface SortedProject {
 const texts = new Intl.Collator(undefined, { sensitivity: 'base' });
 
 /** Larger first, or smaller with `sign` -1. What has no time comes last either way. */
-function compareTimes(left: number | undefined, right: number | undefined, sign = 1): number {
+function compareTimestamps(left: number | undefined, right: number | undefined, sign = 1): number {
   const [known, other] = [Number.isFinite(left), Number.isFinite(right)];
   return known && other ? sign * (Number(right) - Number(left)) : Number(other) - Number(known);
 }
@@ -52,20 +52,20 @@ export function sortProjects<Project extends SortedProject>(
   sort: SessionSort = 'recent',
 ): Project[] {
   const orderOf = ({ path }: Project) =>
-    projectMarkOf(path, projectMeta)?.order ?? Number.MAX_SAFE_INTEGER;
+    projectMetaFor(path, projectMeta)?.order ?? Number.MAX_SAFE_INTEGER;
   const keyOf = ({ path }: Project) => folderKey(path) ?? path;
   const compare = (left: Project, right: Project): number => {
     switch (sort) {
       case 'name':
         return texts.compare(left.name || left.path, right.name || right.path);
       case 'created':
-        return compareTimes(left.createdAt, right.createdAt);
+        return compareTimestamps(left.createdAt, right.createdAt);
       case 'oldest':
-        return compareTimes(left.createdAt, right.createdAt, -1);
+        return compareTimestamps(left.createdAt, right.createdAt, -1);
       case 'manual':
         return orderOf(left) - orderOf(right);
       default:
-        return compareTimes(left.openedAt, right.openedAt);
+        return compareTimestamps(left.openedAt, right.openedAt);
     }
   };
   const isPinned = ({ path }: Project) => Number(isProjectPinned(path, projectMeta));

@@ -1,7 +1,7 @@
 import type { SessionOutcome } from '#shared/notices';
 import { type SessionMark, type SessionMeta, sessionTimes } from '#shared/sessions';
 import type { ProjectMeta, SessionRow } from '../state.ts';
-import { projectMarkOf } from './projects.ts';
+import { projectMetaFor } from './projects.ts';
 
 export function isSessionPinned(session: SessionRow, mark?: SessionMark): boolean {
   return mark?.pinned === true || session.pinned;
@@ -21,7 +21,7 @@ export function visiblePinnedSessions(
   return sessions.filter((session) => {
     const mark = sessionMeta[session.id];
     if (!isSessionPinned(session, mark)) return false;
-    const isProjectArchived = projectMarkOf(session.projectPath, projectMeta)?.archived === true;
+    const isProjectArchived = projectMetaFor(session.projectPath, projectMeta)?.archived === true;
     return includeArchived || !(isSessionArchived(session, mark) || isProjectArchived);
   });
 }

@@ -78,7 +78,7 @@ export function workPanelLayout(window: {
 }
 
 /** The panel's width once the sidebar is back: the chat gets room again, the panel never grows. */
-export function fitWorkPanelWidth(window: {
+export function workPanelWidthForSidebar(window: {
   containerWidth: number;
   sidebarWidth: number;
   currentPanelWidth: number;

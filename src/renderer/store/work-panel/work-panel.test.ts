@@ -6,9 +6,9 @@ import { emptyWorkPanelContext, showContext, swapWorkPanelContext } from './cont
 import { browserTabLabel, disambiguateLabels, fileTab, parsePluginViewResource } from './tabs.ts';
 import {
   defaultWorkPanelWidth,
-  fitWorkPanelWidth,
   loadWorkPanelWidth,
   workPanelLayout,
+  workPanelWidthForSidebar,
 } from './widths.ts';
 import { createWorkPanelSlice } from './work-panel-slice.ts';
 
@@ -193,7 +193,7 @@ describe('the width', () => {
 
   it('keeps the sidebar that has come back where the chat has just its room', () => {
     const panes = { containerWidth: 1000, sidebarWidth: 300 };
-    const requestedPanelWidth = fitWorkPanelWidth({ ...panes, currentPanelWidth: 250 });
+    const requestedPanelWidth = workPanelWidthForSidebar({ ...panes, currentPanelWidth: 250 });
     const layout = workPanelLayout({ ...panes, sidebarCollapsed: false, requestedPanelWidth });
     expect(layout).toMatchObject({ mainWidth: 450, panelWidth: 250, shouldCollapseSidebar: false });
   });
@@ -218,7 +218,7 @@ describe('the width', () => {
     [200, 200],
   ])('of %d px becomes %d px when the sidebar returns', (currentPanelWidth, expected) => {
     const room = { containerWidth: 1000, sidebarWidth: 275, currentPanelWidth };
-    expect(fitWorkPanelWidth(room)).toBe(expected);
+    expect(workPanelWidthForSidebar(room)).toBe(expected);
   });
 
   it.each([

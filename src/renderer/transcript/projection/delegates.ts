@@ -103,7 +103,7 @@ export interface SubagentTask {
 }
 
 /** The tasks of one subagent, which may have been asked again. It is known by any of its ids. */
-export function subagentTasks(
+export function buildSubagentView(
   messages: readonly TranscriptMessage[],
   delegationId: string,
 ): SubagentTask[] {

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { CompactionMark, TranscriptMessage } from '#shared/chat';
-import { subagentTasks } from './delegates.ts';
+import { buildSubagentView } from './delegates.ts';
 import { type AssistantTurn, buildTranscriptEntries, type TranscriptEntry } from './entries.ts';
 import { createTranscriptProjection } from './projection.ts';
 import { reuseTranscriptEntries } from './reuse.ts';
@@ -159,13 +159,13 @@ it('knows all tasks of a subagent by any of its calls', () => {
     task('running', { toolArgs: { resume: 'e' }, toolResult: undefined }),
   );
   for (const id of ['d', 'e', 'first', 'running']) {
-    const told = subagentTasks(messages, id).map(({ task: asked, steps }) => [
+    const told = buildSubagentView(messages, id).map(({ task: asked, steps }) => [
       asked,
       ...steps.map(({ kind, message }) => `${kind} ${message.id}`),
     ]);
     expect(told).toEqual([['Look.', 'answer a'], ['', 'tool b', 'thinking c', 'answer c'], ['']]);
   }
-  expect(subagentTasks(messages, 'nobody')).toEqual([]);
+  expect(buildSubagentView(messages, 'nobody')).toEqual([]);
 });
 
 describe('a projection after another', () => {
