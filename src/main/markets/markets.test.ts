@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { DEFAULT_MARKET_SOURCE, type McpMarketSource } from '#shared/catalogues';
 import { PublicNetworkPolicyError } from '#shared/network';
 import { createReadPublic } from './read-public.ts';
-import { createServerMarket } from './server-market.ts';
+import { createMcpMarketAggregator } from './server-market.ts';
 import { mapRegistryServer } from './server-records.ts';
 import { createSkillMarket } from './skill-market.ts';
 
@@ -74,7 +74,7 @@ describe('a search for servers', () => {
       'huge.example.com': () => 'x'.repeat(5 * 1024 * 1024),
       'gone.example.com': () => new Response('', { status: 404 }),
     });
-    const search = createServerMarket(parts());
+    const search = createMcpMarketAggregator(parts());
     const sources = ['good', 'page', 'other', 'huge', 'gone', 'nowhere'].map((id) => source(id));
     const found = await search({ sources });
     expect(found.entries.map(({ id, sourceId }) => [id, sourceId])).toEqual([
@@ -90,7 +90,7 @@ describe('a search for servers', () => {
   it('holds up nobody by a source that hangs, and asks it again at the next search', async () => {
     stopTheClock();
     web['slow.example.com'] = never;
-    const search = createServerMarket(parts());
+    const search = createMcpMarketAggregator(parts());
     const sources = [source('slow')];
     const first = search({ sources, quick: true });
     await vi.advanceTimersByTimeAsync(1_500);
@@ -113,7 +113,7 @@ describe('a search for servers', () => {
         metadata: { nextCursor: String(page + 1) },
       };
     };
-    const search = createServerMarket(parts());
+    const search = createMcpMarketAggregator(parts());
     const count = async (more: boolean) => {
       const { entries, failedSources, exhausted } = await search({ more });
       return [entries.length, failedSources.length, exhausted];

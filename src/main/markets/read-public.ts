@@ -3,8 +3,8 @@ import type { Network } from '#main/network';
 import { CodedError, ErrorCodes } from '#shared/errors';
 import { publicNetworkRefusalReason } from '#shared/network';
 
-const MAX_BYTES = 4 * 1024 * 1024;
-const ATTEMPTS = 3;
+const MAX_SOURCE_RESPONSE_BYTES = 4 * 1024 * 1024;
+const MAX_ATTEMPTS = 3;
 
 export interface Reading {
   /** The limit for all of it, with redirects and further attempts. */
@@ -20,7 +20,7 @@ export function createReadPublic({ fetchPublic }: Pick<Network, 'fetchPublic'>):
   /** Asks again where the web has failed, not where it has said no. */
   async function ask(url: string, { signal, chosenBy }: Reading): Promise<Response> {
     for (let attempt = 1; ; attempt += 1) {
-      const isLast = attempt === ATTEMPTS;
+      const isLast = attempt === MAX_ATTEMPTS;
       const response = await fetchPublic(url, { signal }, chosenBy).catch((error) => {
         const refusal = publicNetworkRefusalReason(error);
         const isFinal = refusal !== undefined && refusal !== 'resolve-failed';
@@ -34,7 +34,7 @@ export function createReadPublic({ fetchPublic }: Pick<Network, 'fetchPublic'>):
   return async (url, reading) => {
     try {
       const response = await ask(url, reading);
-      if (response.ok) return await readText(response, MAX_BYTES);
+      if (response.ok) return await readText(response, MAX_SOURCE_RESPONSE_BYTES);
       await response.body?.cancel();
       throw new CodedError(ErrorCodes.NETWORK_ERROR, `responded ${response.status}`);
     } catch (error) {

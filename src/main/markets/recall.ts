@@ -1,5 +1,5 @@
-const FRESH_MS = 5 * 60_000;
-const MAX_ANSWERS = 64;
+const CACHE_TTL_MS = 5 * 60_000;
+const MAX_CACHE_ENTRIES = 128;
 
 /** Keeps answers for some minutes. One that has failed is forgotten. */
 export interface Recall<Answer> {
@@ -14,14 +14,14 @@ export function createRecall<Answer>(): Recall<Answer> {
   return {
     get(key) {
       const known = answers.get(key);
-      return known && Date.now() - known.keptAt < FRESH_MS ? known.answer : undefined;
+      return known && Date.now() - known.keptAt < CACHE_TTL_MS ? known.answer : undefined;
     },
     keep(key, answer) {
       const entry = { answer, keptAt: Date.now() };
       answers.delete(key);
       answers.set(key, entry);
       const [oldest] = answers.keys();
-      if (answers.size > MAX_ANSWERS && oldest !== undefined) answers.delete(oldest);
+      if (answers.size > MAX_CACHE_ENTRIES && oldest !== undefined) answers.delete(oldest);
       answer.catch(() => {
         if (answers.get(key) === entry) answers.delete(key);
       });

@@ -2,7 +2,7 @@ import type { IpcRegistrar } from '#main/core';
 import type { Logger } from '#main/log';
 import type { Network } from '#main/network';
 import { createReadPublic } from './read-public.ts';
-import { createServerMarket } from './server-market.ts';
+import { createMcpMarketAggregator } from './server-market.ts';
 import { createSkillMarket } from './skill-market.ts';
 
 export interface MarketIpcOptions {
@@ -15,7 +15,7 @@ export interface MarketIpcOptions {
 export function registerMarketIpc({ registrar, network, logger }: MarketIpcOptions): void {
   const readPublic = createReadPublic(network);
   const skills = createSkillMarket({ readPublic, network, logger });
-  registrar.handle('mcpMarketSearch', createServerMarket({ readPublic, network, logger }));
+  registrar.handle('mcpMarketSearch', createMcpMarketAggregator({ readPublic, network, logger }));
   registrar.handle('skillMarketSearch', skills.search);
   registrar.handle('skillMarketFetch', ({ entry }) => skills.read(entry));
 }

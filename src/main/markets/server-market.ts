@@ -19,7 +19,7 @@ import {
   pendingIn,
 } from './sources.ts';
 
-const MAX_QUERY = 200;
+const MAX_QUERY_LENGTH = 200;
 
 type ServerAnswer = MarketAnswer<McpCatalogEntry>;
 
@@ -30,27 +30,34 @@ export interface ServerMarketOptions {
 }
 
 /** Looks for MCP servers in registries and catalogues. A search never fails. */
-export function createServerMarket({ readPublic, network, logger }: ServerMarketOptions) {
+export function createMcpMarketAggregator({ readPublic, network, logger }: ServerMarketOptions) {
   const askSources = createAskSources(logger);
   const readRegistry = createServerRegistries(readPublic);
-  const catalogues = createRecall<ServerAnswer>();
+  const catalogCache = createRecall<ServerAnswer>();
 
-  async function load({ id, url }: McpMarketSource, signal: AbortSignal): Promise<ServerAnswer> {
+  async function loadCatalog(
+    { id, url }: McpMarketSource,
+    signal: AbortSignal,
+  ): Promise<ServerAnswer> {
     const document = JSON.parse(await readPublic(url, { signal, chosenBy: 'user' }));
     const { catalog, warnings } = validateMcpCatalogFile(document);
     if (catalog.servers.length === 0 && warnings.length > 0) {
       throw new Error('catalog contains no valid entries');
     }
-    return { entries: catalog.servers.map((entry) => ({ ...entry, sourceId: id })), isEnd: true };
+    return {
+      entries: catalog.servers.map((entry) => ({ ...entry, sourceId: id })),
+      exhausted: true,
+    };
   }
 
-  async function readCatalogue(
+  async function readCatalog(
     source: McpMarketSource,
     { words }: ServerQuery,
     signal: AbortSignal,
   ): Promise<ServerAnswer> {
     const key = `${source.id}|${source.url}`;
-    const all = await (catalogues.get(key) ?? catalogues.keep(key, load(source, signal)));
+    const all = await (catalogCache.get(key) ??
+      catalogCache.keep(key, loadCatalog(source, signal)));
     return { ...all, entries: all.entries.filter((entry) => mentionsWords(entry, words)) };
   }
 
@@ -60,12 +67,15 @@ export function createServerMarket({ readPublic, network, logger }: ServerMarket
     more,
     quick = false,
   }: RequestArgs<'mcpMarketSearch'>[0]): Promise<McpMarketSearchResult> => {
-    const asked = { words: cutText(query.trim().toLowerCase(), MAX_QUERY), more: more === true };
+    const asked = {
+      words: cutText(query.trim().toLowerCase(), MAX_QUERY_LENGTH),
+      more: more === true,
+    };
     const allowInsecureHttp = network.allowInsecureUserEndpointsEnabled();
     const answers = await askSources({
       sources: sanitizeMarketSources(sources, { allowInsecureHttp }),
       read: (source, signal) =>
-        (source.kind === 'registry' ? readRegistry : readCatalogue)(source, asked, signal),
+        (source.kind === 'registry' ? readRegistry : readCatalog)(source, asked, signal),
       // A listing that was shown already must not be gone while the rest is read.
       isQuick: quick && !asked.more,
     });
@@ -73,7 +83,7 @@ export function createServerMarket({ readPublic, network, logger }: ServerMarket
       entries: mergeEntries(answers),
       failedSources: answers.flatMap(({ source, problem }) => (problem ? source.name : [])),
       pendingSources: pendingIn(answers),
-      exhausted: answers.every(({ isEnd }) => isEnd !== false),
+      exhausted: answers.every(({ exhausted }) => exhausted !== false),
     };
   };
 }

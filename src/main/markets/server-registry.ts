@@ -6,15 +6,16 @@ import { mapRegistryServer } from './server-records.ts';
 import type { MarketAnswer } from './sources.ts';
 
 const PAGE_SIZE = 100;
-/** How many pages are read at once: for a query the best come first. */
-const PAGES = { search: 1, browse: 2, browseMore: 10 };
-const MAX_ENTRIES = 2000;
+/** Pages that are read at once, first and when more is wanted. For a query it is one: the best come first. */
+const INITIAL_PAGES = 2;
+const MORE_PAGES = 10;
+const MAX_CACHED_ENTRIES = 2000;
 
 /** The part of a registry's answer to one query that was read so far. */
-interface Listing {
+interface RegistryPageState {
   entries: Map<string, McpCatalogEntry>;
   cursor?: string;
-  isEnd: boolean;
+  exhausted: boolean;
   /** Why the last pages could not be read. */
   problem?: unknown;
   reading?: Promise<void>;
@@ -28,12 +29,12 @@ export interface ServerQuery {
 
 /** Reads registries of servers, page by page. */
 export function createServerRegistries(readPublic: ReadPublic) {
-  const listings = createRecall<Listing>();
+  const listings = createRecall<RegistryPageState>();
 
   async function readPage(
     { id, url }: McpMarketSource,
     words: string,
-    listing: Listing,
+    listing: RegistryPageState,
     signal: AbortSignal,
   ): Promise<void> {
     const address = new URL(url);
@@ -48,25 +49,26 @@ export function createServerRegistries(readPublic: ReadPublic) {
     for (const server of Array.isArray(page.servers) ? page.servers : []) {
       const entry = mapRegistryServer(server);
       if (!entry || listing.entries.has(entry.id)) continue;
-      if (listing.entries.size < MAX_ENTRIES) {
+      if (listing.entries.size < MAX_CACHED_ENTRIES) {
         listing.entries.set(entry.id, { ...entry, sourceId: id });
       }
     }
     const cursor = trimmed(record(page.metadata)?.nextCursor);
-    listing.isEnd = !cursor || cursor === listing.cursor || listing.entries.size === MAX_ENTRIES;
+    listing.exhausted =
+      !cursor || cursor === listing.cursor || listing.entries.size === MAX_CACHED_ENTRIES;
     listing.cursor = cursor;
   }
 
   /** Fails only where nothing was read at all: what is there can be shown. */
-  async function readOn(
+  async function extendRegistry(
     source: McpMarketSource,
     words: string,
-    listing: Listing,
+    listing: RegistryPageState,
     pages: number,
     signal: AbortSignal,
   ): Promise<void> {
     listing.problem = undefined;
-    for (let page = 0; page < pages && !listing.isEnd; page += 1) {
+    for (let page = 0; page < pages && !listing.exhausted; page += 1) {
       try {
         await readPage(source, words, listing, signal);
       } catch (error) {
@@ -85,20 +87,20 @@ export function createServerRegistries(readPublic: ReadPublic) {
   ): Promise<MarketAnswer<McpCatalogEntry>> => {
     const key = [source.id, source.url, words].join('|');
     const open = async () => {
-      const listing: Listing = { entries: new Map(), isEnd: false };
-      await readOn(source, words, listing, words ? PAGES.search : PAGES.browse, signal);
+      const listing: RegistryPageState = { entries: new Map(), exhausted: false };
+      await extendRegistry(source, words, listing, words ? 1 : INITIAL_PAGES, signal);
       return listing;
     };
     const listing = await (listings.get(key) ?? listings.keep(key, open()));
-    if (more && !listing.isEnd) {
-      const pages = words ? PAGES.search : PAGES.browseMore;
-      listing.reading ??= readOn(source, words, listing, pages, signal).finally(() => {
+    if (more && !listing.exhausted) {
+      const pages = words ? 1 : MORE_PAGES;
+      listing.reading ??= extendRegistry(source, words, listing, pages, signal).finally(() => {
         listing.reading = undefined;
         void listings.keep(key, Promise.resolve(listing));
       });
     }
     await listing.reading;
-    const { entries, isEnd, problem } = listing;
-    return { entries: [...entries.values()], isEnd, problem };
+    const { entries, exhausted, problem } = listing;
+    return { entries: [...entries.values()], exhausted, problem };
   };
 }

@@ -108,7 +108,7 @@ export function createSkillMarket({
           }
           const all = await (lists.get(url) ?? lists.keep(url, load(url, signal)));
           const entries = all.filter((entry) => mentionsWords(entry, words));
-          return { entries: entries.map((entry) => ({ ...entry, sourceId: id })), isEnd: true };
+          return { entries: entries.map((entry) => ({ ...entry, sourceId: id })), exhausted: true };
         },
       });
 

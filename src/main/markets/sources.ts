@@ -4,7 +4,7 @@ import { mentions } from '#shared/catalogues';
 import { messageOf, stableCode } from '#shared/errors';
 
 /** Time limit for the answer of one source. */
-const LIMIT_MS = 8_000;
+const TIMEOUT_MS = 8_000;
 /** For so long, a quick search waits for the slow ones. */
 const PATIENCE_MS = 1_500;
 
@@ -16,7 +16,7 @@ export interface MarketSource {
 export interface MarketAnswer<Entry> {
   entries: Entry[];
   /** There is nothing more. */
-  isEnd: boolean;
+  exhausted: boolean;
   /** Why it is not all that was asked for. */
   problem?: unknown;
 }
@@ -53,7 +53,7 @@ export function createAskSources(logger: Pick<Logger, 'app'>): AskSources {
     read: Asking<Source, Entry>['read'],
   ): Promise<Asked<Source, Entry>> {
     try {
-      const answer = await read(source, AbortSignal.timeout(LIMIT_MS));
+      const answer = await read(source, AbortSignal.timeout(TIMEOUT_MS));
       if (answer.problem) note(source, answer.problem);
       return { source, ...answer };
     } catch (problem) {
