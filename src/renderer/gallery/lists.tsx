@@ -127,7 +127,12 @@ function RowsWithCards() {
         </button>
       ))}
       {hover.card && (
-        <HoverCard {...hover} target={hover.card.target} label={hover.card.title}>
+        <HoverCard
+          target={hover.card.target}
+          label={hover.card.title}
+          keepVisible={hover.keepVisible}
+          scheduleHide={hover.scheduleHide}
+        >
           <strong>{hover.card.title}</strong>
           <p>Permission required · Ask every time</p>
           <hr />

@@ -143,17 +143,18 @@ export function HoverCard(props: HoverCardProps) {
 }
 
 function OpenHoverCard(props: HoverCardProps) {
-  const { keepVisible, scheduleHide } = props;
+  const { target, area, label, keepVisible, scheduleHide, children, className, ...attributes } =
+    props;
   const card = useRef<HTMLDivElement>(null);
-  const position = useHoverPosition(card, props);
+  const position = useHoverPosition(card, { target, area });
   useFloating(card);
   return (
     <div
+      {...attributes}
       ref={card}
-      id={props.id}
       role="dialog"
-      aria-label={props.label}
-      className={joinClassNames('hover-card', position && 'is-open', props.className)}
+      aria-label={label}
+      className={joinClassNames('hover-card', position && 'is-open', className)}
       style={position}
       onPointerEnter={keepVisible}
       onPointerLeave={scheduleHide}
@@ -163,7 +164,7 @@ function OpenHoverCard(props: HoverCardProps) {
       }}
       onPointerDown={(event) => event.nativeEvent.stopPropagation()}
     >
-      {props.children}
+      {children}
     </div>
   );
 }

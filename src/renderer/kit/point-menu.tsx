@@ -30,7 +30,8 @@ export function PointMenu(props: PointMenuProps) {
   return portalToBody(<OpenPointMenu {...props} />);
 }
 
-function OpenPointMenu({ point, label, onClose, children, className }: PointMenuProps) {
+function OpenPointMenu(props: PointMenuProps) {
+  const { point, label, onClose, children, className, ...attributes } = props;
   const menu = useRef<HTMLDivElement>(null);
   const position = useMenuPosition(menu, point);
   const isPlaced = position !== undefined;
@@ -88,6 +89,7 @@ function OpenPointMenu({ point, label, onClose, children, className }: PointMenu
 
   return (
     <div
+      {...attributes}
       ref={menu}
       role="menu"
       tabIndex={-1}

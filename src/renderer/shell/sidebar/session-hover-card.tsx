@@ -189,12 +189,14 @@ export function SessionHoverCard(props: SessionHoverCardProps) {
   ];
   return (
     <HoverCard
-      {...props}
+      keepVisible={props.keepVisible}
+      scheduleHide={props.scheduleHide}
       target={request.target}
       area={request.area}
       id={`session-hover-${session.id}`}
       label={t('sessionCollaboration.sessionDetails', { name: title })}
       className="sidebar-session-hover-card"
+      data-session-collaboration={session.id}
     >
       <strong>{title}</strong>
       <p className="hover-card-status" data-status={status === 'ready' ? summary?.status : status}>

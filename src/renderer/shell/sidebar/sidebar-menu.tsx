@@ -136,14 +136,16 @@ export function SidebarMenu(props: SidebarMenuProps) {
       </MenuItem>
     );
   }
+  const isOfSection = target.kind === 'sessions' || target.kind === 'projects';
   return (
     <PointMenu
       key={keyOf(target)}
       point={point}
       label={label}
+      data-sidebar-section-menu={isOfSection ? target.kind : undefined}
       className={joinClassNames(
         'sidebar-row-menu sidebar-floating-menu',
-        (target.kind === 'sessions' || target.kind === 'projects') && 'sidebar-section-menu',
+        isOfSection && 'sidebar-section-menu',
       )}
       onClose={onClose}
     >
