@@ -33,3 +33,9 @@ it.each([
   expect(sorted.map(({ id }) => id).join('')).toBe(ids);
   expect(sessions).toEqual(before);
 });
+
+it('sorts by the names that the user sees', () => {
+  const shown = (title: string) => (title === 'Alpha' ? 'Neue Aufgabe' : title);
+  const sorted = sortSessions(sessions, {}, 'name', false, shown);
+  expect(sorted.map(({ id }) => id).join('')).toBe('caEdb');
+});

@@ -32,6 +32,8 @@ interface Keyed<Session> extends SessionTimes {
   archived: boolean;
   pinned: boolean;
   order: number;
+  /** Empty unless it is sorted by. */
+  title: string;
 }
 
 /** When a session was made and last changed; 0 for a time that it does not have. */
@@ -66,18 +68,22 @@ const ids = new Intl.Collator();
 /** The sort's own key, between the marks and the last change. */
 const COMPARE: Record<string, (left: Keyed<SortedMembers>, right: Keyed<SortedMembers>) => number> =
   {
-    name: (left, right) => names.compare(left.session.title, right.session.title),
+    name: (left, right) => names.compare(left.title, right.title),
     created: (left, right) => newestFirst(left.created, right.created),
     oldest: (left, right) => oldestFirst(left.created, right.created),
     manual: (left, right) => left.order - right.order,
   };
 
-/** The sessions as lists show them: pinned ones first, archived ones left out or last. */
+/**
+ * The sessions as lists show them: pinned ones first, archived ones left out or last. `titleOf` tells
+ * by which name the user sees a session.
+ */
 export function sortSessions<Session extends SortedMembers>(
   sessions: readonly Session[],
   meta: SessionMeta,
   sort: string = 'recent',
   includeArchived = false,
+  titleOf = (title: string) => title,
 ): Session[] {
   const rows = sessions.map((session): Keyed<Session> => {
     const order = meta[session.id]?.order;
@@ -86,6 +92,7 @@ export function sortSessions<Session extends SortedMembers>(
       archived: sessionIsArchived(session.id, meta),
       pinned: sessionIsPinned(session.id, meta),
       ...sessionTimes(session),
+      title: sort === 'name' ? titleOf(session.title) : '',
       order:
         Number.isSafeInteger(order) && Number(order) >= 0 ? Number(order) : Number.MAX_SAFE_INTEGER,
     };

@@ -1,5 +1,6 @@
 import {
   type AppState,
+  displayTitle,
   folderKey,
   type ProjectMark,
   projectDisplayName,
@@ -111,7 +112,7 @@ export function visibleSessions({
 }: Pick<SessionTreeState, 'sessions' | 'sessionMeta' | 'sessionView'>): readonly SessionRow[] {
   // The order that was given by hand is one of projects.
   const sort = sessionView.sort === 'manual' ? 'recent' : sessionView.sort;
-  return sortSessions(sessions, sessionMeta, sort, sessionView.archived);
+  return sortSessions(sessions, sessionMeta, sort, sessionView.archived, displayTitle);
 }
 
 /** `visible` is the answer of `visibleSessions`, if it is known already. */
