@@ -110,7 +110,7 @@ async function builtInBrowser(): Promise<Subject> {
     onAddressKey() {},
   });
   return {
-    open: (url) => pane.navigate(url),
+    open: (url) => pane.navigateAndWait(url),
     ask: async (script) => pane.page?.evaluate(script),
     async end() {
       pane.dispose();

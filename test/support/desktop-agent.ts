@@ -15,7 +15,7 @@ import {
 import { createUserMcpRuntime } from '#main/mcp';
 import { registerScheduledIpc } from '#main/scheduled';
 import type { SessionCollaboration } from '#main/turn-queue';
-import { createComposer } from '#main/workspace';
+import { createComposerCommandService } from '#main/workspace';
 import type { AgentEvent, AgentEventEnvelope } from '#shared/chat';
 import { createCurrentWorkspace } from '../../src/main/composition/current-workspace.ts';
 import { composeTurns } from '../../src/main/composition/turns.ts';
@@ -145,7 +145,7 @@ export async function startDesktopAgent(
       fetchPublic: () => Promise.reject(new Error('there is no network')),
     },
     workspace: createCurrentWorkspace({ backends, contributions, events }),
-    composer: createComposer({
+    composer: createComposerCommandService({
       logger,
       listSkills: async () => [],
       contributions,

@@ -1,7 +1,7 @@
 import { realpathSync } from 'node:fs';
 import { isAbsolute, resolve } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
-import { isWithin } from '#main/core';
+import { pathIsWithin } from '#main/core';
 import { resolveLocalFile } from '#main/workspace';
 
 const SCHEME = /^[a-z][a-z0-9+.-]*:/i;
@@ -9,7 +9,7 @@ const SCHEME = /^[a-z][a-z0-9+.-]*:/i;
 const HOST_AND_PORT = /^(localhost|[a-z0-9-]+(\.[a-z0-9-]+)+):\d+(?=$|[/?#])/i;
 
 /** Makes a web address of typed text; nothing when it is none. */
-export function webAddress(text: string): string | undefined {
+export function normalizeUrl(text: string): string | undefined {
   const typed = text.trim();
   if (!typed) return undefined;
   const isWhole = SCHEME.test(typed) && !HOST_AND_PORT.test(typed);
@@ -31,7 +31,7 @@ export async function targetOf(text: string, root: string | undefined): Promise<
     return { address: pathToFileURL(file).href + search + hash };
   }
   if (isFileAddress(typed) || isAbsolute(typed)) return { refusal: 'LOCAL_FILE_NOT_ALLOWED' };
-  const address = webAddress(typed);
+  const address = normalizeUrl(typed);
   return address ? { address } : { refusal: 'INVALID_URL' };
 }
 
@@ -40,7 +40,7 @@ export function fileWithin(url: string, root: string | undefined): string | unde
   if (!root || !isFileAddress(url)) return undefined;
   try {
     const path = realpathSync(fileURLToPath(url));
-    return isWithin(realpathSync(resolve(root)), path) ? path : undefined;
+    return pathIsWithin(realpathSync(resolve(root)), path) ? path : undefined;
   } catch {
     return undefined;
   }

@@ -1,6 +1,6 @@
 import { record } from '#shared/values';
 
-export interface ConsoleMessage {
+export interface BrowserConsoleMessage {
   type: string;
   text: string;
   /** Milliseconds since 1970. */
@@ -12,10 +12,10 @@ export interface ConsoleLog {
   /** Takes an event of the debugging protocol, if it is about the console. */
   hear(method: string, params: unknown): void;
   note(type: string, text: string): void;
-  last(count?: number): ConsoleMessage[];
+  last(count?: number): BrowserConsoleMessage[];
 }
 
-const MOST = 100;
+const MAX_CONSOLE_MESSAGES = 100;
 const USUAL = 50;
 const LONGEST = 4_000;
 
@@ -37,11 +37,11 @@ const placeOf = ({ url, lineNumber }: Record<string, unknown>) =>
     : '';
 
 export function createConsoleLog(): ConsoleLog {
-  let messages: ConsoleMessage[] = [];
+  let messages: BrowserConsoleMessage[] = [];
 
   function note(type: string, text: string): void {
     const message = { type, text: text.slice(0, LONGEST), timestamp: Date.now() };
-    messages = [...messages.slice(1 - MOST), message];
+    messages = [...messages.slice(1 - MAX_CONSOLE_MESSAGES), message];
   }
 
   return {
@@ -65,7 +65,7 @@ export function createConsoleLog(): ConsoleLog {
     },
     last(count = USUAL) {
       const wanted = Math.floor(count) || USUAL;
-      return messages.slice(-Math.min(MOST, Math.max(1, wanted)));
+      return messages.slice(-Math.min(MAX_CONSOLE_MESSAGES, Math.max(1, wanted)));
     },
   };
 }

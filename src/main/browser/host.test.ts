@@ -72,21 +72,21 @@ const go = (url: string, sessionId: string, tabId?: string) =>
 
 it('shows the page of the tab that is chosen, as it was left', async () => {
   const { host, expectShown, states, pageOnScreen } = one;
-  host.choose('a', '1', 'one.example');
+  host.setChromeSession('a', '1', 'one.example');
   await expectShown('http://one.example/');
-  host.choose('b', '2', 'two.example');
+  host.setChromeSession('b', '2', 'two.example');
   await expectShown('http://two.example/');
   const page = pageOnScreen();
-  host.choose('a');
+  host.setChromeSession('a');
   await expectShown('http://one.example/');
-  host.choose('b');
+  host.setChromeSession('b');
   expect(pageOnScreen()).toBe(page);
   expect(states.at(-1)).toMatchObject({ url: 'http://two.example/', sessionId: 'b', tabId: '2' });
 });
 
 it('opens tabs where they were after the window has loaded anew, and forgets closed ones', async () => {
   const { host, window, expectShown, pageOnScreen, dock } = one;
-  host.choose('a', '1', 'one.example');
+  host.setChromeSession('a', '1', 'one.example');
   await expectShown('http://one.example/');
   pageOnScreen().navigate('http://one.example/next');
   await expectShown('http://one.example/next');
@@ -95,18 +95,18 @@ it('opens tabs where they were after the window has loaded anew, and forgets clo
   await expectShown();
   dock.set(VIEW);
   host.setGuestHole(BROWSER, HOLE);
-  host.choose('a', '1', 'one.example');
+  host.setChromeSession('a', '1', 'one.example');
   await expectShown('http://one.example/next');
 
   host.close('a', '1');
   await expectShown();
-  host.choose('a', '1', 'one.example');
+  host.setChromeSession('a', '1', 'one.example');
   await expectShown('http://one.example/');
 });
 
 it('opens a page for the agent without taking that of another session off the screen', async () => {
   const { host, openTab, expectShown } = one;
-  host.choose('a', '1', 'one.example');
+  host.setChromeSession('a', '1', 'one.example');
   await expectShown('http://one.example/');
   expect(await go('agent.example', 'b')).toMatchObject({ url: 'http://agent.example/' });
   expect(openTab.mock.calls).toEqual([['b', 'agent.example']]);
@@ -116,16 +116,16 @@ it('opens a page for the agent without taking that of another session off the sc
 
   // The tab that the window makes of it has the same page.
   await go('agent.example/next', 'b');
-  host.choose('b', '2', 'agent.example');
+  host.setChromeSession('b', '2', 'agent.example');
   await expectShown('http://agent.example/next');
   expect(openTab).toHaveBeenCalledTimes(1);
 });
 
 it('opens further tabs for the agent of a session that nobody looks at', async () => {
   const { host, openTab, expectShown } = one;
-  host.choose('b', '2', 'agent.example');
+  host.setChromeSession('b', '2', 'agent.example');
   await expectShown('http://agent.example/');
-  host.choose('a', '1', 'one.example');
+  host.setChromeSession('a', '1', 'one.example');
   await expectShown('http://one.example/');
   await host.open('b', 'next.example');
   await host.open('b', 'last.example');
@@ -134,15 +134,15 @@ it('opens further tabs for the agent of a session that nobody looks at', async (
   await expectShown('http://one.example/');
 
   await go('last.example/more', 'b');
-  host.choose('b', '4', 'last.example');
+  host.setChromeSession('b', '4', 'last.example');
   await expectShown('http://last.example/more');
-  host.choose('b', '3', 'next.example');
+  host.setChromeSession('b', '3', 'next.example');
   await expectShown('http://next.example/');
 });
 
 it('shows a page only in the view of the plugin that has made room for it', async () => {
   const { host, dock, expectShown } = one;
-  host.choose('a', '1', 'one.example');
+  host.setChromeSession('a', '1', 'one.example');
   await expectShown('http://one.example/');
   dock.set({ ...VIEW, pluginId: 'other.plugin' });
   await expectShown();
@@ -156,7 +156,7 @@ it('shows a page only in the view of the plugin that has made room for it', asyn
 
 it('tells why a page can not be had, and tries it again when asked to', async () => {
   const { host, states, expectShown } = one;
-  host.choose('a', '1', 'one.example');
+  host.setChromeSession('a', '1', 'one.example');
   await expectShown('http://one.example/');
   expect(await go('gone.invalid', 'a', '1')).toBeNull();
   await expectShown();
@@ -179,7 +179,7 @@ it('tells why a page can not be had, and tries it again when asked to', async ()
 
 it('opens another page in place of one that hangs, unless it is stopped meanwhile', async () => {
   const { host, expectShown, pageOnScreen, states } = one;
-  host.choose('a', '1', 'one.example');
+  host.setChromeSession('a', '1', 'one.example');
   await expectShown('http://one.example/');
   const hanging = pageOnScreen();
   hanging.hangs = true;
@@ -194,7 +194,7 @@ it('opens another page in place of one that hangs, unless it is stopped meanwhil
 
 it('follows no link to files or other schemes, and opens no windows', async () => {
   const { host, onOpenUrl, expectShown, pageOnScreen } = one;
-  host.choose('a', '1', 'one.example');
+  host.setChromeSession('a', '1', 'one.example');
   await expectShown('http://one.example/');
   const page = pageOnScreen();
   for (const url of ['file:///etc/passwd', 'about:blank', 'data:text/html,a', 'ftp://a.example']) {
@@ -210,7 +210,7 @@ it('follows no link to files or other schemes, and opens no windows', async () =
 
 it('obeys the keys of a browser while the page has the keyboard', async () => {
   const { host, expectShown, pageOnScreen } = one;
-  host.choose('a', '1', 'one.example');
+  host.setChromeSession('a', '1', 'one.example');
   await expectShown('http://one.example/');
   await go('two.example', 'a', '1');
   const alone = { alt: false, control: false, meta: false, shift: false };
@@ -224,7 +224,7 @@ it('obeys the keys of a browser while the page has the keyboard', async () => {
 
 it('ends its pages with its plugin', async () => {
   const { host, contributions, plugin, expectShown } = one;
-  host.choose('a', '1', 'one.example');
+  host.setChromeSession('a', '1', 'one.example');
   await expectShown('http://one.example/');
   expect(host.previewWorkspaceFile('a', 'index.html', '/')).toEqual({ ok: true });
   contributions.release(plugin);
@@ -236,7 +236,7 @@ it('gives a page a window of its own where none can be laid into another', async
   const { shell, host, dock, expectShown } = one;
   shell.windows.canEmbed = false;
   dock.set({ ...VIEW, bounds: { x: 0, y: 0, width: 0, height: 0 } });
-  host.choose('a', '1', 'one.example');
+  host.setChromeSession('a', '1', 'one.example');
   await expectShown('http://one.example/');
   dock.set(null);
   await expectShown();

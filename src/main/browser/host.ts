@@ -14,9 +14,9 @@ import { CodedError } from '#shared/errors';
 import type { BrowserState } from '#shared/ipc';
 import { BROWSER_PLUGIN_ID } from '#shared/plugins';
 import { trimmed } from '#shared/values';
-import { createPageDriver, type PageDriver } from './driver.ts';
+import { type BrowserCdp, createBrowserCdp } from './cdp.ts';
 import { BrowserPane, type PaneOptions } from './pane.ts';
-import { type Hole, placeInView, readRectangle } from './placement.ts';
+import { asRect, clampGuestBounds, type Hole } from './placement.ts';
 
 export interface BrowserHostOptions extends Pick<PaneOptions, 'session' | 'system' | 'windowKeys'> {
   windows: Pick<Windows, 'createView' | 'canEmbed'>;
@@ -50,9 +50,7 @@ export interface BrowserHost extends BrowserTabs, PluginBrowser {
   ): { ok: true } | { ok: false; content: string };
 }
 
-/** The plugin of our own that draws the frame of the pages. */
-
-interface TabPage {
+interface BrowserPage {
   sessionId: string | undefined;
   /** Absent while the window has yet to make the tab. */
   tabId: string | undefined;
@@ -75,20 +73,20 @@ const BLANK: BrowserState = {
 
 export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   const { events, dock, contributions } = options;
-  let pages: TabPage[] = [];
-  const drivers = new WeakMap<Page, PageDriver>();
+  let pages: BrowserPage[] = [];
+  const drivers = new WeakMap<Page, BrowserCdp>();
   /** The last address of each tab, also when its page is gone. */
   const locations = new Map<string, string>();
   /** The tab of each session that was last on screen. */
-  const selected = new Map<string, string>();
-  let active: TabPage | undefined;
+  const selectedTabs = new Map<string, string>();
+  let active: BrowserPage | undefined;
   let window: ShellWindow | null = null;
   let hole: Hole | undefined;
   let isHidden = false;
 
   const find = (sessionId?: string, tabId?: string) =>
     pages.find((page) => page.sessionId === sessionId && page.tabId === tabId);
-  const stateOf = ({ sessionId, tabId, pane }: TabPage): BrowserState => ({
+  const stateOf = ({ sessionId, tabId, pane }: BrowserPage): BrowserState => ({
     ...(pane.state ?? BLANK),
     ...(sessionId && { sessionId }),
     ...(tabId && { tabId }),
@@ -103,58 +101,58 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
         (announced === undefined || page.announced === announced),
     );
 
-  function create(sessionId?: string, tabId?: string): TabPage {
+  function create(sessionId?: string, tabId?: string): BrowserPage {
     const pane = new BrowserPane({
       ...options,
       onAddressKey: (key) => dock.current?.pressKey(key),
       onChange: () => noteChange(page),
       onOpenUrl: (url) => options.onOpenUrl(url, sessionId),
     });
-    const page: TabPage = { sessionId, tabId, announced: undefined, pane };
+    const page: BrowserPage = { sessionId, tabId, announced: undefined, pane };
     pages = [...pages, page];
     return page;
   }
 
-  function noteChange(page: TabPage): void {
+  function noteChange(page: BrowserPage): void {
     if (!pages.includes(page)) return;
     const { url } = page.pane.state ?? BLANK;
     if (url) locations.set(keyOf(page.sessionId, page.tabId), url);
     if (page !== active) return;
     events.browser.emit(stateOf(page));
-    arrange();
+    applyGuest();
   }
 
   /** The page's place in a view; nothing in one that has made no room. */
-  function boundsIn(view: PluginViewSurface): Rectangle | undefined {
+  function guestBounds(view: PluginViewSurface): Rectangle | undefined {
     // Without embedding, each view has a window of its own, and so has the page.
     if (!options.windows.canEmbed) return view.pluginId === BROWSER_PLUGIN_ID ? APART : undefined;
-    return hole?.pluginId === view.pluginId ? placeInView(view, hole) : undefined;
+    return hole?.pluginId === view.pluginId ? clampGuestBounds(view, hole) : undefined;
   }
 
   /** Shows the active page in the hole of the plugin's view, or takes it off. */
-  function arrange(): void {
+  function applyGuest(): void {
     if (!active) return;
     const { current } = dock;
-    const bounds = current && !isHidden ? boundsIn(current) : undefined;
+    const bounds = current && !isHidden ? guestBounds(current) : undefined;
     if (!window || !bounds || !active.pane.isShowable) active.pane.hide();
     else active.pane.show({ window, bounds, holes: current?.holes ?? [] });
   }
 
-  async function navigate(page: TabPage, to: string): Promise<BrowserState | null> {
+  async function navigate(page: BrowserPage, to: string): Promise<BrowserState | null> {
     locations.set(keyOf(page.sessionId, page.tabId), to);
-    const state = await page.pane.navigate(to, () => options.getFileRoot(page.sessionId));
+    const state = await page.pane.navigateAndWait(to, () => options.getFileRoot(page.sessionId));
     return state && pages.includes(page) ? stateOf(page) : null;
   }
 
   function open(sessionId: string, address: string): Promise<BrowserState | null> {
     const page = create(sessionId);
     page.announced = address;
-    selected.delete(sessionId);
+    selectedTabs.delete(sessionId);
     options.openTab(sessionId, address);
     return navigate(page, address);
   }
 
-  function end(ended: readonly TabPage[]): void {
+  function end(ended: readonly BrowserPage[]): void {
     pages = pages.filter((page) => !ended.includes(page));
     if (active && ended.includes(active)) active = undefined;
     for (const { pane } of ended) pane.dispose();
@@ -171,53 +169,54 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     if (!next) endAll();
     else next.page.onLoadStarted(endAll);
   });
-  dock.onChange(arrange);
+  dock.onChange(applyGuest);
   contributions.onChange((kinds) => {
     if (kinds.includes('plugins') && !contributions.find('plugins', BROWSER_PLUGIN_ID)) endAll();
   });
 
   /** The page that a call is about: the one of a tab, of the agent's session, or on screen. */
-  function pageOf({ sessionId, tabId }: BrowserTab): TabPage | undefined {
+  function pageOf({ sessionId, tabId }: BrowserTab): BrowserPage | undefined {
     if (!sessionId) return active;
     if (tabId) return find(sessionId, tabId);
-    const chosen = selected.get(sessionId);
+    const chosen = selectedTabs.get(sessionId);
     return (chosen && find(sessionId, chosen)) || findEarly(sessionId);
   }
 
-  function driverOf(tab: BrowserTab): PageDriver {
+  function driverOf(tab: BrowserTab): BrowserCdp {
     const { page, isShowable } = pageOf(tab)?.pane ?? {};
     if (!page || !isShowable) {
       throw new CodedError('UNAVAILABLE', 'browser guest is not available');
     }
-    const driver = drivers.get(page) ?? createPageDriver(page);
+    const driver = drivers.get(page) ?? createBrowserCdp(page);
     drivers.set(page, driver);
     return driver;
   }
 
   return {
     open,
-    choose(sessionId, tabId, location) {
+    setChromeSession(sessionId, tabId, location) {
       const tab = tabId ?? (active?.sessionId === sessionId ? active.tabId : undefined);
-      const chosen = tab ?? selected.get(sessionId);
+      const chosen = tab ?? selectedTabs.get(sessionId);
       const wanted = trimmed(location);
       const early = wanted && findEarly(sessionId, wanted);
       if (early && chosen && !find(sessionId, chosen)) early.tabId = chosen;
       const page = find(sessionId, chosen) ?? create(sessionId, chosen);
-      if (chosen) selected.set(sessionId, chosen);
+      if (chosen) selectedTabs.set(sessionId, chosen);
       if (page === active) return;
       active?.pane.hide();
       active = page;
       const target = locations.get(keyOf(sessionId, chosen)) ?? wanted;
       if (target && !page.pane.state) void navigate(page, target);
       events.browser.emit(stateOf(page));
-      arrange();
+      applyGuest();
     },
 
     close(sessionId, tabId) {
-      const isMeant = (page: TabPage) =>
+      const isMeant = (page: BrowserPage) =>
         page.sessionId === sessionId && (tabId === undefined || page.tabId === tabId);
       end(pages.filter(isMeant));
-      if (tabId === undefined || selected.get(sessionId) === tabId) selected.delete(sessionId);
+      if (tabId === undefined || selectedTabs.get(sessionId) === tabId)
+        selectedTabs.delete(sessionId);
       for (const key of locations.keys()) {
         const [session, tab] = JSON.parse(key);
         if (session === sessionId && (tabId === undefined || tab === tabId)) locations.delete(key);
@@ -245,12 +244,12 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
         return state;
       }
       if (!sessionId || tabId) return null;
-      const chosen = selected.get(sessionId);
+      const chosen = selectedTabs.get(sessionId);
       return chosen ? navigate(create(sessionId, chosen), to) : open(sessionId, to);
     },
     action(action, tab) {
       const pane = pageOf(tab)?.pane;
-      pane?.act(action);
+      pane?.action(action);
       if (tab.tabId) pane?.raise();
     },
     async openExternal(tab) {
@@ -262,17 +261,17 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     },
 
     setGuestHole(pluginId, given) {
-      const inView = readRectangle(given);
+      const inView = asRect(given);
       const { current } = dock;
       const { width = 0, height = 0 } = current?.bounds ?? {};
       hole = inView && { pluginId, inView, measuredIn: { width, height } };
-      arrange();
-      return (current?.pluginId === pluginId && boundsIn(current)) || null;
+      applyGuest();
+      return (current?.pluginId === pluginId && guestBounds(current)) || null;
     },
     setGuestVisible(pluginId, isVisible) {
       if (!isVisible && hole?.pluginId !== pluginId) return;
       isHidden = !isVisible;
-      arrange();
+      applyGuest();
     },
 
     snapshot: async (tab) => driverOf(tab).snapshot(),

@@ -1,6 +1,6 @@
 import { type FSWatcher, watch } from 'node:fs';
 
-const QUIET_MS = 250;
+const LIVE_RELOAD_DEBOUNCE_MS = 250;
 const MOST_FOLDERS = 16;
 
 /** Tells when something changes in the folders that a page's files come from. */
@@ -21,7 +21,7 @@ export function createLiveReload(changed: () => void): LiveReload {
   };
   const note = () => {
     clearTimeout(quiet);
-    quiet = setTimeout(changed, QUIET_MS).unref();
+    quiet = setTimeout(changed, LIVE_RELOAD_DEBOUNCE_MS).unref();
   };
 
   function add(folder: string): void {

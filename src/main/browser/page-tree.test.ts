@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { writePageTree } from './page-tree.ts';
+import { flattenAxTree } from './page-tree.ts';
 
 const node = (nodeId: string, role: string, name = '', childIds: string[] = [], more = {}) => ({
   nodeId,
@@ -24,7 +24,7 @@ it('writes a line for each element that means something, and knows what stands b
   ];
   const checked = [{ name: 'checked', value: { value: 'true' } }];
   const frame = [node('1', 'checkbox', 'Tips', [], { properties: checked, backendDOMNodeId: 91 })];
-  const { text, nodes } = writePageTree([{ nodes: page }, { nodes: frame, owner: 90 }]);
+  const { text, nodes } = flattenAxTree([{ nodes: page }, { nodes: frame, owner: 90 }]);
   expect(text).toBe(
     [
       '- e1 RootWebArea "Tides"',
@@ -41,5 +41,5 @@ it('writes a line for each element that means something, and knows what stands b
     ['e5', 90],
     ['e6', 91],
   ]);
-  expect(writePageTree([]).text).toBe('(empty)');
+  expect(flattenAxTree([]).text).toBe('(empty)');
 });

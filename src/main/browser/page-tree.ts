@@ -58,7 +58,7 @@ function statesOf({ properties }: Node): string {
 }
 
 /** Writes a page's elements. Those that mean nothing by themselves are left out. */
-export function writePageTree(frames: readonly FrameTree[]): PageTree {
+export function flattenAxTree(frames: readonly FrameTree[]): PageTree {
   const all = new Map(joinFrames(frames).map((node) => [node.nodeId, node]));
   const children = new Set([...all.values()].flatMap(childrenOf));
   const lines: string[] = [];

@@ -81,7 +81,7 @@ export class BrowserPane {
   /** The last place, to skip repeats: each laying brings a window of its own to the front. */
   #place = '';
   #phase: Phase = { name: 'empty' };
-  #root: string | undefined;
+  #fileRoot: string | undefined;
   /** Whether there is a document, whatever has failed since. */
   #hasDocument = false;
 
@@ -123,15 +123,15 @@ export class BrowserPane {
    * Goes to an address, or to a file in the folder that `findRoot` answers. Answers what is there
    * once it shows, and nothing when it failed or something else was asked for meanwhile.
    */
-  async navigate(
+  async navigateAndWait(
     text: string,
     findRoot: () => Promise<string | undefined> = async () => undefined,
   ): Promise<BrowserState | undefined> {
     const loading = this.#begin(text.trim());
     const root = await findRoot();
     if (this.#phase !== loading) return undefined;
-    if (root) this.#root = root;
-    const target = await targetOf(text, this.#root);
+    if (root) this.#fileRoot = root;
+    const target = await targetOf(text, this.#fileRoot);
     if (this.#phase !== loading) return undefined;
     if ('refusal' in target) return this.#fail(text, target.refusal);
 
@@ -148,14 +148,14 @@ export class BrowserPane {
     return this.state;
   }
 
-  act(action: PaneAction): void {
+  action(action: PaneAction): void {
     const phase = this.#phase;
     if (action === 'stop' && phase.name === 'loading') {
       this.#fail(phase.target, ABORTED);
       phase.end();
     }
     if (action === 'reload' && phase.name === 'failed') {
-      void this.navigate(phase.url);
+      void this.navigateAndWait(phase.url);
       return;
     }
     if (action === 'back' && this.#isCovered) {
@@ -175,7 +175,7 @@ export class BrowserPane {
     const { url = '' } = this.state ?? {};
     const { system } = this.#options;
     const address = parseAllowedExternalUrl(url);
-    const file = fileWithin(url, this.#root);
+    const file = fileWithin(url, this.#fileRoot);
     if (address) await system.openExternal(address);
     else if (file) await openPath(system, file);
   }
@@ -230,7 +230,7 @@ export class BrowserPane {
     const isAwake = await page.responds(REST_MS);
     if (this.page !== page) return;
     if (isAwake) page.reload();
-    else await this.navigate(page.url);
+    else await this.navigateAndWait(page.url);
   }
 
   /** Takes away a page whose scripts run without an end: no other document could come in its place. */
@@ -299,7 +299,7 @@ export class BrowserPane {
     page.onReservedKey((key) => {
       const action = actionOf(key);
       if (action === 'address') this.#options.onAddressKey(key);
-      else if (action) this.act(action);
+      else if (action) this.action(action);
       else this.#window?.page.pressKey(key);
     });
 
@@ -314,7 +314,7 @@ export class BrowserPane {
     });
     page.onWillNavigate(({ url, isMainFrame, refuse }) => {
       const isAllowed = isFileAddress(url)
-        ? fileWithin(url, this.#root) !== undefined
+        ? fileWithin(url, this.#fileRoot) !== undefined
         : !isMainFrame || isAllowedHttpUrl(url);
       if (!isAllowed) refuse();
     });
@@ -350,7 +350,7 @@ export class BrowserPane {
 
   /** Watches the folders of a local page and of what it has loaded. */
   async #followFiles(page: Page): Promise<void> {
-    const own = fileWithin(page.url, this.#root);
+    const own = fileWithin(page.url, this.#fileRoot);
     if (!own) {
       this.#liveReload.end();
       return;
@@ -358,7 +358,7 @@ export class BrowserPane {
     const names = await page.evaluate(FILES_OF_PAGE).catch(() => []);
     if (this.page !== page) return;
     const files = (Array.isArray(names) ? names : []).flatMap(
-      (name) => fileWithin(String(name), this.#root) ?? [],
+      (name) => fileWithin(String(name), this.#fileRoot) ?? [],
     );
     this.#liveReload.follow([...new Set([own, ...files].map((file) => dirname(file)))]);
   }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { placeInView, readRectangle } from './placement.ts';
+import { asRect, clampGuestBounds } from './placement.ts';
 
 const bounds = { x: 100, y: 50, width: 400, height: 300 };
 const measuredIn = { width: 400, height: 300 };
@@ -13,13 +13,13 @@ it.each([
 ])('lays the page %s', (_, zoom, inView, place) => {
   const [x, y, width, height] = place ?? [];
   const expected = place && { x, y, width, height };
-  expect(placeInView({ bounds, zoom }, { inView, measuredIn })).toEqual(expected);
+  expect(clampGuestBounds({ bounds, zoom }, { inView, measuredIn })).toEqual(expected);
 });
 
 it('lets the page grow with the view until the hole is measured again', () => {
   const hole = { inView: { x: 0, y: 36, width: 400, height: 264 }, measuredIn };
   const grown = { ...bounds, width: 500, height: 200 };
-  expect(placeInView({ bounds: grown, zoom: 1 }, hole)).toEqual({
+  expect(clampGuestBounds({ bounds: grown, zoom: 1 }, hole)).toEqual({
     x: 100,
     y: 86,
     width: 500,
@@ -28,7 +28,7 @@ it('lets the page grow with the view until the hole is measured again', () => {
 });
 
 it('takes no hole that is no rectangle', () => {
-  expect(readRectangle({ x: 0, y: 0, width: 1 })).toBeUndefined();
-  expect(readRectangle('everything')).toBeUndefined();
-  expect(readRectangle({ x: 0, y: 0, width: Number.POSITIVE_INFINITY, height: 1 })).toBeUndefined();
+  expect(asRect({ x: 0, y: 0, width: 1 })).toBeUndefined();
+  expect(asRect('everything')).toBeUndefined();
+  expect(asRect({ x: 0, y: 0, width: Number.POSITIVE_INFINITY, height: 1 })).toBeUndefined();
 });

@@ -12,7 +12,7 @@ export interface Hole {
 }
 
 /** Reads the hole from a plugin's message; nothing when it is no rectangle. */
-export function readRectangle(value: unknown): Rectangle | undefined {
+export function asRect(value: unknown): Rectangle | undefined {
   const { x, y, width, height } = record(value) ?? {};
   const [left, top, wide, high] = [x, y, width, height].map((side) =>
     side === undefined || side === null ? Number.NaN : Number(side),
@@ -26,7 +26,7 @@ export function readRectangle(value: unknown): Rectangle | undefined {
  * reaches beyond the view. The view's page measures it a moment after its size has changed: until
  * then, the hole grows and shrinks with the view.
  */
-export function placeInView(
+export function clampGuestBounds(
   { bounds, zoom }: Pick<PluginViewSurface, 'bounds' | 'zoom'>,
   { inView, measuredIn }: Pick<Hole, 'inView' | 'measuredIn'>,
 ): Rectangle | undefined {

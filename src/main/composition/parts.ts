@@ -63,9 +63,9 @@ import {
 } from '#main/voice';
 import {
   type CommandPalette,
-  type Composer,
+  type ComposerCommandService,
   createCommandPalette,
-  createComposer,
+  createComposerCommandService,
 } from '#main/workspace';
 import { APP_NAME, APP_VERSION } from '#shared/app';
 import type { RequestKey } from '#shared/ipc';
@@ -100,7 +100,7 @@ export interface Parts {
   updater: AppUpdaterController;
   followSettings: FollowSettings;
   workspace: CurrentWorkspace;
-  composer: Composer;
+  composer: ComposerCommandService;
   palette: CommandPalette;
   sessionProjects: SessionProjects;
 
@@ -317,7 +317,11 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
   });
   const { pluginActiveInProject } = workspace;
   const commandSources = { contributions, pluginActiveInProject, agentExtensions };
-  const composer = createComposer({ logger, listSkills: launch.listSkills, ...commandSources });
+  const composer = createComposerCommandService({
+    logger,
+    listSkills: launch.listSkills,
+    ...commandSources,
+  });
   const equipSidecar = createSidecarEquipment({
     backends,
     getAgentHostBridge: () => turns.agentHostBridge,

@@ -48,7 +48,7 @@ import {
   type SessionCollaboration,
   type SessionCollaborationOptions,
 } from '#main/turn-queue';
-import type { Composer } from '#main/workspace';
+import type { ComposerCommandService } from '#main/workspace';
 import { messageOf } from '#shared/errors';
 import { resolveLocale } from '#shared/locales';
 import { textsIn } from '#shared/translations';
@@ -79,7 +79,7 @@ export interface TurnsOptions {
     | 'fetchPublic'
   >;
   workspace: CurrentWorkspace;
-  composer: Composer;
+  composer: ComposerCommandService;
   sessionProjects: SessionProjects;
   launch: Pick<SessionLaunchRuntime, 'resolveAgentRuntimeLaunch' | 'refreshUserMcp'>;
   /** Gives a new sidecar the desktop's own tools. */

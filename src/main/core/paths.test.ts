@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { resolveDataDir } from './data-folder.ts';
-import { isWithin, stripWinLongPrefix } from './paths.ts';
+import { pathIsWithin, stripWinLongPrefix } from './paths.ts';
 
 it.each([
   ['\\\\?\\C:\\work', 'win32', 'C:\\work'],
@@ -26,5 +26,5 @@ it.each([
   ['/a', '/ab', false],
   ['/a/b', '/a', false],
 ])('the folder %s holds %s: %s', (folder, path, expected) => {
-  expect(isWithin(folder, path)).toBe(expected);
+  expect(pathIsWithin(folder, path)).toBe(expected);
 });

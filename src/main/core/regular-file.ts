@@ -1,7 +1,7 @@
 import { constants, type Stats } from 'node:fs';
 import { open, realpath, stat } from 'node:fs/promises';
 import { CodedError } from '#shared/errors';
-import { isWithin } from './paths.ts';
+import { pathIsWithin } from './paths.ts';
 
 /** The beginning of a file at the time of reading. */
 export interface FileStart {
@@ -48,6 +48,6 @@ export async function readRegularFile(path: string, maxBytes: number): Promise<F
  */
 export async function readProjectFile(root: string, path: string, maxBytes: number) {
   const [folder, file] = await Promise.all([realpath(root), realpath(path)]);
-  if (isWithin(folder, file)) return await readRegularFile(file, maxBytes);
+  if (pathIsWithin(folder, file)) return await readRegularFile(file, maxBytes);
   throw new CodedError('PATH_OUTSIDE_WORKSPACE', `${path} leads out of the project`);
 }

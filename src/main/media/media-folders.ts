@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import { isWithin } from '#main/core';
+import { pathIsWithin } from '#main/core';
 import { record } from '#shared/values';
 
 /** How the agent names a file that the user has added to a prompt. */
@@ -37,4 +37,4 @@ export async function rootsOf({ dataDir, scratchPath, projectPath }: MediaFolder
 }
 
 export const isInside = (roots: readonly string[], path: string) =>
-  roots.some((root) => path !== root && isWithin(root, path));
+  roots.some((root) => path !== root && pathIsWithin(root, path));

@@ -1,6 +1,6 @@
 import { homedir } from 'node:os';
 import { dirname, join, relative, resolve, sep } from 'node:path';
-import { type FileStart, isWithin, readProjectFile, readRegularFile } from '#main/core';
+import { type FileStart, pathIsWithin, readProjectFile, readRegularFile } from '#main/core';
 import { GLOBAL_INSTRUCTIONS } from '#shared/documents';
 import type { CustomSystemPrompt, InstructionChain } from '#shared/sidecar';
 import { trimmed } from '#shared/values';
@@ -25,7 +25,7 @@ async function textOf(reading: Promise<FileStart>): Promise<string | undefined> 
 /** The folders from the root down to that of the file. */
 function foldersTo(root: string, file: string): string[] {
   const folder = dirname(resolve(root, file));
-  const way = isWithin(root, folder) ? relative(root, folder).split(sep).filter(Boolean) : [];
+  const way = pathIsWithin(root, folder) ? relative(root, folder).split(sep).filter(Boolean) : [];
   return [root, ...way.map((_, index) => join(root, ...way.slice(0, index + 1)))];
 }
 

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import {
   type Backends,
   type IpcRegistrar,
-  isWithin,
+  pathIsWithin,
   readRegularFile,
   replaceFile,
 } from '#main/core';
@@ -55,7 +55,7 @@ export function registerInstructionIpc(options: InstructionIpcOptions): void {
     const file = join(folder, 'AGENTS.md');
     // A project's link must not choose which other file of the user is edited here.
     const target = await realpath(file).catch(() => undefined);
-    if (target && !isWithin(await realpath(folder), target)) {
+    if (target && !pathIsWithin(await realpath(folder), target)) {
       throw new CodedError('PERMISSION_DENIED', 'AGENTS.md leads out of the project');
     }
     return file;

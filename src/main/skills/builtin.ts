@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { SkillDocument } from '#main/contributions';
-import { isWithin, readProjectFile, readRegularFile } from '#main/core';
+import { pathIsWithin, readProjectFile, readRegularFile } from '#main/core';
 import { parseFrontMatter } from '#shared/documents';
 import { record } from '#shared/values';
 
@@ -18,13 +18,13 @@ export interface BuiltinSkills {
   load(id: string): Promise<SkillDocument | null>;
 }
 
-const PLUGIN_DEVELOPMENT = 'wexa-desktop/plugin-development';
+const PLUGIN_DEV_SKILL_ID = 'wexa-desktop/plugin-development';
 
 /** By id, in the order in which they are offered. */
 const DOCUMENTS = new Map([
   ['wexa-desktop/tessary', 'tessary.md'],
   ['wexa-desktop/imagegen', 'image-generation.md'],
-  [PLUGIN_DEVELOPMENT, 'plugin-development.md'],
+  [PLUGIN_DEV_SKILL_ID, 'plugin-development.md'],
 ]);
 
 const MAX_BYTES = 1024 * 1024;
@@ -42,7 +42,7 @@ async function hasPluginManifest(folder: string): Promise<boolean> {
 /** Whether the project is a plugin, or holds one that is loaded. */
 const isPluginWorkspace = async ({ workspacePath, pluginPaths }: Project) =>
   workspacePath !== undefined &&
-  (pluginPaths.some((path) => isWithin(workspacePath, path)) ||
+  (pluginPaths.some((path) => pathIsWithin(workspacePath, path)) ||
     (await hasPluginManifest(workspacePath)));
 
 /** `folder` holds their documents. One that is missing, or says nothing, is not offered. */
@@ -60,7 +60,7 @@ export function createBuiltinSkills(folder: string): BuiltinSkills {
   return {
     async list(project) {
       const forPlugins = await isPluginWorkspace(project);
-      const ids = [...DOCUMENTS.keys()].filter((id) => forPlugins || id !== PLUGIN_DEVELOPMENT);
+      const ids = [...DOCUMENTS.keys()].filter((id) => forPlugins || id !== PLUGIN_DEV_SKILL_ID);
       const skills = await Promise.all(ids.map(load));
       return skills.flatMap((skill) => {
         if (!skill) return [];

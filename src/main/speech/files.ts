@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, realpath, writeFile } from 'node:fs/promises';
 import { basename, extname, join, resolve } from 'node:path';
-import { isWithin, readRegularFile } from '#main/core';
+import { pathIsWithin, readRegularFile } from '#main/core';
 import { CodedError } from '#shared/errors';
 import type { HostClient } from '#shared/host';
 import { MAX_SPEECH_INPUT_BYTES } from '#shared/speech';
@@ -10,7 +10,7 @@ import type { SpeechAudio } from './jobs.ts';
 
 const invalid = (message: string) => new CodedError('INVALID_ARGUMENT', message);
 
-const isInside = (folder: string, path: string) => path !== folder && isWithin(folder, path);
+const isInside = (folder: string, path: string) => path !== folder && pathIsWithin(folder, path);
 
 /** The folder of a session for files that come and go. */
 export async function scratchFolder(

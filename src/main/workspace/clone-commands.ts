@@ -17,12 +17,12 @@ export interface CloneCommandOptions extends CloneOptions {
 /** The pages' commands for clones, with those that are under way. */
 export function createCloneCommands(options: CloneCommandOptions) {
   const { sendToRenderer, pickFolders, getCurrentWorkspacePath } = options;
-  const clone = createClone(options);
+  const cloneGitRepository = createClone(options);
   const running = new Map<AbortController, { id: string | undefined; ended: Promise<unknown> }>();
 
   async function cloneInto(url: string, parentPath: string, id?: string): Promise<string> {
     const cancelling = new AbortController();
-    const cloning = clone({
+    const cloning = cloneGitRepository({
       url,
       parentPath,
       signal: cancelling.signal,

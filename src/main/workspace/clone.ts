@@ -2,11 +2,11 @@ import { mkdir, rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { ProgramResult } from '#main/core';
 import { CodedError } from '#shared/errors';
-import { parseCloneUrl } from '#shared/projects';
-import { runClone } from './git/run-git.ts';
+import { parseGitCloneUrl } from '#shared/projects';
+import { runGitClone } from './git/run-git.ts';
 import { isFolder } from './managed-project.ts';
 
-const TIME_LIMIT_MS = 10 * 60 * 1000;
+const GIT_CLONE_TIMEOUT_MS = 10 * 60 * 1000;
 const LONGEST_MESSAGE = 280;
 
 export interface CloneOptions {
@@ -72,7 +72,7 @@ function failureOf(
 export function createClone({ network }: CloneOptions) {
   return async ({ url: typed, parentPath, signal, onProgress }: CloneRequest): Promise<string> => {
     const allowInsecureHttp = network.allowInsecureUserEndpointsEnabled();
-    const target = parseCloneUrl(typed, { allowInsecureHttp });
+    const target = parseGitCloneUrl(typed, { allowInsecureHttp });
     if (!target) throw invalidUrl();
     const { url, name } = target;
     const parsed = URL.canParse(url) ? new URL(url) : undefined;
@@ -89,8 +89,8 @@ export function createClone({ network }: CloneOptions) {
       if (error.code !== 'EEXIST') throw error;
       throw new CodedError('CONFLICT', `"${name}" already exists in that folder`);
     });
-    const result = await runClone(url, destination, {
-      timeoutMs: TIME_LIMIT_MS,
+    const result = await runGitClone(url, destination, {
+      timeoutMs: GIT_CLONE_TIMEOUT_MS,
       signal,
       onComplaint(text) {
         const share = cloneProgress(text);

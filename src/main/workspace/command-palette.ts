@@ -8,7 +8,7 @@ import {
 import { CodedError } from '#shared/errors';
 import type { PaletteCommand } from '#shared/ipc';
 import { textsIn } from '#shared/translations';
-import type { ComposerOptions } from './composer.ts';
+import type { ComposerCommandOptions } from './composer.ts';
 
 const { text } = textsIn('en');
 
@@ -37,7 +37,7 @@ export function createCommandPalette({
   pluginActiveInProject,
   agentExtensions,
 }: Pick<
-  ComposerOptions,
+  ComposerCommandOptions,
   'contributions' | 'pluginActiveInProject' | 'agentExtensions'
 >): CommandPalette {
   const isActive = (pluginId: string, root: string | null) =>

@@ -12,7 +12,7 @@ import { textsIn } from '#shared/translations';
 
 type Templates = Awaited<ReturnType<typeof loadComposerTemplates>>['templates'];
 
-export interface ComposerOptions {
+export interface ComposerCommandOptions {
   logger: Pick<Logger, 'app'>;
   /** The skills that hold in a project; without one, those that hold everywhere. */
   listSkills(projectPath?: string): Promise<LaunchSkill[]>;
@@ -78,7 +78,7 @@ const TEMPLATES_FRESH_MS = 5000;
 /**
  * The commands behind a slash in the composer, and the text that they become when they are sent.
  */
-export interface Composer {
+export interface ComposerCommandService {
   /** In a project, or for no project. The first command of a name hides the others. */
   buildComposerCommands(root: string | null): Promise<ComposerCommand[]>;
   /** The text that a template makes of "/name and more"; nothing when none has that name. */
@@ -88,17 +88,17 @@ export interface Composer {
   ): Promise<{ expanded: string; command: string } | undefined>;
 }
 
-export function createComposer({
+export function createComposerCommandService({
   logger,
   listSkills,
   contributions,
   pluginActiveInProject,
   agentExtensions,
   loadTemplates = loadComposerTemplates,
-}: ComposerOptions): Composer {
+}: ComposerCommandOptions): ComposerCommandService {
   let latest: { root: string | null; readAt: number; templates: Templates } | undefined;
 
-  async function templatesOf(root: string | null): Promise<Templates> {
+  async function loadComposerTemplatesCached(root: string | null): Promise<Templates> {
     const readAt = Date.now();
     if (latest?.root === root && readAt - latest.readAt < TEMPLATES_FRESH_MS) {
       return latest.templates;
@@ -115,7 +115,7 @@ export function createComposer({
     async buildComposerCommands(root: string | null): Promise<ComposerCommand[]> {
       const project = root ?? undefined;
       const [templates, skills] = await Promise.all([
-        templatesOf(root).catch(() => []),
+        loadComposerTemplatesCached(root).catch(() => []),
         listSkills(project).catch(() => []),
       ]);
       const commands = [
@@ -133,6 +133,6 @@ export function createComposer({
     },
 
     expandTemplate: async (root: string | null, content: string) =>
-      expandSlashInvocation(content, await templatesOf(root)),
+      expandSlashInvocation(content, await loadComposerTemplatesCached(root)),
   };
 }

@@ -13,20 +13,20 @@ import { trimmed } from '#shared/values';
 import { importComposerFiles, saveComposerPasteFiles } from './files/composer-files.ts';
 import { getWorkspaceFileIndex } from './files/file-index.ts';
 import { loneRoot, resolveChatFileRef } from './files/file-references.ts';
-import { listFolder } from './files/list-folder.ts';
+import { listDir } from './files/list-dir.ts';
 import { createFileOpener } from './files/open-file.ts';
 import {
   needsWorkspace,
   type OpenableRoots,
   readOpenableFile,
   readOpenableImage,
-  resolveOpenablePath,
+  resolveRealOpenablePath,
 } from './files/openable-files.ts';
 import { PickedFiles } from './files/picked-files.ts';
 import { listPullRequests } from './git/pull-requests.ts';
 import { collectWorkspaceDiff } from './git/workspace-diff.ts';
 import type { ProjectGroups } from './project-groups.ts';
-import { registerVideoCommands, type VideoCommandOptions } from './video-requests.ts';
+import { registerVideoPreviewIpc, type VideoCommandOptions } from './video-requests.ts';
 
 /** Remembers what was pasted lately. */
 export interface ClipboardHistory {
@@ -95,7 +95,9 @@ export function registerFileCommands(options: FileCommandOptions): void {
     return trimmed(answer?.path);
   }
 
-  registerVideoCommands(options, async (path) => resolveOpenablePath(path, await openableRoots()));
+  registerVideoPreviewIpc(options, async (path) =>
+    resolveRealOpenablePath(path, await openableRoots()),
+  );
   registrar.handle('fsIndex', async () => {
     const root = await workspaceRoot();
     return root ? getWorkspaceFileIndex(root) : { entries: [], truncated: false };
@@ -103,7 +105,7 @@ export function registerFileCommands(options: FileCommandOptions): void {
   registrar.handle('fsList', async ({ path }) => {
     const root = await workspaceRoot();
     if (!root) throw invalid('workspace required');
-    return { entries: await listFolder(root, String(path ?? '')) };
+    return { entries: await listDir(root, String(path ?? '')) };
   });
   registrar.handle('workspaceDiff', async (request) => {
     const root = await workspaceRoot();
@@ -119,13 +121,13 @@ export function registerFileCommands(options: FileCommandOptions): void {
     readOpenableFile(path, await rootsFor(path), mimeType),
   );
   registrar.handle('fsReveal', async ({ path }) => {
-    const place = await resolveOpenablePath(path, await rootsFor(path));
+    const place = await resolveRealOpenablePath(path, await rootsFor(path));
     if (!place) throw invalid('path outside allowed roots');
     system.showItemInFolder(stripWinLongPrefix(place));
     return { ok: true };
   });
   registrar.handle('fsOpen', async ({ path, mimeType }) => {
-    const place = await resolveOpenablePath(path, await openableRoots());
+    const place = await resolveRealOpenablePath(path, await openableRoots());
     if (!place) throw invalid('path is not openable');
     return { ok: await openFile(place, mimeType) };
   });

@@ -20,7 +20,7 @@ export interface FolderChoice {
  * Lets the user choose folders, in one dialog at a time. Answers none when the user cancels, and
  * when the window that asked has gone meanwhile.
  */
-export function createFolderPicker({ dialogs, state, logger }: FolderPickerOptions) {
+export function createProjectFolderPicker({ dialogs, state, logger }: FolderPickerOptions) {
   let isOpen = false;
 
   const report = (event: string, data: object) => {

@@ -1,6 +1,6 @@
 import { join, resolve } from 'node:path';
 import { readRegularFile } from '#main/core';
-import type { Workspace } from '#shared/host';
+import type { WorkspaceRecord } from '#shared/host';
 import { isFolder } from './managed-project.ts';
 
 /** No name of a branch or folder is longer. */
@@ -23,7 +23,7 @@ async function storeOf(folder: string): Promise<string> {
  * The workspace with the branch that is checked out there; without one outside a repository. It also
  * says when its folder is gone.
  */
-export async function withGitBranch(workspace: Workspace): Promise<Workspace> {
+export async function withGitBranch(workspace: WorkspaceRecord): Promise<WorkspaceRecord> {
   const head = await textAt(join(await storeOf(workspace.path), 'HEAD'));
   if (head === undefined) {
     return (await isFolder(workspace.path)) ? workspace : { ...workspace, isMissing: true };

@@ -1,7 +1,7 @@
 import { realpath, stat } from 'node:fs/promises';
 import { extname, isAbsolute, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { isWithin } from '#main/core';
+import { pathIsWithin } from '#main/core';
 
 /** A "file:" address, or a text that reads like a path. */
 function pathOf(text: string): string | undefined {
@@ -19,7 +19,7 @@ export async function resolveLocalFile(text: string, root: string): Promise<stri
     const path = pathOf(text);
     if (!path) return null;
     const [folder, file] = await Promise.all([realpath(root), realpath(resolve(root, path))]);
-    return isWithin(folder, file) && (await stat(file)).isFile() ? file : null;
+    return pathIsWithin(folder, file) && (await stat(file)).isFile() ? file : null;
   } catch {
     return null;
   }

@@ -4,12 +4,12 @@ import type { SystemShell } from '#platform';
 import { CodedError } from '#shared/errors';
 import type { RequestArgs } from '#shared/ipc';
 import { trimmed } from '#shared/values';
-import type { createFolderPicker } from './folder-picker.ts';
+import type { createProjectFolderPicker } from './folder-picker.ts';
 import { withGitBranch } from './git-branch.ts';
 import { isFolder, managedProjectPath, projectPathOf } from './managed-project.ts';
 import type { ProjectGroups } from './project-groups.ts';
 
-type PickFolders = ReturnType<typeof createFolderPicker>;
+type PickFolders = ReturnType<typeof createProjectFolderPicker>;
 
 export interface ProjectCommandOptions {
   pickFolders: PickFolders;

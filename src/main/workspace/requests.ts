@@ -1,9 +1,9 @@
 import { askAgain, type Ends } from '#main/core';
 import { type CloneCommandOptions, createCloneCommands } from './clone-commands.ts';
 import type { CommandPalette } from './command-palette.ts';
-import type { Composer } from './composer.ts';
+import type { ComposerCommandService } from './composer.ts';
 import { type FileCommandOptions, registerFileCommands } from './file-requests.ts';
-import { createFolderPicker, type FolderPickerOptions } from './folder-picker.ts';
+import { createProjectFolderPicker, type FolderPickerOptions } from './folder-picker.ts';
 import { createProjectRecords } from './project-records.ts';
 import { createProjectCommands, type ProjectCommandOptions } from './projects.ts';
 
@@ -16,7 +16,7 @@ export interface WorkspaceIpcOptions
   system: ProjectCommandOptions['system'] & FileCommandOptions['system'];
   groups: ProjectCommandOptions['groups'] & FileCommandOptions['groups'];
   ends: Pick<Ends, 'add'>;
-  composer: Pick<Composer, 'buildComposerCommands'>;
+  composer: Pick<ComposerCommandService, 'buildComposerCommands'>;
   palette: CommandPalette;
 }
 
@@ -25,7 +25,7 @@ export function registerWorkspaceIpc(options: WorkspaceIpcOptions): void {
   const { registrar, backends, composer, palette, getCurrentWorkspacePath } = options;
   const { dialogs, state, logger, network, sendToRenderer, ends } = options;
   // One for all: there is one dialog at a time.
-  const pickFolders = createFolderPicker({ dialogs, state, logger });
+  const pickFolders = createProjectFolderPicker({ dialogs, state, logger });
   const projects = createProjectCommands({ ...options, pickFolders });
   const records = createProjectRecords(backends);
   const clones = createCloneCommands({

@@ -1,6 +1,6 @@
 import { dialogOwner, type IpcRegistrar, type MainWindowState } from '#main/core';
 import type { Dialogs, Page, UrlSchemes } from '#platform';
-import { VIDEO_SCHEME, VideoPreviews } from './files/video-previews.ts';
+import { VIDEO_SCHEME, VideoPreviewService } from './files/video-previews.ts';
 
 export interface VideoCommandOptions {
   registrar: Pick<IpcRegistrar, 'handleWithEvent' | 'assertMainWindowSender'>;
@@ -10,11 +10,11 @@ export interface VideoCommandOptions {
 }
 
 /** Plays videos of the disk in the conversation. */
-export function registerVideoCommands(
+export function registerVideoPreviewIpc(
   { registrar, dialogs, schemes, state }: VideoCommandOptions,
   resolvePath: (path: string) => Promise<string | undefined>,
 ): void {
-  const previews = new VideoPreviews({
+  const previews = new VideoPreviewService({
     resolvePath,
     chooseSavePath: (name) => dialogs.save({ defaultPath: name }, dialogOwner(state)),
   });

@@ -8,7 +8,7 @@ import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { createRequests } from '#test/requests';
 import {
   createCommandPalette,
-  createComposer,
+  createComposerCommandService,
   createProjectGroups,
   registerWorkspaceIpc,
 } from './index.ts';
@@ -73,7 +73,7 @@ function setUp() {
       desktop.current = path;
     },
     groups: createProjectGroups(),
-    composer: createComposer({
+    composer: createComposerCommandService({
       logger: { app: () => {} },
       listSkills: async () => SKILLS,
       ...commandSources,
@@ -232,7 +232,7 @@ it('reads the templates of a project again after a while, and tells what is wron
   const app = vi.fn();
   const template = { name: 'x', description: '', content: 'X $1', source: 'user' as const };
   const loadTemplates = vi.fn(async () => ({ templates: [template], diagnostics: ['broken'] }));
-  const composer = createComposer({
+  const composer = createComposerCommandService({
     logger: { app },
     listSkills: async () => [],
     contributions: createContributions(),

@@ -14,7 +14,7 @@ import {
 import { useAppStore } from '#renderer/store';
 import { ErrorCodes } from '#shared/errors';
 import { isRelaxedNetworkPolicy } from '#shared/network';
-import { parseCloneUrl } from '#shared/projects';
+import { parseGitCloneUrl } from '#shared/projects';
 import { record } from '#shared/values';
 import { FolderList, FolderName } from './folder-list.tsx';
 import { ProjectNameField } from './project-name-field.tsx';
@@ -64,7 +64,7 @@ export function CreateProjectDialog() {
 
   const isGit = source === 'git';
   const allowInsecureHttp = isRelaxedNetworkPolicy(settings);
-  const target = parseCloneUrl(url, { allowInsecureHttp });
+  const target = parseGitCloneUrl(url, { allowInsecureHttp });
   const [primary] = folders;
   // The suggested name follows the chosen folder until the user writes another one.
   const defaultName = defaultProjectName(source, folders, target?.name);

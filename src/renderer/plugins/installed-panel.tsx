@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { api, useTranslator } from '#renderer/foundation';
 import { Button, EmptyState } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
-import type { Workspace } from '#shared/host';
+import type { WorkspaceRecord } from '#shared/host';
 import type { PluginServiceState } from '#shared/ipc';
 import { loadDevPlugin } from './actions.ts';
 import type { groupPlugins } from './installed-groups.ts';
@@ -11,7 +11,7 @@ import { PluginRow } from './plugin-row.tsx';
 
 /** The projects to choose from, and how the plugins' services are. Without an answer, none. */
 function useSurroundings() {
-  const [projects, setProjects] = useState<Workspace[]>([]);
+  const [projects, setProjects] = useState<WorkspaceRecord[]>([]);
   const [services, setServices] = useState<PluginServiceState[]>([]);
   useEffect(() => {
     let isOver = false;

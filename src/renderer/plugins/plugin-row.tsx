@@ -15,7 +15,7 @@ import {
   TooltipButton,
 } from '#renderer/kit';
 import { nameGlyph } from '#renderer/market';
-import type { Workspace } from '#shared/host';
+import type { WorkspaceRecord } from '#shared/host';
 import type { PluginRecord, PluginServiceState } from '#shared/ipc';
 import { legible, legibleName } from '#shared/legible';
 import { change, reloadPlugin } from './actions.ts';
@@ -80,7 +80,7 @@ function RowMenu({ plugin, name }: { plugin: PluginRecord; name: string }) {
 export interface PluginRowProps {
   plugin: PluginRecord;
   services: readonly PluginServiceState[];
-  projects: readonly Workspace[];
+  projects: readonly WorkspaceRecord[];
   currentProjectPath: string | undefined;
 }
 

@@ -3,7 +3,7 @@ import { PermissionModeMenu } from '#renderer/composer';
 import { useTranslator } from '#renderer/foundation';
 import { Button, EditIcon, FolderIcon, Input, SettingsMenuSelect } from '#renderer/kit';
 import { projectDisplayName, useAppStore } from '#renderer/store';
-import type { ScheduledTask, ScheduledTaskInput, Workspace } from '#shared/host';
+import type { ScheduledTask, ScheduledTaskInput, WorkspaceRecord } from '#shared/host';
 import { scopeFolderKey } from '#shared/projects';
 import type { TextKey } from '#shared/texts';
 import { type Cadence, draftOf, isComplete, type TaskDraft, taskInput } from './task-draft.ts';
@@ -29,7 +29,7 @@ const optionsOf = (texts: Record<string, TextKey>, t: (key: TextKey) => string) 
   Object.entries(texts).map(([value, key]) => ({ value, label: t(key) }));
 
 /** The projects to choose from, each folder once: the task's, the current one, then the others. */
-function projectOptions(paths: readonly string[], projects: readonly Workspace[]) {
+function projectOptions(paths: readonly string[], projects: readonly WorkspaceRecord[]) {
   const options = new Map<string, { value: string; label: string }>();
   const known = [...paths.filter(Boolean).map((path) => ({ path, name: '' })), ...projects];
   for (const { path, name } of known) {
@@ -42,7 +42,7 @@ function projectOptions(paths: readonly string[], projects: readonly Workspace[]
 
 function ProjectSelect(props: {
   value: string;
-  projects: readonly Workspace[];
+  projects: readonly WorkspaceRecord[];
   disabled: boolean;
   onChange(path: string): void;
 }) {
@@ -66,7 +66,7 @@ function ProjectSelect(props: {
 
 interface ScheduledExecutionToolbarProps {
   draft: TaskDraft;
-  projects: readonly Workspace[];
+  projects: readonly WorkspaceRecord[];
   disabled: boolean;
   onChange(part: Partial<TaskDraft>): void;
 }
@@ -127,7 +127,7 @@ function Hints({ draft }: { draft: TaskDraft }) {
 export interface TaskFormProps {
   /** The task that is edited; none for a new one. */
   task: ScheduledTask | undefined;
-  projects: readonly Workspace[];
+  projects: readonly WorkspaceRecord[];
   isBusy: boolean;
   onSave(input: ScheduledTaskInput): void;
   onCancel(): void;

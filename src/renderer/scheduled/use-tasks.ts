@@ -2,14 +2,14 @@ import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useTask } from '#renderer/commands';
 import { api } from '#renderer/foundation';
 import { messageOf } from '#shared/errors';
-import type { ScheduledRun, ScheduledTask, Workspace } from '#shared/host';
+import type { ScheduledRun, ScheduledTask, WorkspaceRecord } from '#shared/host';
 
 const REFRESH_MS = 10_000;
 
 interface Lists {
   tasks: ScheduledTask[];
   runs: ScheduledRun[];
-  projects: Workspace[];
+  projects: WorkspaceRecord[];
 }
 
 async function readLists(): Promise<Lists> {

@@ -11,7 +11,7 @@ import type {
   ToolPermissionRequest,
   TranscriptMessage,
 } from '#shared/chat';
-import type { NotificationRecord, Onboarding, Workspace } from '#shared/host';
+import type { NotificationRecord, Onboarding, WorkspaceRecord } from '#shared/host';
 import type { PluginRecord, PluginTheme, PluginViewDescriptor, RequestAnswer } from '#shared/ipc';
 import type { ModelInfo, ProviderRow } from '#shared/models';
 import type { SessionOutcome } from '#shared/notices';
@@ -226,9 +226,9 @@ export interface AppState extends SessionState {
   draftConfiguration: DraftConfiguration | null;
 
   /** The active project. */
-  workspace: Workspace | null;
+  workspace: WorkspaceRecord | null;
   activeProjectPath?: string;
-  openProjects: Workspace[];
+  openProjects: WorkspaceRecord[];
   /** The open projects in the order of opening, the latest last. */
   openProjectPaths: string[];
   createProjectDialogOpen: boolean;

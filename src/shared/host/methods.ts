@@ -35,8 +35,8 @@ export interface Onboarding {
 }
 
 interface WorkspaceMethods {
-  'workspace.get': () => { workspace?: Workspace };
-  'workspace.set': (params: { path: string }) => { workspace: Workspace };
+  'workspace.get': () => { workspace?: WorkspaceRecord };
+  'workspace.set': (params: { path: string }) => { workspace: WorkspaceRecord };
   'workspace.clear': () => { ok: boolean };
   'projects.list': () => { projects: { path: string; name: string }[] };
   'projects.create': (params: { path: string; pluginId?: string }) => {
@@ -70,7 +70,7 @@ interface WorkspaceMethods {
   }) => { memory: ProjectMemory };
 }
 
-export interface Workspace {
+export interface WorkspaceRecord {
   path: string;
   name: string;
   branch?: string;

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { parseCloneUrl, repoNameFromPath } from './index.ts';
+import { parseGitCloneUrl, repoNameFromPath } from './index.ts';
 
 it.each([
   ['ada/harbour-times.git', 'harbour-times'],
@@ -26,11 +26,11 @@ it.each([
   ['--upload-pack=x', undefined],
   ['', undefined],
 ])('takes %j for the repository %s', (text, name) => {
-  expect(parseCloneUrl(text)).toEqual(name && { url: text.trim(), name });
+  expect(parseGitCloneUrl(text)).toEqual(name && { url: text.trim(), name });
 });
 
 it('takes an address without encryption where that is allowed', () => {
-  expect(parseCloneUrl('http://example.org/notes', { allowInsecureHttp: true })?.name).toBe(
+  expect(parseGitCloneUrl('http://example.org/notes', { allowInsecureHttp: true })?.name).toBe(
     'notes',
   );
 });

@@ -1,6 +1,6 @@
 import { isUserSuppliedHostname } from '#shared/network';
 
-const REPOSITORY_NAME = /^[\w.][\w.-]*$/;
+const REPO_NAME = /^[\w.][\w.-]*$/;
 
 /** The folder that a clone of a repository is made in, by the repository's path. */
 export function repoNameFromPath(path: string): string | undefined {
@@ -9,7 +9,7 @@ export function repoNameFromPath(path: string): string | undefined {
     .split(/[\\/]/)
     .at(-1)
     ?.replace(/\.git$/i, '');
-  return name && name !== '.' && name !== '..' && REPOSITORY_NAME.test(name) ? name : undefined;
+  return name && name !== '.' && name !== '..' && REPO_NAME.test(name) ? name : undefined;
 }
 
 export interface CloneTarget {
@@ -20,19 +20,19 @@ export interface CloneTarget {
 }
 
 const MAX_CLONE_URL_LENGTH = 2048;
-const SCP_ADDRESS = /^git@([a-z0-9.-]+):(.+)$/i;
+const SCP_GIT = /^git@([a-z0-9.-]+):(.+)$/i;
 
 /**
  * The repository that a user has typed the address of; nothing for what must not be cloned. An
  * address without encryption counts only where that is allowed.
  */
-export function parseCloneUrl(
+export function parseGitCloneUrl(
   text: string | undefined,
   { allowInsecureHttp = false } = {},
 ): CloneTarget | undefined {
   const url = text?.trim() ?? '';
   if (!url || url.length > MAX_CLONE_URL_LENGTH || /\s/.test(url)) return undefined;
-  const [, scpHost, scpPath] = SCP_ADDRESS.exec(url) ?? [];
+  const [, scpHost, scpPath] = SCP_GIT.exec(url) ?? [];
   const parsed = scpHost === undefined && URL.canParse(url) ? new URL(url) : undefined;
   const schemes = ['https:', 'ssh:', ...(allowInsecureHttp === true ? ['http:', 'git:'] : [])];
   if (parsed && (parsed.password || !schemes.includes(parsed.protocol))) return undefined;

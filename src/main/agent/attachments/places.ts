@@ -1,6 +1,6 @@
 import { realpath, stat } from 'node:fs/promises';
 import { isAbsolute, join, relative } from 'node:path';
-import { isWithin } from '#main/core';
+import { pathIsWithin } from '#main/core';
 
 /** The folders that a session's attachments may lie in. */
 export interface SessionPlaces {
@@ -46,7 +46,7 @@ export async function resolvePromptPath(
   ] as const;
   for (const [root, folder] of roots) {
     const realFolder = folder && (await real(folder));
-    if (!realFolder || !isWithin(realFolder, absolute)) continue;
+    if (!realFolder || !pathIsWithin(realFolder, absolute)) continue;
     const isFile = await stat(absolute).then(
       (found) => found.isFile(),
       () => false,

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { type Appearance, isWithin, type OpenWorkspace } from '#main/core';
+import { type Appearance, type OpenWorkspace, pathIsWithin } from '#main/core';
 import { APP_VERSION } from '#shared/app';
 import { loggableUrl, parseAllowedExternalUrl } from '#shared/network';
 import { resolvePluginLocalizedString } from '#shared/plugins';
@@ -50,7 +50,7 @@ export function panelOf(
   const { panel, title } = manifest.ui ?? {};
   if (!panel) throw notFound('plugin does not declare ui.panel');
   const htmlPath = join(path, panel);
-  if (htmlPath === path || !isWithin(path, htmlPath)) {
+  if (htmlPath === path || !pathIsWithin(path, htmlPath)) {
     throw refusal('INVALID_PARAMS', `panel html must stay inside the plugin: ${panel}`);
   }
   if (!existsSync(htmlPath)) throw notFound(`panel html missing: ${panel}`);

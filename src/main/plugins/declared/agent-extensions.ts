@@ -1,7 +1,7 @@
 import { realpath, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Contributions } from '#main/contributions';
-import { isWithin } from '#main/core';
+import { pathIsWithin } from '#main/core';
 import { CONTRIBUTION_KINDS } from '#shared/plugins';
 import type { PluginRun } from '../process/run.ts';
 import { type Audit, createSkipped } from './audit.ts';
@@ -9,7 +9,7 @@ import { type Audit, createSkipped } from './audit.ts';
 /** A file of the plugin, free of links; nothing for one that is missing or lies elsewhere. */
 async function findFile(run: PluginRun, path: string): Promise<string | undefined> {
   const file = await realpath(join(run.path, path)).catch(() => undefined);
-  const isInside = file !== undefined && isWithin(run.path, file);
+  const isInside = file !== undefined && pathIsWithin(run.path, file);
   return isInside && (await stat(file)).isFile() ? file : undefined;
 }
 

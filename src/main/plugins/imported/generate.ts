@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { cp, lstat, mkdir, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, relative, sep } from 'node:path';
-import { isWithin } from '#main/core';
+import { pathIsWithin } from '#main/core';
 import type { PluginManifest } from '#shared/plugins';
 import { assertInPackage, mayHoldSecrets, refuse } from './contained.ts';
 import { findExtensionEntries, readPackage } from './entries.ts';
@@ -104,7 +104,7 @@ export async function generatePlugin(picked: string, root: string): Promise<Impo
   if ((await lstat(root)).isSymbolicLink()) {
     throw refuse('import destination root cannot be a symbolic link');
   }
-  if (isFolder && isWithin(source, await realpath(root))) {
+  if (isFolder && pathIsWithin(source, await realpath(root))) {
     throw refuse('import destination cannot be inside the selected package');
   }
   const path = await makeFolder(root, slugOf(source));

@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { type HostProxy, type LocalToolHandler, toolRefusal } from '#main/children';
-import { isWithin } from '#main/core';
+import { pathIsWithin } from '#main/core';
 import { messageOf } from '#shared/errors';
 import type { DesktopTool } from '#shared/tools';
 import { record, trimmed } from '#shared/values';
@@ -37,7 +37,8 @@ async function resolveTarget(
   if (!root) throw new Error('no workspace is open.');
   const folder = join(root, directory.replace(/^[\\/]+/, ''));
   // A link in the project may lead anywhere.
-  const isInside = isWithin(root, folder) && isWithin(await realpath(root), await placeOf(folder));
+  const isInside =
+    pathIsWithin(root, folder) && pathIsWithin(await realpath(root), await placeOf(folder));
   if (isInside) return folder;
   throw new Error(
     `"${directory}" resolves outside the workspace. Use a path inside the open project.`,

@@ -33,7 +33,7 @@ export interface BrowserTabs {
    * Chooses a session's tab, or without a tab the one that was last chosen there. `location` is what
    * the tab shows unless it has shown something already.
    */
-  choose(sessionId: string, tabId?: string, location?: string): void;
+  setChromeSession(sessionId: string, tabId?: string, location?: string): void;
   /** Without a tab, closes all of the session. */
   close(sessionId: string, tabId?: string): void;
 }

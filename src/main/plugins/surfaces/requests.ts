@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { type AppearanceState, type IpcRegistrar, isWithin } from '#main/core';
+import { type AppearanceState, type IpcRegistrar, pathIsWithin } from '#main/core';
 import type { Windows } from '#platform';
 import type { PluginViewDescriptor } from '#shared/ipc';
 import {
@@ -35,7 +35,7 @@ const isBrowser = ({ pluginId, viewId }: ViewName) =>
 /** The file of a view's page; nothing when it isn't there, or lies outside the plugin's folder. */
 function pageOf({ path }: PluginRun, { entry }: PluginViewContribution): string | undefined {
   const file = join(path, entry);
-  return isWithin(path, file) && existsSync(file) ? file : undefined;
+  return pathIsWithin(path, file) && existsSync(file) ? file : undefined;
 }
 
 /** Registers the requests with which the window shows what plugins have drawn. */
@@ -93,7 +93,7 @@ export function registerPluginUiIpc(options: PluginUiIpcOptions): void {
     const htmlPath = pageOf(run, view);
     if (!htmlPath) throw new Error('view entry missing');
     const name = { pluginId, viewId };
-    if (isBrowser(name) && sessionId) browserTabs.choose(sessionId, tabId, location);
+    if (isBrowser(name) && sessionId) browserTabs.setChromeSession(sessionId, tabId, location);
     views.open(run, {
       viewId,
       title: resolvePluginLocalizedString(view.title, state.updaterLocale, run.manifest.name),
@@ -115,7 +115,7 @@ export function registerPluginUiIpc(options: PluginUiIpcOptions): void {
   });
 
   registrar.handle('pluginViewSetVisible', ({ visible, sessionId, ...name }) => {
-    if (visible && isBrowser(name) && sessionId) browserTabs.choose(sessionId);
+    if (visible && isBrowser(name) && sessionId) browserTabs.setChromeSession(sessionId);
     views.setVisible(name, visible === true);
     return { ok: true };
   });

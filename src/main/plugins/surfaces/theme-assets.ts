@@ -1,6 +1,6 @@
 import { realpath, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
-import { isWithin, readRegularFile } from '#main/core';
+import { pathIsWithin, readRegularFile } from '#main/core';
 import type { SchemeRequest, SchemeResponse } from '#platform';
 import {
   isExternalThemeAssetPath,
@@ -75,7 +75,7 @@ async function findFile(folder: string, reference: string) {
   try {
     const path = await realpath(isExternal ? reference : join(folder, reference));
     const entry = await stat(path);
-    const isAllowed = entry.isFile() && (isExternal || isWithin(await realpath(folder), path));
+    const isAllowed = entry.isFile() && (isExternal || pathIsWithin(await realpath(folder), path));
     return isAllowed ? { path, size: entry.size } : undefined;
   } catch {
     return undefined;

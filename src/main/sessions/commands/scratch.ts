@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import { isWithin, openPath } from '#main/core';
+import { openPath, pathIsWithin } from '#main/core';
 import { CodedError } from '#shared/errors';
 import { desktopSession, type SessionAccess, type SessionCommandOptions } from './access.ts';
 
@@ -20,7 +20,7 @@ export function createScratchCommands(
     async open({ sessionId }: { sessionId: string }) {
       const path = resolve((await pathOf(sessionId)).path);
       const root = resolve(join(dataDir, 'scratch'));
-      if (path === root || !isWithin(root, path)) {
+      if (path === root || !pathIsWithin(root, path)) {
         throw new CodedError('INVALID_ARGUMENT', 'invalid session id');
       }
       await mkdir(path, { recursive: true });

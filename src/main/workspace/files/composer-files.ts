@@ -9,7 +9,7 @@ const MAX_FILES = 20;
 const MAX_FILE_BYTES = 64 * 1024 * 1024;
 const MAX_TOTAL_BYTES = 128 * 1024 * 1024;
 
-const EXTENSIONS: Record<string, string> = {
+const MIME_EXTENSIONS: Record<string, string> = {
   'image/svg+xml': '.svg',
   'image/gif': '.gif',
   'image/jpeg': '.jpg',
@@ -23,8 +23,10 @@ const EXTENSIONS: Record<string, string> = {
   'application/pdf': '.pdf',
   'application/zip': '.zip',
 };
-const MIME_TYPES: Record<string, string> = {
-  ...Object.fromEntries(Object.entries(EXTENSIONS).map(([type, extension]) => [extension, type])),
+const MIME_BY_EXTENSION: Record<string, string> = {
+  ...Object.fromEntries(
+    Object.entries(MIME_EXTENSIONS).map(([type, extension]) => [extension, type]),
+  ),
   '.avif': 'image/avif',
   '.bmp': 'image/bmp',
   '.heic': 'image/heic',
@@ -34,12 +36,12 @@ const MIME_TYPES: Record<string, string> = {
 const UNKNOWN_TYPE = 'application/octet-stream';
 
 /** A name that means the same on every system, and nothing but a name. */
-function safeName(name: unknown, mimeType: string, index: number): string {
+function fileNameOf(name: unknown, mimeType: string, index: number): string {
   const given = typeof name === 'string' ? name.replaceAll('\\', '/') : '';
   const last = given.split('/').findLast(Boolean) ?? '';
   const plain = last.replace(/[^\p{L}\p{Nd}._-]+/gu, '_');
   const known = /^\.*$/.test(plain) ? `pasted-file-${index + 1}` : plain;
-  return extname(known) ? known : known + (EXTENSIONS[mimeType] ?? '.bin');
+  return extname(known) ? known : known + (MIME_EXTENSIONS[mimeType] ?? '.bin');
 }
 
 const isDrawing = (name: string, mimeType: string) =>
@@ -48,7 +50,9 @@ const isDrawing = (name: string, mimeType: string) =>
 /** A drawing is a text: models can't see it. */
 function kindOf(name: string, mimeType: string): ComposerFile['kind'] {
   if (isDrawing(name, mimeType)) return 'file';
-  const type = mimeType.startsWith('image/') ? mimeType : MIME_TYPES[extname(name).toLowerCase()];
+  const type = mimeType.startsWith('image/')
+    ? mimeType
+    : MIME_BY_EXTENSION[extname(name).toLowerCase()];
   return type?.startsWith('image/') ? 'image' : 'file';
 }
 
@@ -116,7 +120,7 @@ export async function saveComposerPasteFiles(
     const isSvg = isDrawing(typeof file.name === 'string' ? file.name : '', given);
     const mimeType = isSvg ? 'image/svg+xml' : given;
     return {
-      name: safeName(file.name, mimeType, index),
+      name: fileNameOf(file.name, mimeType, index),
       mimeType,
       size: data.length,
       put: (path) => writeFile(path, data, { flag: 'wx' }),
@@ -151,8 +155,8 @@ export async function importComposerFiles(
   for (const [index, given] of paths.entries()) {
     const { path, size } = await realFile(given);
     admit(size);
-    const mimeType = MIME_TYPES[extname(path).toLowerCase()] ?? UNKNOWN_TYPE;
-    const name = safeName(basename(path), mimeType, index);
+    const mimeType = MIME_BY_EXTENSION[extname(path).toLowerCase()] ?? UNKNOWN_TYPE;
+    const name = fileNameOf(basename(path), mimeType, index);
     const put = (copy: string) => copyFile(path, copy, constants.COPYFILE_EXCL);
     incoming.push({ name, mimeType, size, put });
   }

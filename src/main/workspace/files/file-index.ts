@@ -8,12 +8,12 @@ import { isIgnoredName } from './ignored-names.ts';
 
 type Entry = WorkspaceFileIndex['entries'][number];
 
-const MAX_ENTRIES = 8000;
-const MAX_FRESH_MS = 15_000;
+const FS_INDEX_MAX_ENTRIES = 8000;
+const CACHE_TTL_MS = 15_000;
 /** An index is used for so many times as long as it took to read. */
 const FRESH_PER_READING = 20;
 const GIT_TIMEOUT_MS = 4000;
-const MAX_GIT_OUTPUT = 32 * 1024 * 1024;
+const MAX_GIT_BUFFER = 32 * 1024 * 1024;
 
 /** The direct contents of one folder. */
 interface Folder {
@@ -80,7 +80,7 @@ class Collector {
     const { compare } = new Intl.Collator();
     const entries: Entry[] = [];
     for (const level of this.#levels) {
-      const room = MAX_ENTRIES - entries.length;
+      const room = FS_INDEX_MAX_ENTRIES - entries.length;
       const found: Entry[] = [];
       // Of too many, only the first folders are looked at more closely.
       for (const { folders, files } of level.sort((a, b) => compare(a.prefix, b.prefix))) {
@@ -91,17 +91,17 @@ class Collector {
       found.sort((left, right) => compare(left.path, right.path));
       entries.push(...found.slice(0, room));
     }
-    return { entries, truncated: this.count > MAX_ENTRIES };
+    return { entries, truncated: this.count > FS_INDEX_MAX_ENTRIES };
   }
 }
 
 /** The files that git tracks or would track; nothing where it can't tell. */
-async function collectFromGit(root: string): Promise<Collector | undefined> {
+async function gitListFiles(root: string): Promise<Collector | undefined> {
   const collector = new Collector();
   let unfinished: Buffer[] = [];
   const { code, isCut } = await runGit(root, ['ls-files', '-co', '--exclude-standard', '-z'], {
     timeoutMs: GIT_TIMEOUT_MS,
-    maxBytes: MAX_GIT_OUTPUT,
+    maxBytes: MAX_GIT_BUFFER,
     // Read while git is still looking, so that hardly anything is left to do afterwards.
     onOutput(piece) {
       const end = piece.lastIndexOf(0);
@@ -118,7 +118,7 @@ async function collectFromGit(root: string): Promise<Collector | undefined> {
 }
 
 /** Walks through a folder from the top down, until `budget` things were found. */
-async function collectByWalking(root: string, budget: number): Promise<Collector> {
+async function walkFiles(root: string, budget: number): Promise<Collector> {
   const collector = new Collector();
   const waiting = [''];
   for (const folder of waiting) {
@@ -135,7 +135,7 @@ async function collectByWalking(root: string, budget: number): Promise<Collector
 
 /** The files below a folder that is no project, such as a session's own. */
 export async function walkRootFiles(root: string, budget: number): Promise<string[]> {
-  const { entries } = (await collectByWalking(root, budget)).index();
+  const { entries } = (await walkFiles(root, budget)).index();
   return entries.flatMap(({ path, kind }) => (kind === 'file' ? path : []));
 }
 
@@ -163,9 +163,9 @@ async function asOnDisk(
 }
 
 async function buildIndex(root: string): Promise<WorkspaceFileIndex> {
-  const known = await collectFromGit(root);
+  const known = await gitListFiles(root);
   if (known) return asOnDisk(root, known.index());
-  return (await collectByWalking(root, MAX_ENTRIES + 1)).index();
+  return (await walkFiles(root, FS_INDEX_MAX_ENTRIES + 1)).index();
 }
 
 const known = new Map<string, { until: number; index: WorkspaceFileIndex }>();
@@ -184,7 +184,7 @@ export function getWorkspaceFileIndex(root: string): Promise<WorkspaceFileIndex>
     buildIndex(root)
       .then((index) => {
         const end = performance.now();
-        const freshMs = Math.min(MAX_FRESH_MS, (end - begin) * FRESH_PER_READING);
+        const freshMs = Math.min(CACHE_TTL_MS, (end - begin) * FRESH_PER_READING);
         known.set(root, { until: end + freshMs, index });
         return index;
       })

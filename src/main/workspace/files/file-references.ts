@@ -1,18 +1,18 @@
 import { stat } from 'node:fs/promises';
 import { basename, join, relative, resolve, sep } from 'node:path';
-import { isWithin } from '#main/core';
-import type { FileMatch } from '#shared/ipc';
+import { pathIsWithin } from '#main/core';
+import type { ChatFileRefMatch } from '#shared/ipc';
 import { getWorkspaceFileIndex, walkRootFiles } from './file-index.ts';
 
-const MAX_LENGTH = 512;
-const MAX_TAIL = 6;
-const MAX_WALKED = 4000;
-const IGNORES_CASE = process.platform === 'win32' || process.platform === 'darwin';
+const MAX_REF_LENGTH = 512;
+const MAX_FUZZY_TAIL_SEGMENTS = 6;
+const MAX_ROOT_WALK_ENTRIES = 4000;
+const CASE_INSENSITIVE_FS = process.platform === 'win32' || process.platform === 'darwin';
 
-type Root = Pick<FileMatch, 'root' | 'projectRoot'> & { path: string };
+type Root = Pick<ChatFileRefMatch, 'root' | 'projectRoot'> & { path: string };
 
 export interface ReferenceRoots {
-  project: readonly NonNullable<FileMatch['projectRoot']>[];
+  project: readonly NonNullable<ChatFileRefMatch['projectRoot']>[];
   scratch?: string | undefined;
   attachments: string;
 }
@@ -25,8 +25,8 @@ function cleanRef(text: string): string {
 }
 
 /** The names on the way to the file; nothing for a path that begins outside of every folder. */
-function segmentsOf(path: string): string[] | undefined {
-  if (!path || path.length > MAX_LENGTH || path.startsWith('~')) return undefined;
+function parseChatRef(path: string): string[] | undefined {
+  if (!path || path.length > MAX_REF_LENGTH || path.startsWith('~')) return undefined;
   const segments: string[] = [];
   for (const segment of path.replaceAll('\\', '/').split('/')) {
     if (segment === '..' && segments.pop() === undefined) return undefined;
@@ -41,19 +41,19 @@ const isFile = (path: string) =>
     () => false,
   );
 
-const folded = (text: string) => (IGNORES_CASE ? text.toLowerCase() : text);
+const folded = (text: string) => (CASE_INSENSITIVE_FS ? text.toLowerCase() : text);
 
 /**
  * The file that ends as the path does, as much of it as can be found; the shortest of several. Git
  * also lists files that were deleted: they are passed over.
  */
-async function bestMatch(
+async function bestFuzzyCandidate(
   root: string,
   files: readonly string[],
   segments: readonly string[],
 ): Promise<string | undefined> {
   const { compare } = new Intl.Collator();
-  for (let length = Math.min(segments.length, MAX_TAIL); length > 0; length--) {
+  for (let length = Math.min(segments.length, MAX_FUZZY_TAIL_SEGMENTS); length > 0; length--) {
     const tail = `/${folded(segments.slice(-length).join('/'))}`;
     const found = files
       .filter((file) => `/${folded(file)}`.endsWith(tail))
@@ -66,12 +66,12 @@ async function bestMatch(
 }
 
 const filesOf = async ({ root, path }: Root) => {
-  if (root !== 'workspace') return walkRootFiles(path, MAX_WALKED);
+  if (root !== 'workspace') return walkRootFiles(path, MAX_ROOT_WALK_ENTRIES);
   const { entries } = await getWorkspaceFileIndex(path);
   return entries.flatMap((entry) => (entry.kind === 'file' ? entry.path : []));
 };
 
-const matchIn = ({ path, root, projectRoot }: Root, relativePath: string): FileMatch => ({
+const matchIn = ({ path, root, projectRoot }: Root, relativePath: string): ChatFileRefMatch => ({
   root,
   relativePath,
   absolutePath: join(path, relativePath),
@@ -79,7 +79,7 @@ const matchIn = ({ path, root, projectRoot }: Root, relativePath: string): FileM
 });
 
 /** The stored file that "attachments/" and a hash mean; these words mean nothing else. */
-async function findAttachment(path: string, folder: string): Promise<FileMatch | null> {
+async function findAttachment(path: string, folder: string): Promise<ChatFileRefMatch | null> {
   const [, hash = ''] = /^attachments\/([\da-f]{64})$/i.exec(path) ?? [];
   const match = matchIn({ root: 'attachments', path: folder }, hash.toLowerCase());
   return hash && (await isFile(match.absolutePath)) ? match : null;
@@ -89,9 +89,9 @@ async function findAttachment(path: string, folder: string): Promise<FileMatch |
 export async function resolveChatFileRef(
   ref: string,
   { project, scratch, attachments }: ReferenceRoots,
-): Promise<FileMatch | null> {
+): Promise<ChatFileRefMatch | null> {
   const cleaned = cleanRef(ref);
-  const segments = segmentsOf(cleaned);
+  const segments = parseChatRef(cleaned);
   if (!segments) return null;
   const path = cleaned.replaceAll('\\', '/');
   const roots: Root[] = [
@@ -105,7 +105,7 @@ export async function resolveChatFileRef(
   const isWhole = /^(?:\/|[a-z]:\/)/i.test(path);
   if (isWhole) {
     const target = resolve(cleaned);
-    const root = roots.find((one) => one.path !== target && isWithin(one.path, target));
+    const root = roots.find((one) => one.path !== target && pathIsWithin(one.path, target));
     if (root && (await isFile(target))) {
       return matchIn(root, relative(root.path, target).split(sep).join('/'));
     }
@@ -115,7 +115,7 @@ export async function resolveChatFileRef(
   for (const root of roots) {
     const exact = segments.join('/');
     if (!isWhole && (await isFile(join(root.path, exact)))) return matchIn(root, exact);
-    const found = await bestMatch(root.path, await filesOf(root), segments);
+    const found = await bestFuzzyCandidate(root.path, await filesOf(root), segments);
     if (found) return matchIn(root, found);
   }
   return null;

@@ -14,7 +14,7 @@ import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { importComposerFiles, saveComposerPasteFiles } from './composer-files.ts';
 import { getWorkspaceFileIndex } from './file-index.ts';
 import { loneRoot, resolveChatFileRef } from './file-references.ts';
-import { listFolder } from './list-folder.ts';
+import { listDir } from './list-dir.ts';
 import { createFileOpener } from './open-file.ts';
 import { readOpenableFile, readOpenableImage } from './openable-files.ts';
 import { resolveRealPathForCreateWithinRoot } from './paths-within-root.ts';
@@ -232,12 +232,12 @@ describe('a folder', () => {
     symlinkSync(at('links/inner'), at('links/zoo'));
     symlinkSync(at('secret.txt'), at('links/out'));
     symlinkSync(at('nowhere'), at('links/dangling'));
-    expect(await listFolder(at('links'), '')).toEqual([
+    expect(await listDir(at('links'), '')).toEqual([
       { name: 'inner', kind: 'dir', size: 0 },
       { name: 'zoo', kind: 'dir', size: 0 },
     ]);
-    expect(await listFolder(at('links'), 'zoo')).toEqual([{ name: 'a', kind: 'file', size: 2 }]);
-    await expect(listFolder(at('links'), '../project')).rejects.toThrow('escapes');
+    expect(await listDir(at('links'), 'zoo')).toEqual([{ name: 'a', kind: 'file', size: 2 }]);
+    await expect(listDir(at('links'), '../project')).rejects.toThrow('escapes');
   });
 });
 

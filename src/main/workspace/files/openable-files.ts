@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { extname, isAbsolute, join, resolve } from 'node:path';
-import { isWithin, readRegularFile, requireRegularFile } from '#main/core';
+import { pathIsWithin, readRegularFile, requireRegularFile } from '#main/core';
 import type { FilePreview, ImageAnswer } from '#shared/ipc';
 import { decodeText } from './decode-text.ts';
 
@@ -13,12 +13,12 @@ export interface OpenableRoots {
   others: readonly string[];
 }
 
-const ATTACHMENT = /^attachments[\\/]([\da-f]{64})$/i;
+const ATTACHMENT_BLOB_RE = /^attachments[\\/]([\da-f]{64})$/i;
 
 /** Whether a path says something only within a project. */
 export function needsWorkspace(given: string): boolean {
   const path = given.trim();
-  return !isAbsolute(path) && !ATTACHMENT.test(path);
+  return !isAbsolute(path) && !ATTACHMENT_BLOB_RE.test(path);
 }
 
 /** The folder of attachments, which are stored by the hash of their content. */
@@ -26,7 +26,7 @@ const attachmentsIn = (dataDir: string) => join(dataDir, 'attachments');
 
 function placeOf(path: string, { workspace, dataDir }: OpenableRoots): string | undefined {
   if (!path || path.startsWith('~')) return undefined;
-  const [, hash] = ATTACHMENT.exec(path) ?? [];
+  const [, hash] = ATTACHMENT_BLOB_RE.exec(path) ?? [];
   if (hash) return join(attachmentsIn(dataDir), hash);
   if (isAbsolute(path)) return resolve(path);
   return workspace ? resolve(workspace, path) : undefined;
@@ -35,7 +35,7 @@ function placeOf(path: string, { workspace, dataDir }: OpenableRoots): string | 
 const real = (path: string) => realpath(path).catch(() => undefined);
 
 /** The file or folder that a path means, behind all links; nothing outside of the roots. */
-export async function resolveOpenablePath(
+export async function resolveRealOpenablePath(
   path: string,
   roots: OpenableRoots,
 ): Promise<string | undefined> {
@@ -45,13 +45,13 @@ export async function resolveOpenablePath(
     (folder) => folder !== undefined,
   );
   const isIn = (some: readonly string[], place: string) =>
-    some.some((folder) => isWithin(folder, place));
+    some.some((folder) => pathIsWithin(folder, place));
   const own = await real(dataDir);
   /** A project around the application's own data opens nothing of it: keys and tokens lie there. */
   const mayShow = (target: string) =>
     isIn(
-      own && isWithin(own, target)
-        ? realFolders.filter((folder) => !isWithin(folder, own))
+      own && pathIsWithin(own, target)
+        ? realFolders.filter((folder) => !pathIsWithin(folder, own))
         : realFolders,
       target,
     );
@@ -69,7 +69,7 @@ export async function resolveOpenablePath(
 const MAX_TEXT_BYTES = 512 * 1024;
 const MAX_IMAGE_BYTES = 5 * 1024 * 1024;
 
-const IMAGE_TYPES: Record<string, string> = {
+const IMAGE_MIME: Record<string, string> = {
   '.png': 'image/png',
   '.jpg': 'image/jpeg',
   '.jpeg': 'image/jpeg',
@@ -82,11 +82,11 @@ const IMAGE_TYPES: Record<string, string> = {
 };
 
 /** By the name alone, if it says anything; stored attachments have none that does. */
-function imageTypeOf(path: string, mimeType = ''): string | undefined {
+function imageMimeFor(path: string, mimeType = ''): string | undefined {
   const extension = extname(path.replaceAll('\\', '/')).toLowerCase();
-  if (extension) return IMAGE_TYPES[extension];
+  if (extension) return IMAGE_MIME[extension];
   const declared = mimeType.trim().toLowerCase();
-  return Object.values(IMAGE_TYPES).includes(declared) ? declared : undefined;
+  return Object.values(IMAGE_MIME).includes(declared) ? declared : undefined;
 }
 
 /** The preview of a file for a page. `path` is its name there: the ending tells pictures. */
@@ -98,7 +98,7 @@ export async function previewFile(
   const { size } = await requireRegularFile(file).catch(() => {
     throw new Error('not a file');
   });
-  const imageType = imageTypeOf(path, mimeType);
+  const imageType = imageMimeFor(path, mimeType);
   const limit = imageType ? MAX_IMAGE_BYTES : MAX_TEXT_BYTES;
   if (size > limit) return { kind: 'tooLarge', size };
   const { bytes, isWhole } = await readRegularFile(file, limit);
@@ -116,7 +116,7 @@ export async function readOpenableFile(
   roots: OpenableRoots,
   mimeType?: string,
 ): Promise<FilePreview> {
-  const file = await resolveOpenablePath(path, roots);
+  const file = await resolveRealOpenablePath(path, roots);
   if (!file) throw new Error('path outside allowed roots');
   return previewFile(file, path, mimeType);
 }
@@ -128,7 +128,7 @@ export async function readOpenableImage(
   mimeType?: string,
   known?: string,
 ): Promise<ImageAnswer> {
-  const file = await resolveOpenablePath(path, roots);
+  const file = await resolveRealOpenablePath(path, roots);
   if (!file) return { kind: 'missing', errorCode: 'PATH_OUTSIDE_ALLOWED_ROOT' };
   try {
     const { ino, mtimeMs, size: bytes } = await requireRegularFile(file);

@@ -1,6 +1,6 @@
 import { lstat, realpath } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { isWithin } from '#main/core';
+import { pathIsWithin } from '#main/core';
 
 /** The place behind all links; nothing when it is gone, or outside of the root. */
 export async function resolveRealPathWithinRoot(
@@ -8,7 +8,7 @@ export async function resolveRealPathWithinRoot(
   path: string,
 ): Promise<string | undefined> {
   const paths = await Promise.all([realpath(root), realpath(join(root, path))]).catch(() => null);
-  return paths && isWithin(...paths) ? paths[1] : undefined;
+  return paths && pathIsWithin(...paths) ? paths[1] : undefined;
 }
 
 /** The same for something that is about to be written, and whose folders may be missing as well. */
@@ -23,7 +23,7 @@ export async function resolveRealPathForCreateWithinRoot(
     const found = await realpath(place).catch(() => undefined);
     if (found) {
       const target = join(found, missing);
-      return isWithin(folder, target) ? target : undefined;
+      return pathIsWithin(folder, target) ? target : undefined;
     }
     // Writing would follow a link that leads nowhere yet, wherever it leads.
     const isLink = await lstat(place).catch(() => undefined);

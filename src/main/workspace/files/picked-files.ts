@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 
-const FRESH_MS = 60_000;
-const MAX_WAITING = 32;
+const PICKER_TOKEN_TTL_MS = 60_000;
+const MAX_PENDING_PICKER_SELECTIONS = 32;
 
 interface Selection {
   paths: string[];
@@ -27,11 +27,15 @@ export class PickedFiles {
   remember(paths: readonly string[], sender: object, now = Date.now()): string {
     this.#forgetOld(now);
     for (const token of this.#selections.keys()) {
-      if (this.#selections.size < MAX_WAITING) break;
+      if (this.#selections.size < MAX_PENDING_PICKER_SELECTIONS) break;
       this.#selections.delete(token);
     }
     const token = randomUUID();
-    this.#selections.set(token, { paths: [...paths], sender, expiresAt: now + FRESH_MS });
+    this.#selections.set(token, {
+      paths: [...paths],
+      sender,
+      expiresAt: now + PICKER_TOKEN_TTL_MS,
+    });
     return token;
   }
 

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
-import { VideoPreviews } from './video-previews.ts';
+import { VideoPreviewService } from './video-previews.ts';
 
 const MOVIE = Buffer.concat([Buffer.from('\0\0\0\x18ftypisom'), Buffer.alloc(988, 'x')]);
 const HASH = 'ab'.repeat(32);
@@ -18,7 +18,7 @@ beforeEach(() => {
 
 function setUp() {
   const user = { isAllowed: true, chosen: undefined as string | undefined };
-  const previews = new VideoPreviews({
+  const previews = new VideoPreviewService({
     resolvePath: async (path) => (user.isAllowed ? path : undefined),
     chooseSavePath: async () => user.chosen,
   });

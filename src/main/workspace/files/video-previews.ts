@@ -71,7 +71,7 @@ export interface VideoPreviewOptions {
  * Lends pages addresses that play a video of the disk, until they are given back or the page goes.
  * The page never has a path that it could load by itself.
  */
-export class VideoPreviews {
+export class VideoPreviewService {
   readonly #options: VideoPreviewOptions;
   readonly #sources = new Map<string, string>();
   #epoch = 0;
@@ -84,7 +84,9 @@ export class VideoPreviews {
   async #open(wanted: string): Promise<OpenVideo> {
     const path = await this.#options.resolvePath(wanted);
     if (!path) throw new Error('Video is outside allowed roots or missing');
-    await requireRegularFile(path);
+    await requireRegularFile(path).catch(() => {
+      throw new Error('Not a video file');
+    });
     const { O_RDONLY, O_NOFOLLOW = 0, O_NONBLOCK = 0 } = constants;
     const file = await open(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
     try {

@@ -110,7 +110,7 @@ export async function findRepository(folder: string): Promise<Repository | undef
 }
 
 /** Fetches a repository that the user has named, with the user's own settings and sign-ins. */
-export function runClone(
+export function runGitClone(
   url: string,
   destination: string,
   limits: Pick<ProgramOptions, 'signal' | 'timeoutMs' | 'onComplaint'>,

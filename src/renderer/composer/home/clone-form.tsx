@@ -3,7 +3,7 @@ import { useTranslator } from '#renderer/foundation';
 import { Button, ChevronLeftIcon, Input, MenuItem, MenuSeparator } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import { isRelaxedNetworkPolicy } from '#shared/network';
-import { parseCloneUrl } from '#shared/projects';
+import { parseGitCloneUrl } from '#shared/projects';
 
 export interface CloneFormProps {
   isBusy: boolean;
@@ -17,7 +17,7 @@ export function CloneForm({ isBusy, onClone, onBack }: CloneFormProps) {
   const hintId = useId();
   const [text, setText] = useState('');
   const allowInsecureHttp = useAppStore(({ settings }) => isRelaxedNetworkPolicy(settings));
-  const target = parseCloneUrl(text, { allowInsecureHttp });
+  const target = parseGitCloneUrl(text, { allowInsecureHttp });
   const clone = () => target && !isBusy && onClone(target.url);
   const handleKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;

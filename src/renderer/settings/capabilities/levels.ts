@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { api, useTranslator } from '#renderer/foundation';
 import { projectDisplayName, useAppStore } from '#renderer/store';
-import type { Workspace } from '#shared/host';
+import type { WorkspaceRecord } from '#shared/host';
 import { type ActivationScope, GLOBAL_SCOPE, type Place, scopeFolderKey } from '#shared/projects';
 import { type Entry, entriesOf } from './use-capability-data.ts';
 
@@ -16,7 +16,7 @@ export type LevelFilter = 'all' | 'global' | 'project';
 /** The open project, then all that are known, each folder once. */
 export function projectOptionsOf(
   openPath: string | undefined,
-  listed: readonly Pick<Workspace, 'path' | 'name'>[],
+  listed: readonly Pick<WorkspaceRecord, 'path' | 'name'>[],
 ): ProjectOption[] {
   const options = new Map<string, ProjectOption>();
   for (const { path: given, name } of [{ path: openPath ?? '', name: '' }, ...listed]) {
@@ -32,7 +32,7 @@ export function projectOptionsOf(
 export function useLevels() {
   const { t } = useTranslator();
   const openPath = useAppStore((state) => state.workspace?.path);
-  const [listed, setListed] = useState<readonly Workspace[]>([]);
+  const [listed, setListed] = useState<readonly WorkspaceRecord[]>([]);
   const [chosen, chooseProject] = useState(openPath);
   const [filter, setFilter] = useState<LevelFilter>('all');
   useEffect(() => {

@@ -6,7 +6,7 @@ import {
   type RecentProject,
   type SessionRow,
 } from '#renderer/store';
-import type { ProjectGroup, Workspace } from '#shared/host';
+import type { ProjectGroup, WorkspaceRecord } from '#shared/host';
 
 /** A project that is known from anywhere: open, closed, archived, or named by old sessions only. */
 export interface ProjectIndexEntry {
@@ -30,7 +30,7 @@ export interface ProjectSources {
   groups: readonly ProjectGroup[];
   recents: readonly RecentProject[];
   sessions: readonly SessionRow[];
-  workspace: Workspace | null;
+  workspace: WorkspaceRecord | null;
   projectMeta: ProjectMeta;
 }
 

@@ -1,11 +1,11 @@
-import type { Workspace } from '#shared/host';
+import type { WorkspaceRecord } from '#shared/host';
 import { folderKey } from '../rules/folders.ts';
 import type { ProjectMeta } from '../state.ts';
 
 const isSameProject = (key: string) => (path: string) => folderKey(path) === key;
 
 /** The project under the name that the user has given it. */
-export function withProjectDisplayName<Project extends Workspace>(
+export function withProjectDisplayName<Project extends WorkspaceRecord>(
   project: Project,
   projectMeta: ProjectMeta,
 ): Project {
@@ -24,7 +24,10 @@ export function removeProjectPath(paths: string[], path: string): string[] {
 }
 
 /** Brings what is known of a project up to date, or adds it. */
-export function upsertWorkspace(projects: Workspace[], workspace: Workspace): Workspace[] {
+export function upsertWorkspace(
+  projects: WorkspaceRecord[],
+  workspace: WorkspaceRecord,
+): WorkspaceRecord[] {
   const key = folderKey(workspace.path);
   if (!key) return projects;
   const position = projects.findIndex(({ path }) => isSameProject(key)(path));

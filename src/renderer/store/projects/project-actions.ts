@@ -1,17 +1,17 @@
-import type { Workspace } from '#shared/host';
+import type { WorkspaceRecord } from '#shared/host';
 import type { SessionSort } from '#shared/sessions';
 import type { NavigationOptions } from '../navigation/navigation-actions.ts';
 import type { SessionRow, SessionView } from '../state.ts';
 
 export interface ProjectActions {
   /** null when that failed or the user went elsewhere meanwhile. */
-  activateProject(path: string, options?: NavigationOptions): Promise<Workspace | null>;
-  refreshProject(path: string): Promise<Workspace | null>;
-  openProjectPath(path: string): Promise<Workspace | null>;
-  switchProjectPath(path: string): Promise<Workspace | null>;
+  activateProject(path: string, options?: NavigationOptions): Promise<WorkspaceRecord | null>;
+  refreshProject(path: string): Promise<WorkspaceRecord | null>;
+  openProjectPath(path: string): Promise<WorkspaceRecord | null>;
+  switchProjectPath(path: string): Promise<WorkspaceRecord | null>;
   closeProjectPath(path: string): Promise<void>;
   closeProject(path: string): Promise<void>;
-  cloneProject(url: string): Promise<Workspace | null>;
+  cloneProject(url: string): Promise<WorkspaceRecord | null>;
   /** Opens the dialog for a new project, as the next one closes it. */
   openProject(): void;
   closeProjectDialog(): void;
@@ -57,5 +57,5 @@ export interface ProjectActions {
     projectPath?: string | null;
     includeArchived?: boolean;
   }): SessionRow[];
-  getSortedProjects(): Workspace[];
+  getSortedProjects(): WorkspaceRecord[];
 }

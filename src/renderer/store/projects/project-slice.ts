@@ -1,5 +1,5 @@
 import { api, translator } from '#renderer/foundation';
-import type { Workspace } from '#shared/host';
+import type { WorkspaceRecord } from '#shared/host';
 import { trimmed } from '#shared/values';
 import { showFailure } from '../failures.ts';
 import { showDraft } from '../navigation/on-screen.ts';
@@ -159,7 +159,7 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
     await Promise.all([refreshSessions(), refreshNotifications().catch(() => {})]);
   };
   const marks = createMarkActions(store);
-  const activate = (path: string): Promise<Workspace | null> => activateProject(path);
+  const activate = (path: string): Promise<WorkspaceRecord | null> => activateProject(path);
 
   return {
     ...marks,

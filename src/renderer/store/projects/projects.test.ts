@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import type { Workspace } from '#shared/host';
+import type { WorkspaceRecord } from '#shared/host';
 import { createPage, message, session, signal } from '#test/page-store';
 import type { Script } from '#test/window-bridge';
 
@@ -71,7 +71,7 @@ describe('projects', () => {
 
   it('do not come up any more when the user went on meanwhile', async () => {
     const page = await openProjects();
-    const { told, tell } = signal<{ workspace: Workspace }>();
+    const { told, tell } = signal<{ workspace: WorkspaceRecord }>();
     page.script.projectSet = () => told;
     const slow = page.state().activateProject('/a');
     page.state().setPage('settings');

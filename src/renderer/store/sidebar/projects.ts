@@ -1,4 +1,4 @@
-import type { Workspace } from '#shared/host';
+import type { WorkspaceRecord } from '#shared/host';
 import { projectFolderName } from '#shared/projects';
 import type { SessionSort } from '#shared/sessions';
 import { folderKey } from '../rules/folders.ts';
@@ -22,7 +22,7 @@ export function isProjectArchived(path: string, projectMeta: ProjectMeta): boole
 }
 
 /** A project named after its folder. */
-export function projectFromPath(path: string): Workspace {
+export function projectFromPath(path: string): WorkspaceRecord {
   return { path, name: projectFolderName(path) || path };
 }
 
@@ -91,8 +91,8 @@ export interface SidebarProject {
 /** The open projects and the active one, without those that are archived. */
 export function sidebarProjects(state: {
   openProjectPaths: readonly string[];
-  openProjects: readonly Workspace[];
-  workspace: Workspace | null;
+  openProjects: readonly WorkspaceRecord[];
+  workspace: WorkspaceRecord | null;
   projectMeta: ProjectMeta;
   projectSort: SessionSort;
 }): SidebarProject[] {

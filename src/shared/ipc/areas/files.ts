@@ -1,7 +1,7 @@
 /** The files that a conversation speaks of, and how pages show them. */
 export interface FileRequests {
   /** Finds the file that a text means, in the projects, the session's own folder and attachments. */
-  fsResolveRef(request: { ref: string; sessionId?: string }): { match: FileMatch | null };
+  fsResolveRef(request: { ref: string; sessionId?: string }): { match: ChatFileRefMatch | null };
   /** Shows a file in the system's file manager. */
   fsReveal(request: { path: string }): { ok: boolean };
   /** With the `version` that the page has, a picture that is still the same is not sent again. */
@@ -13,7 +13,7 @@ export interface FileRequests {
   fsVideoSave(request: { url: string }): { canceled: boolean };
 }
 
-export interface FileMatch {
+export interface ChatFileRefMatch {
   root: 'workspace' | 'scratch' | 'attachments';
   relativePath: string;
   absolutePath: string;

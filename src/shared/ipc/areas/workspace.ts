@@ -4,22 +4,22 @@ import type {
   HostMethods,
   ProjectGroup,
   ProjectMemoryEntry,
-  Workspace,
+  WorkspaceRecord,
 } from '#shared/host';
 
 /** The folder that the window works in, and the projects that are known. */
 export interface WorkspaceRequests {
-  projectGet(): { workspace: Workspace | null };
+  projectGet(): { workspace: WorkspaceRecord | null };
   projectList(): ReturnType<HostMethods['projects.list']>;
   /** Makes a folder the one that the window works in. */
-  projectSet(path: string): { workspace: Workspace };
+  projectSet(path: string): { workspace: WorkspaceRecord };
   projectClear(): { ok: boolean };
   /** Lets the user choose that folder. */
-  projectOpen(): { workspace: Workspace | null; canceled: boolean };
+  projectOpen(): { workspace: WorkspaceRecord | null; canceled: boolean };
   /** Lets the user choose folders, and does nothing with them. */
   projectPickFolders(): { folders: string[]; canceled: boolean };
   /** Clones a repository into a folder that the user chooses. */
-  projectClone(request: { url: string }): { workspace: Workspace | null; canceled: boolean };
+  projectClone(request: { url: string }): { workspace: WorkspaceRecord | null; canceled: boolean };
   /**
    * The same into a given folder, without making it the window's. With an id it can be followed by
    * `projectCloneProgress`, and be cancelled: then it fails with "TOOL_ABORTED".

@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { isAbsolute, join, relative } from 'node:path';
 import process from 'node:process';
-import { isWithin } from '#main/core';
+import { pathIsWithin } from '#main/core';
 import { resolveRealPathForCreateWithinRoot, resolveRealPathWithinRoot } from '#main/workspace';
 import { isDeniedFsPath, isFsPathInScope, type PluginFsMode } from '#shared/plugins';
 import type { FsConsentRequest, PluginConsent } from '../consent.ts';
@@ -54,7 +54,7 @@ export function createFileAccess(options: FileAccessOptions): FileAccess {
   /** The place behind all links, which has to be below the root. */
   async function locate(root: string, mode: PluginFsMode, path: string): Promise<FilePlace> {
     const wanted = belowRoot(path);
-    const isInside = isWithin(root, join(root, wanted));
+    const isInside = pathIsWithin(root, join(root, wanted));
     const resolve =
       mode === 'write' ? resolveRealPathForCreateWithinRoot : resolveRealPathWithinRoot;
     const full = isInside ? await resolve(root, wanted) : undefined;
@@ -104,7 +104,7 @@ export function createFileAccess(options: FileAccessOptions): FileAccess {
       const places = await Promise.all(
         projectFolders(call.run.id).map(async (folder): Promise<FilePlace[]> => {
           const below = relative(folder, path);
-          if (!below || !isWithin(folder, path)) return [];
+          if (!below || !pathIsWithin(folder, path)) return [];
           const full = await resolveRealPathWithinRoot(folder, below);
           return full ? [placeIn(await realpath(folder), full)] : [];
         }),

@@ -3,7 +3,7 @@ import { opendir, realpath, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import process from 'node:process';
 import { setImmediate as nextTask } from 'node:timers/promises';
-import { isWithin } from '#main/core';
+import { pathIsWithin } from '#main/core';
 import { fsGlobTest, isDeniedFsPath, normalizeFsPath, type PluginFsRule } from '#shared/plugins';
 import { denied, invalid, notFound } from '../refusal.ts';
 import { placeIn } from './roots.ts';
@@ -104,7 +104,7 @@ export async function listFolder(view: View, given: string): Promise<FsListEntry
   const folder = root && (await realpath(join(root, path)).catch(() => undefined));
   if (!root || !folder) throw cannotList();
   if (isProtected(folder)) throw denied('path is protected');
-  if (!isWithin(root, folder)) throw invalid('path must stay inside the root');
+  if (!pathIsWithin(root, folder)) throw invalid('path must stay inside the root');
   if (!(await stat(folder)).isDirectory()) throw cannotList();
   await (await opendir(folder).catch(() => Promise.reject(cannotList()))).close();
 
@@ -125,7 +125,7 @@ export async function listFolder(view: View, given: string): Promise<FsListEntry
     signal.throwIfAborted();
     const entryPath = below(path, name);
     const full = await realpath(join(folder, name)).catch(() => undefined);
-    if (!full || !isWithin(root, full) || isHidden(entryPath, full)) continue;
+    if (!full || !pathIsWithin(root, full) || isHidden(entryPath, full)) continue;
     const found = await stat(full).catch(() => undefined);
     if (found?.isDirectory()) rows.push({ name, path: entryPath, isDirectory: true });
     else if (found?.isFile() && isInScope(entryPath)) {
@@ -164,7 +164,7 @@ export async function findFiles(view: View, pattern: string): Promise<string[]> 
   /** The target of a link, unless that lies outside. */
   async function follow(full: string) {
     const target = await realpath(full).catch(() => undefined);
-    if (!target || !isWithin(root as string, target)) return undefined;
+    if (!target || !pathIsWithin(root as string, target)) return undefined;
     const found = await stat(target).catch(() => undefined);
     return found && { target, isFolder: found.isDirectory(), isFile: found.isFile() };
   }

@@ -1,7 +1,7 @@
 import { constants } from 'node:fs';
 import { open, opendir, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { createInOrder, isWithin, readRegularFile, replaceFile } from '#main/core';
+import { createInOrder, pathIsWithin, readRegularFile, replaceFile } from '#main/core';
 import { previewFile } from '#main/workspace';
 import { messageOf, stableCode } from '#shared/errors';
 import { normalizeFsPath } from '#shared/plugins';
@@ -281,7 +281,7 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
           const place = await access.open(call, 'delete', pathOf(path));
           const { full, rel, root } = place;
           tell(rel);
-          if (isWithin(full, root)) throw invalid('cannot remove the root itself');
+          if (pathIsWithin(full, root)) throw invalid('cannot remove the root itself');
           const found = await stat(full).catch(() => undefined);
           if (!found) throw notFound(`path not found: ${path}`);
           // One answer counts for all that is deleted at the same time.

@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { relative, resolve } from 'node:path';
-import { isWithin } from '#main/core';
+import { pathIsWithin } from '#main/core';
 import { normalizeFsPath, type PluginFsMode, type PluginFsRule } from '#shared/plugins';
 import type { PluginRun } from '../../process/run.ts';
 import type { HostCall } from '../handler.ts';
@@ -56,7 +56,7 @@ export function createRoots({ projectOfSession, currentProject, ...options }: Ro
       const folders = await Promise.all(
         options.protectedFolders.map((folder) => realpath(folder).catch(() => resolve(folder))),
       );
-      return (place) => folders.some((folder) => isWithin(folder, place));
+      return (place) => folders.some((folder) => pathIsWithin(folder, place));
     },
   };
 }

@@ -11,7 +11,7 @@ async function entryOf(name: string, target: string): Promise<DirEntry[]> {
 }
 
 /** Lists a folder of a project, folders first. Links that lead out of the project are left out. */
-export async function listFolder(root: string, path: string): Promise<DirEntry[]> {
+export async function listDir(root: string, path: string): Promise<DirEntry[]> {
   const folder = await resolveRealPathWithinRoot(root, path);
   if (!folder) throw new Error('path escapes workspace root');
   const found = await readdir(folder, { withFileTypes: true });

@@ -2,40 +2,40 @@ import { inTime } from '#main/core';
 import type { Page, PageQuestion } from '#platform';
 import { CodedError } from '#shared/errors';
 import { record, recordsOf } from '#shared/values';
-import { type ConsoleMessage, createConsoleLog } from './console-log.ts';
-import { type FrameTree, writePageTree } from './page-tree.ts';
+import { type BrowserConsoleMessage, createConsoleLog } from './console-log.ts';
+import { type FrameTree, flattenAxTree } from './page-tree.ts';
 
-export interface PageSnapshot {
+export interface BrowserSnapshot {
   /** An element a line, each with a mark for `click` and `fill`. */
   tree: string;
   url: string;
   title: string;
 }
 
-export interface PagePicture {
+export interface BrowserScreenshot {
   mimeType: 'image/jpeg';
   /** In base64. */
   data: string;
 }
 
 /** Reads and works one page by the browser's debugging protocol. */
-export interface PageDriver {
+export interface BrowserCdp {
   /** Hears the console from now on. Everything else does this by itself. */
   attach(): Promise<void>;
   detach(): void;
-  snapshot(): Promise<PageSnapshot>;
-  screenshot(options: { fullPage: boolean }): Promise<PagePicture>;
+  snapshot(): Promise<BrowserSnapshot>;
+  screenshot(options: { fullPage: boolean }): Promise<BrowserScreenshot>;
   click(uid: string): Promise<void>;
   fill(uid: string, text: string): Promise<void>;
   /** Long values are cut. */
   evaluate(expression: string): Promise<unknown>;
-  console(limit: number | undefined): Promise<ConsoleMessage[]>;
+  console(limit: number | undefined): Promise<BrowserConsoleMessage[]>;
   /** One of the few commands that are open to plugins. */
   command(method: string, params: unknown): Promise<unknown>;
 }
 
 /** Commands open to plugins. None reaches cookies, storage, the network or other pages. */
-const OPEN_COMMANDS: ReadonlySet<string> = new Set([
+const BROWSER_CDP_ALLOWLIST: ReadonlySet<string> = new Set([
   'Page.enable',
   'Page.reload',
   'Page.captureScreenshot',
@@ -64,8 +64,8 @@ const OPEN_COMMANDS: ReadonlySet<string> = new Set([
   'Console.enable',
 ]);
 
-const LONGEST_VALUE = 64 * 1024;
-const WIDEST_PICTURE = 1280;
+const MAX_EVALUATE_CHARS = 64 * 1024;
+const SCREENSHOT_MAX_WIDTH = 1280;
 /** In pixels of the page: some pages have no end. */
 const HIGHEST_PICTURE = 8_000;
 const PATIENCE_MS = 20_000;
@@ -97,7 +97,7 @@ const FILL = `function (text) {
 
 const failure = (code: string, message: string) => new CodedError(code, message);
 
-export function createPageDriver(page: Page): PageDriver {
+export function createBrowserCdp(page: Page): BrowserCdp {
   const { debugger: protocol } = page;
   const messages = createConsoleLog();
   let nodes: ReadonlyMap<string, number> = new Map();
@@ -159,7 +159,7 @@ export function createPageDriver(page: Page): PageDriver {
     await attaching;
   }
 
-  function nodeOf(uid: string): number {
+  function requireUid(uid: string): number {
     const node = nodes.get(uid.trim());
     if (node !== undefined) return node;
     throw failure('INVALID_ARGUMENT', `unknown or stale uid "${uid}"; call snapshot first`);
@@ -205,7 +205,7 @@ export function createPageDriver(page: Page): PageDriver {
       width: Math.max(1, Number(width) || 0),
       height: Math.min(HIGHEST_PICTURE, Math.max(1, Number(height) || 0)),
     };
-    const clip = { x: 0, y: 0, ...size, scale: Math.min(1, WIDEST_PICTURE / size.width) };
+    const clip = { x: 0, y: 0, ...size, scale: Math.min(1, SCREENSHOT_MAX_WIDTH / size.width) };
     return { clip, captureBeyondViewport: true };
   }
 
@@ -220,7 +220,7 @@ export function createPageDriver(page: Page): PageDriver {
 
     async snapshot() {
       await attach();
-      const tree = writePageTree(await readFrames());
+      const tree = flattenAxTree(await readFrames());
       nodes = tree.nodes;
       return { tree: tree.text, url: page.url, title: page.title };
     },
@@ -237,7 +237,7 @@ export function createPageDriver(page: Page): PageDriver {
     },
 
     async click(uid) {
-      const backendNodeId = nodeOf(uid);
+      const backendNodeId = requireUid(uid);
       await attach();
       await send('DOM.scrollIntoViewIfNeeded', { backendNodeId });
       const { model } = await send('DOM.getBoxModel', { backendNodeId }).catch(() => ({
@@ -258,7 +258,7 @@ export function createPageDriver(page: Page): PageDriver {
     },
 
     async fill(uid, text) {
-      const backendNodeId = nodeOf(uid);
+      const backendNodeId = requireUid(uid);
       await attach();
       const objectId = record((await send('DOM.resolveNode', { backendNodeId })).object)?.objectId;
       if (!objectId) throw failure('NOT_FOUND', `could not resolve ${uid}`);
@@ -285,8 +285,8 @@ export function createPageDriver(page: Page): PageDriver {
       const { value, description } = record(result) ?? {};
       const answer = value ?? description ?? null;
       const text = JSON.stringify(answer);
-      return text.length > LONGEST_VALUE
-        ? { truncated: true, value: text.slice(0, LONGEST_VALUE) }
+      return text.length > MAX_EVALUATE_CHARS
+        ? { truncated: true, value: text.slice(0, MAX_EVALUATE_CHARS) }
         : answer;
     },
 
@@ -297,7 +297,7 @@ export function createPageDriver(page: Page): PageDriver {
 
     async command(method, params) {
       const name = method.trim();
-      if (!OPEN_COMMANDS.has(name)) {
+      if (!BROWSER_CDP_ALLOWLIST.has(name)) {
         throw failure('PERMISSION_DENIED', `CDP method not allowed: ${method}`);
       }
       await attach();
