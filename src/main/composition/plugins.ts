@@ -171,7 +171,7 @@ export function composePlugins(options: PluginsOptions): {
       events.plugins.emit({ reason: 'crash', pluginId });
     },
     onEnded(run) {
-      views.closeOf(run);
+      views.closePlugin(run);
       // Its author has saved a file, and goes on looking at the same window.
       if (plugins.devApproval(run.id)) panels.hold(run);
       else void panels.closeOf(run);

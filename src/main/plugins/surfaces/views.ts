@@ -44,7 +44,7 @@ export interface PluginViewHost {
   setVisible(name: ViewName, isVisible: boolean): void;
   close(name: ViewName): void;
   /** Closes all that a run has opened. */
-  closeOf(run: PluginRun): void;
+  closePlugin(run: PluginRun): void;
   /** Settles when all pages are gone, or have had their time. */
   closeAll(): Promise<void>;
 }
@@ -129,6 +129,12 @@ export function createPluginViewHost(options: PluginViewHostOptions): PluginView
     live.view.destroy();
   }
 
+  /** The view on screen stays, however long ago it was opened. */
+  function evictBeyondLimit(): void {
+    const tooMany = Math.max(0, views.length - MAX_LIVE_VIEWS);
+    for (const old of views.filter((one) => one !== shown).slice(0, tooMany)) end(old);
+  }
+
   function create(run: PluginRun, request: PluginViewOpenRequest): LiveView {
     const { viewId, title, location } = request;
     const view = options.windows.createView({
@@ -190,10 +196,7 @@ export function createPluginViewHost(options: PluginViewHostOptions): PluginView
       const live = create(run, { ...request, location });
       touch(live);
       load(live, request.htmlPath);
-      const tooMany = views.length - MAX_LIVE_VIEWS;
-      for (const old of views.filter((one) => one !== shown).slice(0, Math.max(0, tooMany))) {
-        end(old);
-      }
+      evictBeyondLimit();
     },
 
     setBounds(nextBounds, nextHoles) {
@@ -223,7 +226,7 @@ export function createPluginViewHost(options: PluginViewHostOptions): PluginView
       const live = find(name);
       if (live) end(live);
     },
-    closeOf(run) {
+    closePlugin(run) {
       for (const live of views) if (live.run === run) end(live);
     },
     async closeAll() {
