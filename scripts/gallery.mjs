@@ -105,7 +105,7 @@ const PRESSED = {
   'phone-code': ['turn', '[data-nav="phone"]'],
   'phone-resting': ['turn', '[data-nav="phone"]', '.phone-actions .btn'],
   'voice-listening': ['turn', '.voice-button'],
-  'voice-transcribing': ['turn', '.voice-button', '.voice-panel .btn-primary'],
+  'voice-transcribing': ['turn', '.voice-button', '.voice-overlay .btn-primary'],
   'plugins-details': ['plugins', '[aria-label*="Signal Flags"].plugins-row-toggle'],
   'plugins-settings': [
     'plugins',

@@ -34,7 +34,7 @@ describe.runIf(canSpeak)('somebody who speaks', () => {
   const draft = () => page.evaluate(`document.querySelector('.composer-input').textContent`);
   const expectPhase = (phase: string | undefined) =>
     eventually(async () =>
-      expect(await page.evaluate(`document.querySelector('.voice-panel')?.dataset.phase`)).toBe(
+      expect(await page.evaluate(`document.querySelector('.voice-overlay')?.dataset.phase`)).toBe(
         phase,
       ),
     );

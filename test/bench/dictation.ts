@@ -19,7 +19,7 @@ const toggle = (phase: string | undefined) =>
   page.evaluate(`new Promise((resolve) => {
     const from = performance.now();
     const look = () => {
-      const { phase } = document.querySelector('.voice-panel')?.dataset ?? {};
+      const { phase } = document.querySelector('.voice-overlay')?.dataset ?? {};
       if (phase === ${JSON.stringify(phase)}) resolve(performance.now() - from);
       else setTimeout(look);
     };

@@ -146,7 +146,7 @@ it('takes another model once the level of the first is stored', async () => {
   const level = { mode: 'agent', providerId: 'p', modelId: 'large', thinkingLevel: 'high' };
   expect(await configured()).toEqual([level]);
 
-  await page.click('.model-menu-entry');
+  await page.click('.composer-menu-entry');
   await page.locator('.model-menu input[type="search"]').fill('sma');
   await page.keyboard.press('Enter');
   await guardIsOpen();

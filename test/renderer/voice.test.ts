@@ -42,7 +42,9 @@ beforeEach(async () => {
 const press = (label: string) => gallery.page.locator(`[aria-label="${label}"]`).click();
 const draft = () => gallery.page.$eval('.composer-input', ({ textContent }) => textContent);
 const panel = () =>
-  gallery.page.evaluate(`document.querySelector('.voice-panel')?.innerText.replace(/\\s+/g, ' ')`);
+  gallery.page.evaluate(
+    `document.querySelector('.voice-overlay')?.innerText.replace(/\\s+/g, ' ')`,
+  );
 const calls = () => gallery.page.evaluate('window.calls');
 
 it.each([
@@ -101,7 +103,7 @@ it('shows what was said before it is sent, also when that took a second attempt'
   await eventually(async () => expect(await panel()).toContain('Could not reach'));
   // The panel takes no press in its first moment.
   await eventually(async () => {
-    await gallery.page.click('.voice-panel .btn-secondary');
+    await gallery.page.click('.voice-overlay .btn-secondary');
     expect(await calls()).toEqual(['start', 'stop', 'stop']);
   });
   await gallery.page.evaluate(`window.say('here')`);

@@ -38,7 +38,7 @@ export async function runActiveExtensionCommand(name: string, args: string): Pro
 }
 
 /** Carries out a command that the search or a slash has named, by its id. Fails as what it does. */
-export async function runCommandById(commandId: string): Promise<void> {
+export async function runBuiltinCommand(commandId: string): Promise<void> {
   const extensionCommand = trustedExtensionCommandName(commandId);
   if (isBuiltinCommandId(commandId)) await ACTIONS[commandId]();
   else if (extensionCommand) await runActiveExtensionCommand(extensionCommand, '');

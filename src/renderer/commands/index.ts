@@ -1,5 +1,5 @@
 export { closeAccountDialog, openAccountDialog, useAccountDialog } from './account-dialog.ts';
-export { runActiveExtensionCommand, runCommandById } from './builtin-commands.ts';
+export { runActiveExtensionCommand, runBuiltinCommand } from './builtin-commands.ts';
 export { errorText, runMenuCommand, showError } from './commands.ts';
 export { deleteProject } from './delete-project.ts';
 export { focusComposer } from './focus.ts';

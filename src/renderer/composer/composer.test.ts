@@ -6,8 +6,8 @@ import {
   isTextWithImagesPaste,
 } from './attachments/transfer.ts';
 import {
-  commandSuggestions,
   createSuggestionSource,
+  matchComposerCommands,
   pathSuggestions,
 } from './completion/suggestions.ts';
 import { askAnswersOf, initialAskAnswers, withAskChoice } from './dock/ask-answers.ts';
@@ -74,7 +74,7 @@ describe('suggestions', () => {
       { name: 'sketch', kind: 'skill', title: 'Plans' },
     ];
     const names = (query: string, skillsOnly = false) =>
-      commandSuggestions(commands, query, { skillsOnly }).map(({ command }) => command.name);
+      matchComposerCommands(commands, query, { skillsOnly }).map(({ command }) => command.name);
     expect(names('plan')).toEqual(['plan-week', 'plan', 'planning', 'new', 'sketch']);
     expect(names('', true)).toEqual(['draw', 'sketch']);
     expect(names('plan', true)).toEqual(['sketch']);

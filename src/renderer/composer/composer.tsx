@@ -10,13 +10,13 @@ import { leaveProject } from './editor/file-actions.ts';
 import { ComposerInput } from './field/composer-input.tsx';
 import { projectOfPrompt } from './references.ts';
 import { useReleasedPrompt } from './sending/held-prompt.ts';
-import { giveBack, submitDraft, useIsWaitingDraft } from './sending/submit.ts';
+import { restoreDraftForKey, submitDraft, useIsWaitingDraft } from './sending/submit.ts';
 import { useComposer } from './state/composer-context.ts';
 import { ComposerToolbar } from './toolbar.tsx';
 import { finishDictation } from './voice/dictation.ts';
-import { useVoice } from './voice/use-voice.ts';
+import { useVoiceInput } from './voice/use-voice-input.ts';
 import { VoiceButton } from './voice/voice-button.tsx';
-import { VoicePanel } from './voice/voice-panel.tsx';
+import { VoiceOverlay } from './voice/voice-overlay.tsx';
 
 /** Placeholders of the empty field. Each conversation shows the next of them. */
 const PLACEHOLDERS = {
@@ -29,7 +29,7 @@ function usePlaceholder(variant: keyof typeof PLACEHOLDERS) {
   const { t } = useTranslator();
   const [index] = useState(() => placeholderCount++ % 3);
   const [label] = PLACEHOLDERS[variant];
-  return { label: t(label), placeholder: t(PLACEHOLDERS[variant][index] ?? label) };
+  return { label: t(label), placeholderText: t(PLACEHOLDERS[variant][index] ?? label) };
 }
 
 /** Takes what the store gives back: a prompt that is edited again, or that came to nothing. */
@@ -38,7 +38,7 @@ function usePrefill(key: string): void {
   useEffect(() => {
     if (!prefill || draftKey(prefill.sessionId) !== key) return;
     useAppStore.getState().clearComposerPrefill();
-    giveBack(key, adoptDraft(prefill));
+    restoreDraftForKey(key, adoptDraft(prefill));
   }, [prefill, key]);
 }
 
@@ -55,11 +55,11 @@ export function Composer() {
   const { variant, runActive, inputBlocked, controlsBlocked, sendBlocked, modelReady } =
     useComposer();
   const isWaiting = useIsWaitingDraft(key);
-  const { isTarget, handlers } = useFileDrop(
+  const { dropTargetActive, handlers } = useFileDrop(
     (items) => takeDroppedItems(key, items),
     controlsBlocked,
   );
-  const voice = useVoice(key, controlsBlocked);
+  const voice = useVoiceInput(key, controlsBlocked);
   const placeholder = usePlaceholder(variant);
   usePrefill(key);
   useProjectOfDraft(key);
@@ -76,7 +76,7 @@ export function Composer() {
       className={joinClassNames(
         'composer-shell',
         inputBlocked && 'is-gated',
-        isTarget && 'is-drop-target',
+        dropTargetActive && 'is-drop-target',
         voice.phase === 'listening' && 'is-listening',
       )}
       {...handlers}
@@ -85,13 +85,13 @@ export function Composer() {
       <ComposerInput
         draftKey={key}
         {...placeholder}
-        blocked={inputBlocked}
+        inputBlocked={inputBlocked}
         runActive={runActive}
         onSubmit={submit}
         shellRef={shell}
-        action={<VoiceButton disabled={controlsBlocked} onToggle={voice.toggle} />}
+        inputAction={<VoiceButton disabled={controlsBlocked} onToggle={voice.toggle} />}
       />
-      <VoicePanel />
+      <VoiceOverlay />
       <ComposerToolbar draftKey={key} busy={isWaiting} onSubmit={submit} />
     </div>
   );

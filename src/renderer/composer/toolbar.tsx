@@ -15,7 +15,7 @@ import { keybindingDisplayParts } from '#shared/keys';
 import { pickAndAttach } from './attachments/attach.ts';
 import { ContextUsageInspector } from './menus/context-inspector.tsx';
 import { ModeChip, ModelMenu, PermissionMenu } from './menus/toolbar-menus.tsx';
-import { enhanceDraft, undoEnhancement, useEnhancement } from './sending/enhancement.ts';
+import { enhancePrompt, undoPromptEnhancement, useEnhancement } from './sending/enhancement.ts';
 import { type Composer, useComposer } from './state/composer-context.ts';
 
 /** Whether there is anything in the draft that a model could put better: no files, no command. */
@@ -29,7 +29,7 @@ function useHasWords(key: string): boolean {
 function EnhanceButtons({ draftKey, composer }: { draftKey: string; composer: Composer }) {
   const { t } = useTranslator();
   const { provider, modelId, modelReady, sendBlocked, controlsBlocked } = composer;
-  const { isRunning, canUndo } = useEnhancement(draftKey);
+  const { enhancingPrompt, canUndo } = useEnhancement(draftKey);
   const hasWords = useHasWords(draftKey);
   return (
     <>
@@ -38,7 +38,7 @@ function EnhanceButtons({ draftKey, composer }: { draftKey: string; composer: Co
           className="composer-tool"
           tooltip={t('chat.undoEnhancement')}
           disabled={controlsBlocked}
-          onClick={() => undoEnhancement(draftKey)}
+          onClick={() => undoPromptEnhancement(draftKey)}
         >
           <UndoIcon />
         </TooltipButton>
@@ -46,13 +46,13 @@ function EnhanceButtons({ draftKey, composer }: { draftKey: string; composer: Co
       <TooltipButton
         className="composer-tool"
         tooltip={t('chat.enhancePrompt')}
-        ariaLabel={t(isRunning ? 'chat.enhancingPrompt' : 'chat.enhancePrompt')}
-        aria-busy={isRunning}
-        disabled={!hasWords || !modelReady || sendBlocked || isRunning}
-        onClick={() => enhanceDraft(draftKey, { providerId: provider?.id, modelId })}
+        ariaLabel={t(enhancingPrompt ? 'chat.enhancingPrompt' : 'chat.enhancePrompt')}
+        aria-busy={enhancingPrompt}
+        disabled={!hasWords || !modelReady || sendBlocked || enhancingPrompt}
+        onClick={() => enhancePrompt(draftKey, { providerId: provider?.id, modelId })}
       >
-        {isRunning ? <Spinner size={14} /> : <EnhanceIcon />}
-        {isRunning && <span>{t('chat.enhancingPrompt')}</span>}
+        {enhancingPrompt ? <Spinner size={14} /> : <EnhanceIcon />}
+        {enhancingPrompt && <span>{t('chat.enhancingPrompt')}</span>}
       </TooltipButton>
     </>
   );
@@ -69,7 +69,7 @@ export function ComposerToolbar(props: { draftKey: string; busy: boolean; onSubm
   const { t } = useTranslator();
   const composer = useComposer();
   const { runActive, isStopping, sendBlocked, controlsBlocked } = composer;
-  const hasContent = useDrafts((drafts) => {
+  const hasDraftContent = useDrafts((drafts) => {
     const { text, fileReferences } = drafts[draftKey] ?? EMPTY_DRAFT;
     return fileReferences.length > 0 || /\S/.test(text);
   });
@@ -92,7 +92,7 @@ export function ComposerToolbar(props: { draftKey: string; busy: boolean; onSubm
       <ContextUsageInspector />
       <ModelMenu />
       <EnhanceButtons draftKey={draftKey} composer={composer} />
-      {runActive && !hasContent ? (
+      {runActive && !hasDraftContent ? (
         <TooltipButton
           className="composer-send stop-btn"
           tooltip={withShortcut(t('chat.stopGenerating'), 'abort')}
@@ -107,7 +107,7 @@ export function ComposerToolbar(props: { draftKey: string; busy: boolean; onSubm
           className="composer-send send-btn"
           tooltip={sendText}
           ariaLabel={t('chat.send')}
-          disabled={!hasContent || sendBlocked || busy}
+          disabled={!hasDraftContent || sendBlocked || busy}
           onClick={onSubmit}
         >
           <SendIcon strokeWidth={2.25} />

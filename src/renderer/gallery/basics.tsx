@@ -12,7 +12,7 @@ import {
   SettingsToggle,
   type Status,
   StatusMark,
-  StepSlider,
+  ThinkingSlider,
   TooltipButton,
 } from '#renderer/kit';
 
@@ -120,7 +120,7 @@ export function Basics() {
         </div>
         <h2>Floating</h2>
         <div className="basics-paper floating">
-          <StepSlider
+          <ThinkingSlider
             label="Reasoning level"
             levels={LEVELS}
             level="medium"

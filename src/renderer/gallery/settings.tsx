@@ -12,8 +12,8 @@ import {
   SettingsToggle,
   SideSheet,
   Slider,
-  StepSlider,
   Swatches,
+  ThinkingSlider,
   useKeptValue,
 } from '#renderer/kit';
 import { keybindingFromKeyboardEvent } from '#shared/keys';
@@ -180,7 +180,7 @@ export function Settings() {
       <section>
         <h2>Steps with names</h2>
         <div style={{ width: 240 }}>
-          <StepSlider
+          <ThinkingSlider
             label="Reasoning level"
             levels={LEVELS}
             level={level}

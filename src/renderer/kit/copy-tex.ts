@@ -59,7 +59,11 @@ function escapeWords(text: string, isLast: boolean): string {
 }
 
 /** The text of elements as the browser copies it, formulas excepted. */
-function serialize(container: HTMLElement, host: Element, formulas: HTMLElement[]): string {
+function serializeSelectionWithTex(
+  container: HTMLElement,
+  host: Element,
+  formulas: HTMLElement[],
+): string {
   const selection = document.getSelection();
   if (!selection) return '';
   const { anchorNode, anchorOffset, focusNode, focusOffset } = selection;
@@ -98,7 +102,7 @@ export function selectionWithTexSource(selection: Selection | null): string | nu
   if (!container.querySelector(FORMULA)) return null;
   // Within a formula, the source would be hidden as its letters are.
   const place = host.closest(LARGE_FORMULA)?.parentElement ?? host.closest(FORMULA)?.parentElement;
-  return serialize(container, place ?? host, replaceFormulas(container)) || null;
+  return serializeSelectionWithTex(container, place ?? host, replaceFormulas(container)) || null;
 }
 
 /** Lets the browser's own way to copy take the source of formulas along. */

@@ -165,7 +165,7 @@ export {
   type SettingsRowProps,
 } from './settings-row.tsx';
 export { SideSheet, type SideSheetProps } from './side-sheet.tsx';
-export { Slider, type SliderProps, StepSlider, type StepSliderProps } from './slider.tsx';
+export { Slider, type SliderProps, ThinkingSlider, type ThinkingSliderProps } from './slider.tsx';
 export {
   type ListMove,
   moveInList,

@@ -33,7 +33,7 @@ export function Slider(props: SliderProps) {
   );
 }
 
-export interface StepSliderProps {
+export interface ThinkingSliderProps {
   /** The names of the steps, in their order. */
   levels: readonly string[];
   level: string;
@@ -47,7 +47,7 @@ export interface StepSliderProps {
 const OWN_KEYS = /^(?:Arrow(?:Left|Right|Up|Down)|Home|End|Page(?:Up|Down)|Enter)$/;
 
 /** A slider whose steps have names, each of which can be pressed too. */
-export function StepSlider({ levels, level, label, commit }: StepSliderProps) {
+export function ThinkingSlider({ levels, level, label, commit }: ThinkingSliderProps) {
   const [hovered, setHovered] = useState<number>();
   // The owner of `commit` reports a failure, not the slider.
   const { value, change } = useKeptValue(level, commit);

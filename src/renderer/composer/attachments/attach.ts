@@ -14,7 +14,7 @@ import {
 import { normalizeLargePasteThreshold } from '#shared/settings';
 import type { TextKey, TextValues } from '#shared/texts';
 import {
-  insertIntoDraft,
+  insertComposerText,
   isOwnText,
   pastedText,
   refreshFile,
@@ -126,7 +126,7 @@ async function attach(
   const places = arrivals.map((arrival) => new Place(key, arrival));
   const text = textOf(places.map(({ token = '' }) => token));
   for (const place of places) place.hasBlank = text.includes(` ${place.token}`);
-  if (text) insertIntoDraft(key, text);
+  if (text) insertComposerText(key, text);
   if (arrivals.length === 0) return [];
   try {
     const sessionId = await sessionOf(key);
@@ -207,7 +207,7 @@ export function pasteIntoDraft(key: string, event: ClipboardEvent): void {
   else if (isLongerThan(threshold, text) && !isOwnText(text)) void attachLongText(key, text);
   else if (text) {
     api.recordClipboardPaste(text).catch(() => {});
-    insertIntoDraft(key, pastedText(text));
+    insertComposerText(key, pastedText(text));
   }
 }
 
@@ -225,7 +225,7 @@ export async function pickAndAttach(key: string): Promise<void> {
     const saved = files.map((file) => makeFileReference(file.path, file));
     const images = saved.filter(isImageReference);
     const inLine = saved.filter((file) => !images.includes(file));
-    if (inLine.length > 0) insertIntoDraft(sessionId, together(inLine.map(addFileToken)));
+    if (inLine.length > 0) insertComposerText(sessionId, together(inLine.map(addFileToken)));
     const { fileReferences } = getDraft(sessionId);
     changeDraft(sessionId, { fileReferences: [...fileReferences, ...images] });
     focusComposer();

@@ -8,19 +8,21 @@ import type { DroppedItem } from './transfer.ts';
  * Folders that were dropped on the composer. The user says what is meant: `project.droppedFolder`
  * with `project.openAsProject` and `project.referenceFolder`.
  */
-export const useDroppedFolders = create<{ folders: readonly DroppedItem[] }>()(() => ({
-  folders: [],
-}));
+export const useDroppedDirectories = create<{ droppedDirectories: readonly DroppedItem[] }>()(
+  () => ({
+    droppedDirectories: [],
+  }),
+);
 
-export function dismissDroppedFolders(): void {
-  useDroppedFolders.setState({ folders: [] });
+export function dismissDroppedDirectories(): void {
+  useDroppedDirectories.setState({ droppedDirectories: [] });
 }
 
-export async function openDroppedFolders(): Promise<void> {
-  const { folders } = useDroppedFolders.getState();
-  dismissDroppedFolders();
+export async function openDroppedFolderAsProject(): Promise<void> {
+  const { droppedDirectories } = useDroppedDirectories.getState();
+  dismissDroppedDirectories();
   try {
-    for (const { path } of folders) {
+    for (const { path } of droppedDirectories) {
       if (path) await useAppStore.getState().activateProject(path);
     }
   } catch (error) {
@@ -30,15 +32,15 @@ export async function openDroppedFolders(): Promise<void> {
 
 /** Files that were dropped on the composer go into a draft; folders wait for the user's word. */
 export function takeDroppedItems(key: string, items: readonly DroppedItem[]): void {
-  const folders = items.filter(({ isDirectory }) => isDirectory);
-  if (folders.length > 0) useDroppedFolders.setState({ folders });
+  const droppedDirectories = items.filter(({ isDirectory }) => isDirectory);
+  if (droppedDirectories.length > 0) useDroppedDirectories.setState({ droppedDirectories });
   const files = items.filter(({ isDirectory }) => !isDirectory);
   if (files.length > 0) void attachDroppedItems(key, files);
 }
 
 /** Mentions them in a draft. */
-export function insertDroppedFolders(key: string): void {
-  const { folders } = useDroppedFolders.getState();
-  dismissDroppedFolders();
-  void attachDroppedItems(key, folders);
+export function insertDroppedDirectoryPaths(key: string): void {
+  const { droppedDirectories } = useDroppedDirectories.getState();
+  dismissDroppedDirectories();
+  void attachDroppedItems(key, droppedDirectories);
 }

@@ -50,15 +50,19 @@ function CommandText({ item }: { item: Extract<Suggestion, { kind: 'command' }> 
   );
 }
 
-function PathText({ item }: { item: Extract<Suggestion, { kind: 'path' }> }) {
-  const { path, kind } = item.entry;
+type PathItem = Extract<Suggestion, { kind: 'path' }>;
+
+function nameOf({ entry: { path, kind } }: PathItem): string {
+  const name = legibleName(path.slice(path.lastIndexOf('/') + 1));
+  return kind === 'dir' ? `${name}/` : name;
+}
+
+function PathText({ item }: { item: PathItem }) {
+  const { path } = item.entry;
   const nameStart = path.lastIndexOf('/') + 1;
   return (
     <>
-      <span className="composer-ac-name">
-        {legibleName(path.slice(nameStart))}
-        {kind === 'dir' && '/'}
-      </span>
+      <span className="composer-ac-name">{nameOf(item)}</span>
       {nameStart > 0 && (
         <span className="composer-ac-desc">{legibleName(path.slice(0, nameStart - 1))}</span>
       )}
@@ -141,7 +145,10 @@ export function AutocompleteList({ anchorRef, autocomplete, id }: AutocompleteLi
                 aria-selected={isMarked}
                 className={joinClassNames('composer-ac-item', isMarked && 'kb-active')}
                 data-ac-index={index}
-                {...(item.kind === 'path' && { title: legibleName(item.entry.path) })}
+                {...(item.kind === 'path' && {
+                  title: legibleName(item.entry.path),
+                  'aria-label': `${nameOf(item)} — ${legibleName(item.entry.path)}`,
+                })}
                 onMouseDown={(event) => {
                   // The keyboard stays where it is.
                   event.preventDefault();

@@ -70,7 +70,7 @@ function matchCommand(query: string, command: ComposerCommand): Match | undefine
 }
 
 /** The commands that answer to what was typed behind a slash, by group, the best of each first. */
-export function commandSuggestions(
+export function matchComposerCommands(
   commands: readonly ComposerCommand[],
   query: string,
   { skillsOnly = false } = {},
@@ -167,6 +167,6 @@ export function suggestionsFor(
   const { mode, query, tokenStart } = token;
   if (mode === 'file') return files && pathSuggestions(files.entries, query);
   const skillsOnly = tokenStart > 0;
-  const found = commands && commandSuggestions(commands, query, { skillsOnly });
+  const found = commands && matchComposerCommands(commands, query, { skillsOnly });
   return skillsOnly && found?.length === 0 ? undefined : found;
 }

@@ -9,11 +9,11 @@ import {
 } from '#renderer/store';
 import { Composer } from '../composer.tsx';
 import { ComposerProvider, useComposerState } from '../state/composer-context.ts';
+import { AskToolCard } from './ask-tool-card.tsx';
 import { useComposerTravel } from './composer-travel.ts';
 import { ComposerNotes } from './notes.tsx';
-import { PlanBar } from './plan-bar.tsx';
-import { QuestionCard } from './question-card.tsx';
-import { Queue } from './queue.tsx';
+import { PlanApprovalBar } from './plan-approval-bar.tsx';
+import { QueuedPrompts } from './queued-prompts.tsx';
 
 export interface ComposerDockProps {
   /** Home: there is no conversation above it yet. */
@@ -69,9 +69,9 @@ export const ComposerDock = memo(function ComposerDock(props: ComposerDockProps)
         data-composer-dock={variant}
       >
         {children}
-        {proposal && <PlanBar key={proposal.id} proposal={proposal} />}
-        {ask && <QuestionCard key={ask.requestId} request={ask} queued={queued} />}
-        {queue && <Queue items={queue} />}
+        {proposal && <PlanApprovalBar key={proposal.id} proposal={proposal} />}
+        {ask && <AskToolCard key={ask.requestId} request={ask} queued={queued} />}
+        {queue && <QueuedPrompts items={queue} />}
         <ComposerNotes />
         <Composer key={sessionId} />
       </div>

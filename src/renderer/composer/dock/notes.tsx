@@ -3,12 +3,12 @@ import { useTranslator } from '#renderer/foundation';
 import { Button, CloseIcon, FolderIcon, StatusMark, TooltipButton } from '#renderer/kit';
 import { draftKey } from '#renderer/store';
 import {
-  dismissDroppedFolders,
-  insertDroppedFolders,
-  openDroppedFolders,
-  useDroppedFolders,
+  dismissDroppedDirectories,
+  insertDroppedDirectoryPaths,
+  openDroppedFolderAsProject,
+  useDroppedDirectories,
 } from '../attachments/dropped-items.ts';
-import { dismissEnhancementError, useEnhancement } from '../sending/enhancement.ts';
+import { clearEnhancementError, useEnhancement } from '../sending/enhancement.ts';
 import { useIsWaitingDraft } from '../sending/submit.ts';
 import { useBlockedReason } from '../state/blocked-reason.ts';
 import { useComposer } from '../state/composer-context.ts';
@@ -24,23 +24,27 @@ function Dismiss({ name, onClick }: { name: string; onClick(): void }) {
 /** Folders can be meant in two ways. */
 function DroppedFolders({ draftKey: key }: { draftKey: string }) {
   const { t } = useTranslator();
-  const { folders } = useDroppedFolders();
-  if (folders.length === 0) return null;
+  const { droppedDirectories } = useDroppedDirectories();
+  if (droppedDirectories.length === 0) return null;
   return (
     <div className="composer-note" role="status">
       <FolderIcon />
       <p>{t('project.droppedFolder')}</p>
-      <Button size="sm" data-action="open-dropped-folder-project" onClick={openDroppedFolders}>
+      <Button
+        size="sm"
+        data-action="open-dropped-folder-project"
+        onClick={openDroppedFolderAsProject}
+      >
         {t('project.openAsProject')}
       </Button>
       <Button
         size="sm"
         data-action="reference-dropped-folder"
-        onClick={() => insertDroppedFolders(key)}
+        onClick={() => insertDroppedDirectoryPaths(key)}
       >
         {t('project.referenceFolder')}
       </Button>
-      <Dismiss name={t('nav.dismissFolderDrop')} onClick={dismissDroppedFolders} />
+      <Dismiss name={t('nav.dismissFolderDrop')} onClick={dismissDroppedDirectories} />
     </div>
   );
 }
@@ -52,7 +56,7 @@ export function ComposerNotes() {
   const key = draftKey(session?.id);
   const reason = useBlockedReason();
   const isWaiting = useIsWaitingDraft(key);
-  const { error } = useEnhancement(key);
+  const { enhancementError } = useEnhancement(key);
   return (
     <>
       {block === 'read-only' && (
@@ -65,16 +69,19 @@ export function ComposerNotes() {
           {t('chat.sendPending')}
         </p>
       )}
-      {error && (
+      {enhancementError && (
         <div className="composer-note" role="alert">
           <StatusMark status="failed" label={t('chat.toolFailed')} />
           <p>
-            {t('common.labelled', { label: t('chat.enhancementFailed'), value: error.message })}
+            {t('common.labelled', {
+              label: t('chat.enhancementFailed'),
+              value: enhancementError.message,
+            })}
           </p>
-          {error.code && <code>{error.code}</code>}
+          {enhancementError.code && <code>{enhancementError.code}</code>}
           <Dismiss
             name={t('chat.dismissEnhancementError')}
-            onClick={() => dismissEnhancementError(key)}
+            onClick={() => clearEnhancementError(key)}
           />
         </div>
       )}

@@ -57,7 +57,7 @@ export function selectionOfDraft(key: string): TextSpan {
   return editors.get(key)?.selection ?? { start: caret, end: caret };
 }
 
-export function insertIntoDraft(key: string, text: string): void {
+export function insertComposerText(key: string, text: string): void {
   replaceInDraft(key, selectionOfDraft(key), text);
 }
 

@@ -17,7 +17,7 @@ function replaceFile(key: string, token: string, text: string): void {
   if (token && start >= 0) replaceInDraft(key, { start, end: start + 1 }, text);
 }
 
-export function removeFile(key: string, token: string): void {
+export function removeChipByToken(key: string, token: string): void {
   replaceFile(key, token, '');
 }
 
@@ -33,7 +33,7 @@ export function leaveProject(key: string, projectPath: string | undefined): void
   if (!workspacePath || workspacePath === projectPath) return;
   for (const file of fileReferences) {
     if (isAbsolutePath(file.path) || file.isSaving) continue;
-    if (file.token) removeFile(key, file.token);
+    if (file.token) removeChipByToken(key, file.token);
     else removeAttachment(key, file);
   }
   changeDraft(key, { workspacePath: projectPath });
@@ -45,7 +45,7 @@ const UNREADABLE: Record<string, TextKey> = {
 };
 
 /** Puts the text of a file in the place of its chip. */
-export async function expandFile(key: string, token: string): Promise<void> {
+export async function expandTextReference(key: string, token: string): Promise<void> {
   const file = fileOfToken(token);
   if (!file) return;
   try {

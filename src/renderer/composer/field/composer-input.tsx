@@ -19,33 +19,42 @@ import { AutocompleteList, optionId } from '../completion/autocomplete-list.tsx'
 import { useComposerAutocomplete } from '../completion/use-autocomplete.ts';
 import { useEarlyKey } from '../completion/use-early-key.ts';
 import { DraftEditor } from '../editor/draft-editor.ts';
-import { expandFile, removeFile } from '../editor/file-actions.ts';
+import { expandTextReference, removeChipByToken } from '../editor/file-actions.ts';
 import { editMenuItems } from './edit-menu.tsx';
 
 export interface ComposerInputProps {
   draftKey: string;
   /** The accessible name. */
   label: string;
-  placeholder: string;
+  placeholderText: string;
   /** True while nothing can be written. */
-  blocked: boolean;
+  inputBlocked: boolean;
   /** The running turn can take the prompt as steering. */
   runActive: boolean;
   onSubmit(options?: { steer: boolean }): void;
   /** Lists are placed by this element. */
   shellRef: RefObject<HTMLElement | null>;
   /** A button at the end of the line. */
-  action?: ReactNode;
+  inputAction?: ReactNode;
 }
 
 /** The field in which prompts are written. What stands in it is the draft of its key. */
 export function ComposerInput(props: ComposerInputProps) {
-  const { draftKey, label, placeholder, blocked, runActive, onSubmit, shellRef, action } = props;
+  const {
+    draftKey,
+    label,
+    placeholderText,
+    inputBlocked,
+    runActive,
+    onSubmit,
+    shellRef,
+    inputAction,
+  } = props;
   const { t } = useTranslator();
   const field = useRef<HTMLDivElement>(null);
   const [isFocused, setFocused] = useState(false);
   const enterSends = useAppStore((state) => state.settings?.enterToSend !== false);
-  const completion = useComposerAutocomplete(draftKey, isFocused && !blocked);
+  const completion = useComposerAutocomplete(draftKey, isFocused && !inputBlocked);
   const { autocomplete, isLoading } = completion;
   const waitForList = useEarlyKey(draftKey, completion);
   const { contextMenu, openContextMenu, closeContextMenu } = useContextMenu();
@@ -55,8 +64,8 @@ export function ComposerInput(props: ComposerInputProps) {
     const element = field.current;
     if (!element) return;
     const editor = new DraftEditor(element, draftKey, {
-      remove: (token) => removeFile(draftKey, token),
-      expand: (token) => void expandFile(draftKey, token),
+      remove: (token) => removeChipByToken(draftKey, token),
+      expand: (token) => void expandTextReference(draftKey, token),
     });
     return () => editor.dispose();
   }, [draftKey]);
@@ -109,7 +118,7 @@ export function ComposerInput(props: ComposerInputProps) {
     const hasSelection = document.getSelection()?.isCollapsed === false;
     openContextMenu(event, {
       label: t('composer.editMenu'),
-      items: editMenuItems({ t, blocked, hasSelection, field }),
+      items: editMenuItems({ t, inputBlocked, hasSelection, field }),
     });
   };
 
@@ -120,15 +129,15 @@ export function ComposerInput(props: ComposerInputProps) {
         <div
           key={draftKey}
           ref={field}
-          className={joinClassNames('composer-input', blocked && 'is-blocked')}
+          className={joinClassNames('composer-input', inputBlocked && 'is-blocked')}
           role="textbox"
           tabIndex={0}
-          contentEditable={blocked ? false : 'plaintext-only'}
+          contentEditable={inputBlocked ? false : 'plaintext-only'}
           suppressContentEditableWarning
           aria-multiline="true"
           aria-label={label}
-          aria-placeholder={placeholder}
-          aria-readonly={blocked}
+          aria-placeholder={placeholderText}
+          aria-readonly={inputBlocked}
           aria-autocomplete="list"
           aria-controls={autocomplete && listId}
           aria-activedescendant={autocomplete && optionId(listId, autocomplete.highlight)}
@@ -137,16 +146,16 @@ export function ComposerInput(props: ComposerInputProps) {
           autoCapitalize="off"
           translate="no"
           onKeyDown={handleKey}
-          onPaste={(event) => !blocked && pasteIntoDraft(draftKey, event.nativeEvent)}
+          onPaste={(event) => !inputBlocked && pasteIntoDraft(draftKey, event.nativeEvent)}
           onContextMenu={openMenu}
           onFocus={() => setFocused(true)}
           onBlur={() => setFocused(false)}
         />
         <div className="composer-placeholder" aria-hidden="true">
-          {placeholder}
+          {placeholderText}
         </div>
       </div>
-      {action}
+      {inputAction}
       {autocomplete && (
         <AutocompleteList anchorRef={shellRef} autocomplete={autocomplete} id={listId} />
       )}

@@ -13,13 +13,18 @@ import type { TextKey } from '#shared/texts';
 
 interface EditMenu {
   t: Translation['t'];
-  blocked: boolean;
+  inputBlocked: boolean;
   hasSelection: boolean;
   field: RefObject<HTMLElement | null>;
 }
 
 /** The context menu of the field. Its entries do the same as the system's own commands. */
-export function editMenuItems({ t, blocked, hasSelection, field }: EditMenu): ContextMenuItem[] {
+export function editMenuItems({
+  t,
+  inputBlocked,
+  hasSelection,
+  field,
+}: EditMenu): ContextMenuItem[] {
   const item = (
     id: string,
     text: TextKey,
@@ -38,9 +43,9 @@ export function editMenuItems({ t, blocked, hasSelection, field }: EditMenu): Co
     },
   });
   return [
-    item('cut', 'composer.cut', CutIcon, 'cut', blocked || !hasSelection),
+    item('cut', 'composer.cut', CutIcon, 'cut', inputBlocked || !hasSelection),
     item('copy', 'composer.copy', CopyIcon, 'copy', !hasSelection),
-    item('paste', 'composer.paste', PasteIcon, 'paste', blocked),
+    item('paste', 'composer.paste', PasteIcon, 'paste', inputBlocked),
     item('select-all', 'composer.selectAll', SelectAllIcon, 'selectAll', false),
   ];
 }

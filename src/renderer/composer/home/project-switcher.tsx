@@ -28,7 +28,7 @@ import { attachCopies } from '../attachments/attach.ts';
 import { leaveProject } from '../editor/file-actions.ts';
 import { useLitRow } from '../menus/lit-row.ts';
 import { isAbsolutePath, projectOfPrompt } from '../references.ts';
-import { giveBack } from '../sending/submit.ts';
+import { restoreDraftForKey } from '../sending/submit.ts';
 import { CloneForm } from './clone-form.tsx';
 
 interface ProjectListProps {
@@ -112,7 +112,7 @@ async function startIn(projectPath: string): Promise<void> {
     (file) => isImageReference(file) && isAbsolutePath(file.path),
   );
   const fileReferences = draft.fileReferences.filter((file) => !images.includes(file));
-  giveBack(session.id, { ...draft, fileReferences });
+  restoreDraftForKey(session.id, { ...draft, fileReferences });
   changeDraft(session.id, { workspacePath: projectOfPrompt(before) });
   leaveProject(session.id, session.projectPath);
   await attachCopies(session.id, images);

@@ -14,7 +14,7 @@ import {
 export interface ModelGroup {
   provider: ProviderRow;
   /** The heading above them. */
-  name: string;
+  providerDisplayName: string;
   models: ModelOption[];
 }
 
@@ -40,7 +40,7 @@ export function modelGroups(
     .filter((provider) => provider.enabled && isReadyProvider(provider))
     .map((provider) => ({
       provider,
-      name: providerAccountLabel(provider),
+      providerDisplayName: providerAccountLabel(provider),
       models: providerModelOptions(provider, providerModels[provider.id] ?? [], images).filter(
         (model) =>
           modelMatchesQuery(

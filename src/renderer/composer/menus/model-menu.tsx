@@ -1,12 +1,12 @@
 import './model-menu.css';
 import { type KeyboardEvent, type ReactNode, useEffect, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import { ChevronIcon, ListboxPopup, MenuItem, ModelIcon, StepSlider } from '#renderer/kit';
+import { ChevronIcon, ListboxPopup, MenuItem, ModelIcon, ThinkingSlider } from '#renderer/kit';
 import type { SessionThinkingLevel } from '#shared/chat';
 import { sessionThinkingLevelOptions } from '#shared/models';
-import { ModelList, useListedModels } from './model-list.tsx';
+import { ModelMenuList, useListedModels } from './model-menu-list.tsx';
 import { ToolbarChip } from './toolbar-chip.tsx';
-import { type ModelTarget, useModelChoice } from './use-model-choice.ts';
+import { type ModelTarget, useModelMenu } from './use-model-menu.ts';
 
 export interface ModelThinkingMenuProps {
   target: ModelTarget;
@@ -17,7 +17,7 @@ export interface ModelThinkingMenuProps {
   rootActions?: ReactNode;
 }
 
-function OpenMenu(props: ModelThinkingMenuProps & { choice: ReturnType<typeof useModelChoice> }) {
+function OpenMenu(props: ModelThinkingMenuProps & { choice: ReturnType<typeof useModelMenu> }) {
   const { target, modelLabel, rootActions, choice } = props;
   const { provider, modelId, thinkingProvider, thinkingLevel } = target;
   const { t } = useTranslator();
@@ -25,7 +25,7 @@ function OpenMenu(props: ModelThinkingMenuProps & { choice: ReturnType<typeof us
   useListedModels();
   if (isList) {
     return (
-      <ModelList
+      <ModelMenuList
         providerId={provider?.id}
         modelId={modelId}
         onBack={() => setList(false)}
@@ -41,7 +41,7 @@ function OpenMenu(props: ModelThinkingMenuProps & { choice: ReturnType<typeof us
     <>
       {rootActions}
       <MenuItem
-        className="model-menu-entry"
+        className="composer-menu-entry"
         autoFocus
         title={modelLabel}
         trailing={
@@ -57,7 +57,7 @@ function OpenMenu(props: ModelThinkingMenuProps & { choice: ReturnType<typeof us
       {levels.length > 1 && (
         <div className="model-menu-levels">
           <p aria-hidden="true">{t('chat.reasoningLevel')}</p>
-          <StepSlider
+          <ThinkingSlider
             key={`${provider?.id}/${modelId}/${levels}`}
             levels={levels}
             level={thinkingLevel}
@@ -87,7 +87,7 @@ export function ModelThinkingMenu(props: ModelThinkingMenuProps) {
   const { thinkingLevel, controlsBlocked } = target;
   const { t } = useTranslator();
   const [isOpen, setOpen] = useState(false);
-  const choice = useModelChoice(target, isOpen);
+  const choice = useModelMenu(target, isOpen);
   const close = () => setOpen(false);
   useEffect(() => {
     if (controlsBlocked) setOpen(false);

@@ -8,23 +8,27 @@ import { ToolbarChip } from './toolbar-chip.tsx';
 
 export interface PermissionModeMenuProps {
   mode: SessionMode;
-  permissionMode: PermissionMode;
+  composerPermissionMode: PermissionMode;
   controlsBlocked: boolean;
   /** Why there is nothing to choose, while that is so. */
   blockedReason?: string | undefined;
   onSelect(permissionMode: PermissionMode): void;
 }
 
-type ChoicesProps = Pick<PermissionModeMenuProps, 'permissionMode' | 'onSelect'>;
+type ChoicesProps = Pick<PermissionModeMenuProps, 'composerPermissionMode' | 'onSelect'>;
 
 /** What can be chosen. A theme could have somebody press "Auto" who sees something else. */
-function Choices({ permissionMode, onSelect }: ChoicesProps) {
+function Choices({ composerPermissionMode, onSelect }: ChoicesProps) {
   const { t } = useTranslator();
   const guard = usePressGuard(undefined, isPluginThemeShown());
   return (
     <div role="none" {...guard}>
       {PERMISSION_MODES.map((choice) => (
-        <MenuItem key={choice} checked={choice === permissionMode} onClick={() => onSelect(choice)}>
+        <MenuItem
+          key={choice}
+          checked={choice === composerPermissionMode}
+          onClick={() => onSelect(choice)}
+        >
           {t(PERMISSION_LABELS[choice])}
         </MenuItem>
       ))}
@@ -36,7 +40,7 @@ function Choices({ permissionMode, onSelect }: ChoicesProps) {
  * The choice of what the agent may do without asking. A goal is always worked on without questions.
  */
 export function PermissionModeMenu(props: PermissionModeMenuProps) {
-  const { mode, permissionMode, controlsBlocked, blockedReason, onSelect } = props;
+  const { mode, composerPermissionMode, controlsBlocked, blockedReason, onSelect } = props;
   const { t } = useTranslator();
   const [isOpen, setOpen] = useState(false);
   const isGoal = mode === 'goal';
@@ -47,7 +51,7 @@ export function PermissionModeMenu(props: PermissionModeMenuProps) {
   const close = () => setOpen(false);
 
   const name = t('chat.permissionMode');
-  const isRisky = isGoal || (mode === 'plan' && permissionMode === 'auto');
+  const isRisky = isGoal || (mode === 'plan' && composerPermissionMode === 'auto');
   const warning = isRisky && t(isGoal ? 'goal.autoWarning' : 'plan.autoWarning');
   const label = warning ? `${name} · ${warning}` : name;
   return (
@@ -64,18 +68,21 @@ export function PermissionModeMenu(props: PermissionModeMenuProps) {
           ref={ref}
           opensMenu
           tooltip={blockedReason ?? label}
-          ariaLabel={t('common.labelled', { label, value: t(PERMISSION_LABELS[permissionMode]) })}
+          ariaLabel={t('common.labelled', {
+            label,
+            value: t(PERMISSION_LABELS[composerPermissionMode]),
+          })}
           aria-haspopup={isGoal ? undefined : 'menu'}
           aria-expanded={isGoal ? undefined : isOpen}
           disabled={isDisabled}
           onClick={() => setOpen(!isOpen)}
         >
-          {t(PERMISSION_LABELS[permissionMode])}
+          {t(PERMISSION_LABELS[composerPermissionMode])}
         </ToolbarChip>
       )}
     >
       <Choices
-        permissionMode={permissionMode}
+        composerPermissionMode={composerPermissionMode}
         onSelect={(choice) => {
           close();
           onSelect(choice);

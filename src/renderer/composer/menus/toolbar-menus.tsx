@@ -24,15 +24,15 @@ async function configure(
 export function ModeChip() {
   const { t } = useTranslator();
   const composer = useComposer();
-  const { mode, isPlanning, controlsBlocked } = composer;
+  const { mode, planningLive, controlsBlocked } = composer;
   const blockedReason = useBlockedReason();
-  const label = isPlanning && mode !== 'agent' ? t(`${mode}.planning`) : t('settings.mode');
+  const label = planningLive && mode !== 'agent' ? t(`${mode}.planning`) : t('settings.mode');
   return (
     <ToolbarChip
       icon={<ModeIcon mode={mode} />}
       isFoldable
       data-mode={mode}
-      data-planning={isPlanning || undefined}
+      data-planning={planningLive || undefined}
       tooltip={blockedReason ?? label}
       ariaLabel={t('common.labelled', { label, value: t(MODE_LABELS[mode]) })}
       disabled={controlsBlocked}
@@ -45,11 +45,11 @@ export function ModeChip() {
 
 export function PermissionMenu() {
   const composer = useComposer();
-  const { mode, permissionMode, controlsBlocked } = composer;
+  const { mode, composerPermissionMode, controlsBlocked } = composer;
   return (
     <PermissionModeMenu
       mode={mode}
-      permissionMode={permissionMode}
+      composerPermissionMode={composerPermissionMode}
       controlsBlocked={controlsBlocked}
       blockedReason={useBlockedReason()}
       onSelect={(choice) => {

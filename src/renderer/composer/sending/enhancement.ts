@@ -38,7 +38,7 @@ interface EnhancementModel {
 }
 
 /** Has a model put the draft better. The user can go on writing, and then nothing comes of it. */
-export async function enhanceDraft(key: string, model: EnhancementModel): Promise<void> {
+export async function enhancePrompt(key: string, model: EnhancementModel): Promise<void> {
   const { text: source, fileReferences } = getDraft(key);
   const request: Enhancement = { isRunning: true, source };
   useEnhancements.setState({ [key]: request });
@@ -69,7 +69,7 @@ export async function enhanceDraft(key: string, model: EnhancementModel): Promis
   }
 }
 
-export function undoEnhancement(key: string): void {
+export function undoPromptEnhancement(key: string): void {
   const { source, result } = useEnhancements.getState()[key] ?? {};
   if (source === undefined || result !== getDraft(key).text) return;
   rewriteDraft(key, source);
@@ -77,7 +77,7 @@ export function undoEnhancement(key: string): void {
   focusComposer();
 }
 
-export function dismissEnhancementError(key: string): void {
+export function clearEnhancementError(key: string): void {
   useEnhancements.setState({ [key]: { isRunning: false, source: '' } });
 }
 
@@ -86,5 +86,9 @@ export function useEnhancement(key: string) {
   const { isRunning = false, source, result, error } = useEnhancements((state) => state[key]) ?? {};
   const canUndo = useDrafts((drafts) => result !== undefined && drafts[key]?.text === result);
   const isAsked = useDrafts((drafts) => drafts[key]?.text === source);
-  return { isRunning, canUndo, error: isAsked ? error : undefined };
+  return {
+    enhancingPrompt: isRunning,
+    canUndo,
+    enhancementError: isAsked ? error : undefined,
+  };
 }

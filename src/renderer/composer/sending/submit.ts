@@ -2,7 +2,7 @@ import { create } from 'zustand';
 import {
   focusComposer,
   runActiveExtensionCommand,
-  runCommandById,
+  runBuiltinCommand,
   showError,
 } from '#renderer/commands';
 import { translator } from '#renderer/foundation';
@@ -47,13 +47,13 @@ const say = (text: TextKey, variant: 'info' | 'error') =>
   useAppStore.getState().showToast(translator.t(text), { variant });
 
 /** A draft as it goes to the store, by its text. */
-const promptOf = (text: string, { fileReferences }: DraftText): DraftText => ({
+const draftSnapshot = (text: string, { fileReferences }: DraftText): DraftText => ({
   text: text.trim(),
   fileReferences: fileReferences.filter(({ token }) => !token || text.includes(token)),
 });
 
 /** Takes out what is on its way. What was written behind it meanwhile stays. */
-function takeOut(key: string, { text, fileReferences: sent }: DraftText): void {
+function clearDraftForKey(key: string, { text, fileReferences: sent }: DraftText): void {
   if (!getDraft(key).text.startsWith(text)) return;
   if (text) replaceInDraft(key, { start: 0, end: text.length }, '');
   const { fileReferences } = getDraft(key);
@@ -63,7 +63,7 @@ function takeOut(key: string, { text, fileReferences: sent }: DraftText): void {
 }
 
 /** A returned prompt is put before the text that was written meanwhile. */
-export function giveBack(key: string, { text, fileReferences }: DraftText): void {
+export function restoreDraftForKey(key: string, { text, fileReferences }: DraftText): void {
   const written = getDraft(key);
   const isRepeated = written.text.trim() === text.trim();
   if (!isRepeated) {
@@ -113,16 +113,16 @@ async function send(key: string, draft: DraftText, sending: Sending): Promise<vo
   const { text, target, steer } = sending;
   const { sendPrompt, steerPrompt } = useAppStore.getState();
   const content = expandFileTokens(text, draft.fileReferences);
-  const prompt = promptOf(text, draft);
+  const prompt = draftSnapshot(text, draft);
   const returnKey = createReturn(key);
-  takeOut(key, draft);
+  clearDraftForKey(key, draft);
   // The copy is made once the draft is empty: after a crash, the prompt must not come back twice.
   const letGo = keepWhileSending(key, draft);
   try {
     const isSent = await (steer
       ? steerPrompt(content, prompt)
       : sendPrompt(content, prompt, target));
-    if (!isSent) giveBack(returnKey(), draft);
+    if (!isSent) restoreDraftForKey(returnKey(), draft);
   } finally {
     letGo();
   }
@@ -148,12 +148,12 @@ async function runCommand(key: string, draft: DraftText): Promise<string | undef
   const { command, body } = taken;
   const extensionCommand = trustedExtensionCommandName(command.id);
   if (extensionCommand) await runActiveExtensionCommand(extensionCommand, body);
-  else if (!body) await runCommandById(command.id);
+  else if (!body) await runBuiltinCommand(command.id);
   else if (isBuiltinCommandId(command.id) && BUILTIN_COMMANDS[command.id].takesPrompt) {
-    await runCommandById(command.id);
+    await runBuiltinCommand(command.id);
     return bodyOf(text);
   } else return text;
-  takeOut(key, draft);
+  clearDraftForKey(key, draft);
   return undefined;
 }
 
@@ -177,7 +177,7 @@ export function submitDraft(key: string, options: SubmitOptions): Promise<void> 
 async function submit(key: string, options: SubmitOptions): Promise<void> {
   const { steer = false, modelReady, inputBlocked, sendBlocked } = options;
   const draft = getDraft(key);
-  if (isEmptyDraft(promptOf(draft.text, draft)) || useWaitingDrafts.getState()[key]) return;
+  if (isEmptyDraft(draftSnapshot(draft.text, draft)) || useWaitingDrafts.getState()[key]) return;
   if (draft.fileReferences.some(({ isSaving }) => isSaving)) {
     say('chat.pasteInProgress', 'info');
     return;

@@ -39,8 +39,8 @@ export interface ComposerState {
   session: SessionRow | undefined;
   mode: SessionMode;
   /** The agent is working out the plan or goal. */
-  isPlanning: boolean;
-  permissionMode: PermissionMode;
+  planningLive: boolean;
+  composerPermissionMode: PermissionMode;
   provider: ProviderRow | undefined;
   modelId: string | undefined;
   modelLabel: string | undefined;
@@ -155,9 +155,9 @@ export function composerStateOf(source: Source): ComposerState {
   return {
     session,
     mode,
-    isPlanning:
+    planningLive:
       isRunning && mode !== 'agent' && source.planningStates[activeSessionId] === 'planning',
-    permissionMode: permissionModeOf(
+    composerPermissionMode: permissionModeOf(
       mode,
       (session ?? draftConfiguration)?.permissionMode,
       settings?.defaultPermissionMode,

@@ -5,7 +5,7 @@ import { useTranslator } from '#renderer/foundation';
 import { joinClassNames, scaledIcon, TooltipButton } from '#renderer/kit';
 import { cancelDictation, isActivePhase, useDictation } from './dictation.ts';
 
-const MicrophoneIcon = scaledIcon(Mic);
+const VoiceIcon = scaledIcon(Mic);
 
 export interface VoiceButtonProps {
   /** No recording can begin. One that runs can be ended all the same. */
@@ -35,7 +35,7 @@ export function VoiceButton({ disabled, onToggle }: VoiceButtonProps) {
         else onToggle();
       }}
     >
-      <MicrophoneIcon />
+      <VoiceIcon />
       {isListening && <span className="voice-button-dot" />}
     </TooltipButton>
   );

@@ -76,7 +76,7 @@ interface ImagePreviewProps {
 }
 
 /** Pictures, one at a time, as large as one wants them. */
-export default function ImagePreview({ preview, onClose }: ImagePreviewProps) {
+export default function ImagePreviewDialog({ preview, onClose }: ImagePreviewProps) {
   const [selectedId, setSelectedId] = useState(preview.selectedId);
   const { images } = preview;
   const index = images.findIndex(({ id }) => id === selectedId);
@@ -222,7 +222,7 @@ function Stage({ name, address, onFail, onClose, children }: StageProps) {
   const drawn = natural && { width: natural.width * zoom, height: natural.height * zoom };
   const place = drawn ? clampOffset(offset, drawn, room) : CENTRE;
   const { least, most } = zoomRange(fit);
-  const { drag, isDragging } = useDrag(place, setOffset);
+  const { drag, isDragging } = useDragOffset(place, setOffset);
 
   useLayoutEffect(() => {
     const element = viewport.current;
@@ -309,7 +309,7 @@ function Stage({ name, address, onFail, onClose, children }: StageProps) {
 }
 
 /** Moves something along with the pointer. */
-function useDrag(place: Offset, move: (offset: Offset) => void) {
+function useDragOffset(place: Offset, move: (offset: Offset) => void) {
   const [start, setStart] = useState<{ pointer: Offset; place: Offset }>();
   const [isDragging, setDragging] = useState(false);
   const end = () => {

@@ -8,7 +8,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { focusComposer, runCommandById, showError, useProjects } from '#renderer/commands';
+import { focusComposer, runBuiltinCommand, showError, useProjects } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import {
   Button,
@@ -145,7 +145,7 @@ export default function GlobalSearch({ onClose }: { onClose(): void }) {
         store().setSettingsTab(item.section.id);
         return true;
       case 'command':
-        await runCommandById(item.id);
+        await runBuiltinCommand(item.id);
         return true;
       case 'more':
         loadMore();

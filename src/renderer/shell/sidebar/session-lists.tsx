@@ -274,7 +274,10 @@ function Projects({ groups, whole, onShowAll, projectDrag, sessionDrag }: Projec
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the button above does the same */}
       <div
         {...folders.handlers}
-        className={joinClassNames('sidebar-session-groups', folders.isTarget && 'is-drop-target')}
+        className={joinClassNames(
+          'sidebar-session-groups',
+          folders.dropTargetActive && 'is-drop-target',
+        )}
         onContextMenu={(event) => toggleMenu(event, { kind: 'projects' })}
       >
         {groups.length === 0 && (

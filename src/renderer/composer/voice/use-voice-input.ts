@@ -15,7 +15,7 @@ import {
  * Dictation for the draft on screen. `toggle` starts a recording, unless that is blocked, and ends
  * one that listens. The microphone is open only while the composer is there to show it.
  */
-export function useVoice(draftKey: string, blocked: boolean) {
+export function useVoiceInput(draftKey: string, blocked: boolean) {
   const isShown = useAppStore(({ page }) => page === 'chat');
   const phase = useDictation((state) => state.phase);
   const isActive = isActivePhase(phase);

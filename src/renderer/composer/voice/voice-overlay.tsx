@@ -1,4 +1,4 @@
-import './voice-panel.css';
+import './voice-overlay.css';
 import { AudioLines } from 'lucide-react';
 import { type CSSProperties, useEffect } from 'react';
 import { focusComposer } from '#renderer/commands';
@@ -80,15 +80,15 @@ function Panel({ phase }: { phase: ShownPhase }) {
     [],
   );
   return (
-    <section className="voice-panel" data-phase={phase} aria-label={t('asr.panelTitle')}>
+    <section className="voice-overlay" data-phase={phase} aria-label={t('asr.panelTitle')}>
       {hasFailed ? <StatusMark status="failed" label={t('chat.toolFailed')} /> : <SoundIcon />}
-      <div className="voice-panel-words">
+      <div className="voice-overlay-words">
         <p role="status" aria-atomic="true">
           <strong>{title}</strong> <span>{detail}</span>
         </p>
         {phase === 'listening' && <Duration />}
       </div>
-      <div className="voice-panel-actions" {...guard}>
+      <div className="voice-overlay-actions" {...guard}>
         {phase === 'listening' && <Waveform />}
         {phase === 'transcribing' && (
           <span className="voice-dots" aria-hidden="true">
@@ -116,7 +116,7 @@ function Panel({ phase }: { phase: ShownPhase }) {
 }
 
 /** Shows what the microphone does, between the draft and its settings. */
-export function VoicePanel() {
+export function VoiceOverlay() {
   const phase = useDictation((state) => state.phase);
   return phase === 'idle' || phase === 'done' ? null : <Panel phase={phase} />;
 }

@@ -1,4 +1,4 @@
-import './question-card.css';
+import './ask-tool-card.css';
 import { type KeyboardEvent, useState } from 'react';
 import { showError } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
@@ -115,14 +115,14 @@ function useAnswers(request: AskToolRequest): [Answers, (next: Answers) => void]
   return [answers, keep];
 }
 
-export interface QuestionCardProps {
+export interface AskToolCardProps {
   request: AskToolRequest;
   /** How many requests wait behind this one. */
   queued?: number;
 }
 
 /** The agent's questions, one after the other. */
-export function QuestionCard({ request, queued = 0 }: QuestionCardProps) {
+export function AskToolCard({ request, queued = 0 }: AskToolCardProps) {
   const { t } = useTranslator();
   const { questions, requestId, sessionId } = request;
   const [{ answers, current }, setAnswers] = useAnswers(request);

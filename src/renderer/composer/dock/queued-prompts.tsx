@@ -1,4 +1,4 @@
-import './queue.css';
+import './queued-prompts.css';
 import type { MouseEvent } from 'react';
 import { focusComposer } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
@@ -115,7 +115,7 @@ function QueuedPrompt({ item }: { item: QueuedPromptItem }) {
  * The prompts that wait for the running turn. After a restart or a failure none may run, and they wait
  * for the user: then the first shows what can be done.
  */
-export function Queue({ items }: { items: readonly QueuedPromptItem[] }) {
+export function QueuedPrompts({ items }: { items: readonly QueuedPromptItem[] }) {
   const { t } = useTranslator();
   const { runActive } = useComposer();
   // After a removal, the next prompt moves under the pointer: ignore a second press.

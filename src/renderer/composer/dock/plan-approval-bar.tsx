@@ -1,4 +1,4 @@
-import './plan-bar.css';
+import './plan-approval-bar.css';
 import { useState } from 'react';
 import { focusComposer, showError } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
@@ -28,7 +28,7 @@ const APPROVAL_TEXTS = {
  * A plan or goal that waits for the user's decision. Its text stands beside the conversation, or here
  * where its file is on another machine.
  */
-export function PlanBar({ proposal }: { proposal: PlanProposal }) {
+export function PlanApprovalBar({ proposal }: { proposal: PlanProposal }) {
   const { t } = useTranslator();
   const [mode, setMode] = useState(loadPlanApprovalMode);
   const [resolving, setResolving] = useState<'approve' | 'reject'>();

@@ -75,7 +75,7 @@ function levelFor(target: ModelTarget, providerId: string, modelId: string) {
 const FETCH_FAILED = 'settings.modelsFetchFailed';
 
 /** Chooses a model, one at a time, and levels of thinking, of which the last one counts. */
-export function useModelChoice(target: ModelTarget, isOpen: boolean) {
+export function useModelMenu(target: ModelTarget, isOpen: boolean) {
   const { activeSessionId, provider, modelId, controlsBlocked } = target;
   const providerId = provider?.id;
   const latest = useRef(target);

@@ -47,7 +47,7 @@ function ModelFacts({ provider, model }: OfferedModel) {
   );
 }
 
-export interface ModelListProps {
+export interface ModelMenuListProps {
   providerId: string | undefined;
   modelId: string | undefined;
   onSelect(option: OfferedModel): void;
@@ -55,7 +55,7 @@ export interface ModelListProps {
 }
 
 /** All models that can be talked to, by provider. The focus stays in the field above them. */
-export function ModelList({ providerId, modelId, onSelect, onBack }: ModelListProps) {
+export function ModelMenuList({ providerId, modelId, onSelect, onBack }: ModelMenuListProps) {
   const { t } = useTranslator();
   const [query, setQuery] = useState('');
   const stored = useAppStore((state) => state.providers);
@@ -116,10 +116,10 @@ export function ModelList({ providerId, modelId, onSelect, onBack }: ModelListPr
         </p>
       )}
       {options.length === 0 && <p className="menu-note">{t('chat.noModelResults')}</p>}
-      {groups.map(({ provider, name, models }) => (
+      {groups.map(({ provider, providerDisplayName, models }) => (
         // biome-ignore lint/a11y/useSemanticElements: a fieldset is for forms
-        <div key={provider.id} role="group" aria-label={name}>
-          <MenuHeading>{name}</MenuHeading>
+        <div key={provider.id} role="group" aria-label={providerDisplayName}>
+          <MenuHeading>{providerDisplayName}</MenuHeading>
           {models.map((model) => {
             index += 1;
             const place = index;
