@@ -27,9 +27,9 @@ let placeholderCount = 0;
 
 function usePlaceholder(variant: keyof typeof PLACEHOLDERS) {
   const { t } = useTranslator();
-  const [index] = useState(() => placeholderCount++ % 3);
+  const [placeholderIndex] = useState(() => placeholderCount++ % 3);
   const [label] = PLACEHOLDERS[variant];
-  return { label: t(label), placeholderText: t(PLACEHOLDERS[variant][index] ?? label) };
+  return { label: t(label), placeholderText: t(PLACEHOLDERS[variant][placeholderIndex] ?? label) };
 }
 
 /** Takes what the store gives back: a prompt that is edited again, or that came to nothing. */

@@ -48,14 +48,19 @@ function ModelFacts({ provider, model }: OfferedModel) {
 }
 
 export interface ModelMenuListProps {
-  providerId: string | undefined;
-  modelId: string | undefined;
+  selectedProviderId: string | undefined;
+  selectedModelId: string | undefined;
   onSelect(option: OfferedModel): void;
   onBack(): void;
 }
 
 /** All models that can be talked to, by provider. The focus stays in the field above them. */
-export function ModelMenuList({ providerId, modelId, onSelect, onBack }: ModelMenuListProps) {
+export function ModelMenuList({
+  selectedProviderId,
+  selectedModelId,
+  onSelect,
+  onBack,
+}: ModelMenuListProps) {
   const { t } = useTranslator();
   const [query, setQuery] = useState('');
   const stored = useAppStore((state) => state.providers);
@@ -73,7 +78,7 @@ export function ModelMenuList({ providerId, modelId, onSelect, onBack }: ModelMe
     count: options.length,
     first: query.trim()
       ? Math.min(0, options.length - 1)
-      : options.findIndex((option) => isSameModel(option, providerId, modelId)),
+      : options.findIndex((option) => isSameModel(option, selectedProviderId, selectedModelId)),
     list: [query, ...ids].join('\n'),
   });
 
@@ -131,7 +136,7 @@ export function ModelMenuList({ providerId, modelId, onSelect, onBack }: ModelMe
                 {...rowProps(place)}
                 data-model-index={place}
                 title={model.modelId}
-                checked={isSameModel(option, providerId, modelId)}
+                checked={isSameModel(option, selectedProviderId, selectedModelId)}
                 trailing={<ModelFacts {...option} />}
                 onClick={() => onSelect(option)}
               >

@@ -26,8 +26,8 @@ function OpenMenu(props: ModelThinkingMenuProps & { choice: ReturnType<typeof us
   if (isList) {
     return (
       <ModelMenuList
-        providerId={provider?.id}
-        modelId={modelId}
+        selectedProviderId={provider?.id}
+        selectedModelId={modelId}
         onBack={() => setList(false)}
         onSelect={async (option) => {
           if (await choice.selectModel(option)) setList(false);
@@ -36,7 +36,9 @@ function OpenMenu(props: ModelThinkingMenuProps & { choice: ReturnType<typeof us
     );
   }
   const { supportsReasoning, supportedThinkingLevels } = thinkingProvider ?? {};
-  const levels = sessionThinkingLevelOptions(supportsReasoning ? supportedThinkingLevels : []);
+  const thinkingMenuLevels = sessionThinkingLevelOptions(
+    supportsReasoning ? supportedThinkingLevels : [],
+  );
   return (
     <>
       {rootActions}
@@ -54,12 +56,12 @@ function OpenMenu(props: ModelThinkingMenuProps & { choice: ReturnType<typeof us
       >
         {t('chat.model')}
       </MenuItem>
-      {levels.length > 1 && (
+      {thinkingMenuLevels.length > 1 && (
         <div className="model-menu-levels">
           <p aria-hidden="true">{t('chat.reasoningLevel')}</p>
           <ThinkingSlider
-            key={`${provider?.id}/${modelId}/${levels}`}
-            levels={levels}
+            key={`${provider?.id}/${modelId}/${thinkingMenuLevels}`}
+            levels={thinkingMenuLevels}
             level={thinkingLevel}
             label={t('chat.reasoningLevel')}
             commit={(level) => choice.commitThinkingLevel(level as SessionThinkingLevel)}

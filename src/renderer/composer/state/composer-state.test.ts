@@ -83,7 +83,7 @@ describe('what the next prompt is sent with', () => {
   it('is the usual before the first session, with the level of the model', () => {
     expect(stateOf()).toMatchObject({
       mode: 'agent',
-      permissionMode: 'ask',
+      composerPermissionMode: 'ask',
       modelId: 'large',
       thinkingLevel: 'low',
       modelReady: true,
@@ -97,7 +97,11 @@ describe('what the next prompt is sent with', () => {
       { modelId: 'plain', thinkingLevel: 'high' },
       { thinkingLevel: 'off' },
     ],
-    ['no questions while a goal is worked on', { mode: 'goal' }, { permissionMode: 'auto' }],
+    [
+      'no questions while a goal is worked on',
+      { mode: 'goal' },
+      { composerPermissionMode: 'auto' },
+    ],
     ['no model that only makes pictures', { modelId: 'dall-e-3' }, { modelReady: false }],
   ] as const)('%s', (_, chosen, expected) => {
     expect(stateOf({ activeSessionId: 's', sessions: [session(chosen)] })).toMatchObject(expected);
