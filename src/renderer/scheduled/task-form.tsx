@@ -84,7 +84,7 @@ function ScheduledExecutionToolbar(props: ScheduledExecutionToolbarProps) {
       />
       <PermissionModeMenu
         mode="agent"
-        permissionMode={draft.permissionMode}
+        composerPermissionMode={draft.permissionMode}
         controlsBlocked={disabled}
         onSelect={(permissionMode) => onChange({ permissionMode })}
       />
