@@ -1,14 +1,14 @@
 import { hostApiNames, type PluginManifest } from '#shared/plugins';
 import { record } from '#shared/values';
-import { asBytes } from './bytes.ts';
+import { normalizeBytes } from './bytes.ts';
 import { type Calls, coded } from './calls.ts';
 import { isWork, type Registries, registering } from './registries.ts';
 
 type Member = (...args: unknown[]) => unknown;
 
 /** Builds the global `wexa` of a plugin's code: everything that can be asked of the application. */
-export function createApi(calls: Calls, registries: Registries, manifest: PluginManifest): object {
-  const { services, subscriptions, listeners } = registries;
+export function buildApi(calls: Calls, registries: Registries, manifest: PluginManifest): object {
+  const { services, busHandlers, eventListeners } = registries;
 
   /** Members that this process answers itself, or does more for than passing on. */
   const own: [string, Member][] = [
@@ -44,9 +44,9 @@ export function createApi(calls: Calls, registries: Registries, manifest: Plugin
         if (!isWork(handler)) throw new Error('bus.subscribe handler must be a function');
         const answer = record(await calls.call('bus.subscribe', topic));
         const id = String(answer?.subscriptionId ?? '');
-        subscriptions.set(id, handler);
+        busHandlers.set(id, handler);
         return async () => {
-          subscriptions.delete(id);
+          busHandlers.delete(id);
           await calls.call('bus.unsubscribe', id);
         };
       },
@@ -56,20 +56,20 @@ export function createApi(calls: Calls, registries: Registries, manifest: Plugin
       (event, handler) => {
         if (!isWork(handler)) return;
         const name = String(event);
-        const heard = listeners.get(name) ?? new Set();
-        listeners.set(name, heard.add(handler));
+        const heard = eventListeners.get(name) ?? new Set();
+        eventListeners.set(name, heard.add(handler));
       },
     ],
     [
       'events.off',
-      (event, handler) => isWork(handler) && listeners.get(String(event))?.delete(handler),
+      (event, handler) => isWork(handler) && eventListeners.get(String(event))?.delete(handler),
     ],
 
     [
       'fs.readRange',
       async (...args) => {
         const answer = record(await calls.call('fs.readRange', ...args));
-        return { ...answer, bytes: asBytes(answer?.bytes) };
+        return { ...answer, bytes: normalizeBytes(answer?.bytes) };
       },
     ],
     [
@@ -78,7 +78,7 @@ export function createApi(calls: Calls, registries: Registries, manifest: Plugin
         const entries = await calls.call('clipboard.getHistory');
         if (!Array.isArray(entries)) return [];
         return entries.map((entry) =>
-          record(entry)?.type === 'image' ? { ...entry, data: asBytes(entry.data) } : entry,
+          record(entry)?.type === 'image' ? { ...entry, data: normalizeBytes(entry.data) } : entry,
         );
       },
     ],

@@ -19,6 +19,8 @@ interface Waiting {
   reject(error: unknown): void;
 }
 
+type Cancel = Pick<PluginHostCancel, 'invocationId' | 'reason'>;
+
 /** The calls of the plugin's code to the application. */
 export interface Calls {
   call(api: string, ...args: unknown[]): Promise<unknown>;
@@ -27,7 +29,7 @@ export interface Calls {
   within(id: unknown, run: (signal: AbortSignal) => unknown): Promise<unknown>;
   /** Runs anything else, which belongs to no tool. */
   outside<Result>(run: () => Result): Result;
-  cancel(cancel: Pick<PluginHostCancel, 'invocationId' | 'reason'>): void;
+  cancelInvocation(cancel: Cancel): void;
   cancelAll(reason: string): void;
 }
 
@@ -45,7 +47,7 @@ export function createCalls(port: Port): Calls {
     return found;
   }
 
-  function failCallsOf(invocation: Invocation, error: Error): void {
+  function rejectInvocationCalls(invocation: Invocation, error: Error): void {
     for (const [id, call] of waiting) {
       if (call.invocation === invocation) take(id)?.reject(error);
     }
@@ -71,13 +73,13 @@ export function createCalls(port: Port): Calls {
     }
   }
 
-  function cancel({ invocationId, reason }: { invocationId: string; reason: string }): void {
+  function cancelInvocation({ invocationId, reason }: Cancel): void {
     const invocation = invocations.get(invocationId);
     if (!invocation) return;
     invocations.delete(invocationId);
     const error = coded('PLUGIN_TOOL_ABORTED', reason || 'Plugin tool execution aborted');
     invocation.controller.abort(error);
-    failCallsOf(invocation, error);
+    rejectInvocationCalls(invocation, error);
   }
 
   return {
@@ -105,14 +107,18 @@ export function createCalls(port: Port): Calls {
         return await context.run(invocation, () => run(invocation.controller.signal));
       } finally {
         invocations.delete(id);
-        failCallsOf(invocation, coded('PLUGIN_TOOL_ABORTED', 'Plugin tool invocation finished'));
+        rejectInvocationCalls(
+          invocation,
+          coded('PLUGIN_TOOL_ABORTED', 'Plugin tool invocation finished'),
+        );
       }
     },
 
     outside: (run) => context.run(undefined, run),
-    cancel,
+    cancelInvocation,
     cancelAll(reason) {
-      for (const invocationId of [...invocations.keys()]) cancel({ invocationId, reason });
+      for (const invocationId of [...invocations.keys()])
+        cancelInvocation({ invocationId, reason });
     },
   };
 }

@@ -7,7 +7,7 @@ import { record } from '#shared/values';
 const NEEDS_IMPORT = new Set(['ERR_REQUIRE_ESM', 'ERR_REQUIRE_ASYNC_MODULE']);
 
 /** Loads the exports of a module, in whichever way it was written. */
-export async function loadModule(path: string): Promise<Record<string, unknown>> {
+export async function loadPluginModule(path: string): Promise<Record<string, unknown>> {
   let exported: unknown;
   try {
     exported = createRequire(path)(path);

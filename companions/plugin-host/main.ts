@@ -22,13 +22,13 @@ process.on('message', (message: MessageToPlugin) => {
     case 'res':
       return calls.settle(message);
     case 'event':
-      return plugin.hear(message);
+      return plugin.handleHostEvent(message);
     case 'cancel':
-      return calls.cancel(message);
+      return calls.cancelInvocation(message);
     case 'init':
-      return void answer(message.id, 'PLUGIN_LOAD_FAILED', plugin.load(message));
+      return void answer(message.id, 'PLUGIN_LOAD_FAILED', plugin.handleInit(message));
     case 'call':
-      return void answer(message.id, 'PLUGIN_CALL_FAILED', plugin.answer(message));
+      return void answer(message.id, 'PLUGIN_CALL_FAILED', plugin.handleParentCall(message));
   }
 });
 process.on('disconnect', () => process.exit());

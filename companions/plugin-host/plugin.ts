@@ -8,9 +8,9 @@ import {
   type PluginHostMethod,
   pluginFailure,
 } from '#shared/plugins';
-import { createApi } from './api.ts';
+import { buildApi } from './api.ts';
 import { type Calls, coded } from './calls.ts';
-import { loadModule } from './load-module.ts';
+import { loadPluginModule } from './load-module.ts';
 import type { Port } from './port.ts';
 import { createRegistries, isWork } from './registries.ts';
 
@@ -27,17 +27,17 @@ type Answers = {
 
 /** The one plugin of this process: what its module exports and has registered. */
 export interface Plugin {
-  load(init: PluginHostInit): Promise<{ pluginId: string }>;
+  handleInit(init: PluginHostInit): Promise<{ pluginId: string }>;
   /** Does what the main process asks of the plugin's code. */
-  answer(call: PluginHostCall): Promise<unknown>;
-  hear(event: PluginHostEvent): void;
+  handleParentCall(call: PluginHostCall): Promise<unknown>;
+  handleHostEvent(event: PluginHostEvent): void;
 }
 
 export function createPlugin(port: Port, calls: Calls): Plugin {
   const registries = createRegistries();
-  const { commands, tools, speech, services, subscriptions, listeners } = registries;
+  const { commands, tools, speechHandles, services, busHandlers, eventListeners } = registries;
   const log = (text: unknown) => port.log('info', text);
-  let exported: Record<string, unknown> = {};
+  let pluginModule: Record<string, unknown> = {};
 
   function registered<Entry>(
     table: ReadonlyMap<string, Entry>,
@@ -60,11 +60,11 @@ export function createPlugin(port: Port, calls: Calls): Plugin {
         registered(tools, name, 'tool', 'TOOL_NOT_FOUND')(args, { ...session, signal, log }),
       ),
     async 'panel.invoke'({ channel, payload }) {
-      const { onPanelInvoke } = exported;
+      const { onPanelInvoke } = pluginModule;
       if (isWork(onPanelInvoke)) return onPanelInvoke(channel, payload);
       throw coded('UNSUPPORTED', 'plugin does not expose panel operations');
     },
-    'speech.handle': async (job) => registered(speech, job.protocol, 'speech adapter')(job),
+    'speech.handle': async (job) => registered(speechHandles, job.protocol, 'speech adapter')(job),
     async 'service.start'({ id }) {
       const service = registered(services, id, 'service');
       if (service.isRunning) return { ok: true, alreadyRunning: true };
@@ -83,7 +83,7 @@ export function createPlugin(port: Port, calls: Calls): Plugin {
     async 'lifecycle.unload'() {
       calls.cancelAll('Plugin unloaded');
       try {
-        if (isWork(exported.onUnload)) await exported.onUnload();
+        if (isWork(pluginModule.onUnload)) await pluginModule.onUnload();
       } catch (error) {
         port.log('warn', `onUnload failed: ${wordsOf(error)}`);
       }
@@ -102,11 +102,11 @@ export function createPlugin(port: Port, calls: Calls): Plugin {
   }
 
   return {
-    async load({ pluginId, pluginPath, main, manifest }) {
-      Object.assign(globalThis, { wexa: createApi(calls, registries, manifest) });
+    async handleInit({ pluginId, pluginPath, main, manifest }) {
+      Object.assign(globalThis, { wexa: buildApi(calls, registries, manifest) });
       try {
-        exported = await loadModule(join(pluginPath, main));
-        if (isWork(exported.onLoad)) await exported.onLoad();
+        pluginModule = await loadPluginModule(join(pluginPath, main));
+        if (isWork(pluginModule.onLoad)) await pluginModule.onLoad();
       } catch (error) {
         const { code } = pluginFailure(error, LOAD_FAILED);
         // A mistake, and no refusal: its author wants to know where.
@@ -116,21 +116,21 @@ export function createPlugin(port: Port, calls: Calls): Plugin {
       return { pluginId };
     },
 
-    async answer({ method, payload, invocationId }) {
+    async handleParentCall({ method, payload, invocationId }) {
       if (!Object.hasOwn(answers, method)) throw coded('UNSUPPORTED', `unknown method: ${method}`);
       const run = answers[method] as (payload: unknown, id?: string) => Promise<unknown>;
       return calls.outside(() => run(payload, invocationId));
     },
 
-    hear(message) {
+    handleHostEvent(message) {
       const args = message.event === 'bus.message' ? [message.message] : message.args;
       if (message.event === 'bus.message') {
-        const handler = subscriptions.get(message.subscriptionId);
+        const handler = busHandlers.get(message.subscriptionId);
         const { topic } = message.message;
         if (handler) void tell(`bus handler failed for ${topic}`, handler, args);
       }
       // A copy: a listener may add others, which hear of the next event.
-      for (const listener of [...(listeners.get(message.event) ?? [])]) {
+      for (const listener of [...(eventListeners.get(message.event) ?? [])]) {
         void tell(`event handler failed for ${message.event}`, listener, args);
       }
     },

@@ -1,7 +1,7 @@
 import { syncBuiltinESMExports } from 'node:module';
 import os, { constants } from 'node:os';
 import process from 'node:process';
-import type { MessageFromPlugin, PluginLogLine } from '#shared/plugins';
+import type { MessageFromPlugin, PluginHostLog } from '#shared/plugins';
 
 /** One message may carry this much text and bytes. The main process would stand still for more. */
 const MESSAGE_LIMIT = 32 * 1024 * 1024;
@@ -13,7 +13,7 @@ const LOG_LINE_LIMIT = 8000;
 export interface Port {
   /** Fails when the message can't be copied, or is too large for the main process. */
   send(message: MessageFromPlugin): void;
-  log(level: PluginLogLine['level'], text: unknown): void;
+  log(level: PluginHostLog['level'], text: unknown): void;
 }
 
 /** About how much a value weighs; stops counting at the limit. */

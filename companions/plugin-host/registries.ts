@@ -14,20 +14,20 @@ export interface Registries {
   commands: Map<string, Work>;
   tools: Map<string, Work>;
   /** By protocol. */
-  speech: Map<string, Work>;
+  speechHandles: Map<string, Work>;
   services: Map<string, Service>;
   /** By the id of the subscription. */
-  subscriptions: Map<string, Work>;
-  listeners: Map<string, Set<Work>>;
+  busHandlers: Map<string, Work>;
+  eventListeners: Map<string, Set<Work>>;
 }
 
 export const createRegistries = (): Registries => ({
   commands: new Map(),
   tools: new Map(),
-  speech: new Map(),
+  speechHandles: new Map(),
   services: new Map(),
-  subscriptions: new Map(),
-  listeners: new Map(),
+  busHandlers: new Map(),
+  eventListeners: new Map(),
 });
 
 export const isWork = (value: unknown): value is Work => typeof value === 'function';
@@ -36,7 +36,7 @@ type Fields = Record<string, unknown>;
 
 /** The functions that the plugin hands over stay here; the application gets the rest. */
 interface Registration {
-  table: 'commands' | 'tools' | 'speech';
+  table: 'commands' | 'tools' | 'speechHandles';
   /** How the record is called in what the author reads. */
   what: string;
   name: string;
@@ -68,7 +68,7 @@ const REGISTRATIONS: readonly Registration[] = [
     facts: ['description', 'risk', 'schema', 'planSafeActions'],
   },
   {
-    table: 'speech',
+    table: 'speechHandles',
     what: 'speech',
     name: 'protocol',
     work: 'handle',

@@ -64,7 +64,7 @@ await bench.load('a.busy', {
 const askPlugin = (atOnce: number) => async () => {
   // Calls beyond a burst are slowed down on purpose; this is about the usual ones.
   await sleep((CALLS / 5000) * 1000);
-  const run = bench.runtime.find('a.busy');
+  const run = bench.runtime.getLoaded('a.busy');
   return Number(await run?.ask('panel.invoke', { channel: 'work', payload: { atOnce } }));
 };
 for (const atOnce of [1, 16]) {
@@ -84,7 +84,7 @@ if (process.platform === 'linux') {
   const empty = startBare('empty', `process.on('message', () => {});`);
   const module = 'module.exports = { onPanelInvoke: () => process.pid };';
   await bench.load('a.idle', { module });
-  const idle = bench.runtime.find('a.idle');
+  const idle = bench.runtime.getLoaded('a.idle');
   const pid = Number(await idle?.ask('panel.invoke', { channel: 'pid', payload: {} }));
   await sleep(3000);
   const [ours, theirs] = [privateMemory(pid), privateMemory(empty.pid)];

@@ -42,7 +42,7 @@ beforeAll(async () => {
   });
   sessionId = session.id;
   await vi.waitFor(() =>
-    expect(whole.application.plugins.find('wexa.browser')?.state).toBe('running'),
+    expect(whole.application.plugins.getLoaded('wexa.browser')?.state).toBe('running'),
   );
 });
 afterAll(() => whole?.end());

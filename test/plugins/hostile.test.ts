@@ -100,7 +100,7 @@ it('keeps nothing for a plugin that does not read its messages', async () => {
   const bench = createPluginBench();
   await bench.load('a.deaf', { onLoad: 'setTimeout(() => { for (;;); }, 10);' });
   await wait(100);
-  const run = bench.runtime.find('a.deaf');
+  const run = bench.runtime.getLoaded('a.deaf');
   const before = process.memoryUsage().rss;
   for (let n = 0; n < 3000; n++) run?.tell('workspace:changed', 'x'.repeat(64_000));
   expect(process.memoryUsage().rss - before).toBeLessThan(50e6);

@@ -47,7 +47,7 @@ it.each<[PluginTemplateName, string[]]>([
   expect(await commandTitles('sheet')).toEqual(titles);
   expect(await ask('pluginUninstall', made.id)).toEqual({ removed: true });
   expect(await find(made.id)).toBeUndefined();
-  expect(whole.application.plugins.find(made.id)).toBeUndefined();
+  expect(whole.application.plugins.getLoaded(made.id)).toBeUndefined();
 });
 
 const install = async (id: string, version: string, options: object = {}) => {
@@ -77,7 +77,7 @@ it('installs plugins from the market, and updates those that want no more than b
     { id: 'tessary.open-ends', permissionDiff: ['clipboard.write'] },
   ]);
   expect(updated.failed).toEqual([]);
-  const run = whole.application.plugins.find('tessary.notes');
+  const run = whole.application.plugins.getLoaded('tessary.notes');
   expect(run?.manifest.version).toBe('1.1.0');
 });
 
@@ -194,7 +194,9 @@ it('keeps what the user has decided over a restart, and updates what is to updat
   await vi.waitFor(async () =>
     expect(await find('tessary.notes')).toMatchObject({ version: '1.1.0' }),
   );
-  expect([...(whole.application.plugins.find('acme.crab')?.granted ?? [])]).toEqual(['notify']);
+  expect([...(whole.application.plugins.getLoaded('acme.crab')?.permissions ?? [])]).toEqual([
+    'notify',
+  ]);
 });
 
 it('runs a plugin under development once its author has mended it', async () => {

@@ -20,11 +20,11 @@ it('runs a plugin anew in place of its former run, however many ask for it at on
   const { runtime, write, tool, contributions, news } = start();
   const path = write('a.one', tells('hello'));
   await Promise.all([1, 2, 3].map(() => runtime.loadFromPath(path).catch(() => {})));
-  expect(runtime.runs()).toHaveLength(1);
+  expect(runtime.listLoaded()).toHaveLength(1);
   expect(await tool('plugin_a_one_tell')).toBe('hello');
 
   await Promise.all([runtime.loadFromPath(path).catch(() => {}), runtime.unload('a.one')]);
-  expect(runtime.runs()).toEqual([]);
+  expect(runtime.listLoaded()).toEqual([]);
   expect(contributions.list('tools')).toEqual([]);
   expect(news).not.toContain('crash a.one');
 });
@@ -39,7 +39,7 @@ it('takes back what a plugin has registered when its load hook fails', async () 
     message: 'no key',
   });
   expect(contributions.list('commands')).toEqual([]);
-  expect(runtime.runs()).toEqual([]);
+  expect(runtime.listLoaded()).toEqual([]);
 });
 
 it('does not wait for what a plugin brings once the plugin is to end', async () => {
@@ -118,7 +118,7 @@ it('hears of an event in all its listeners, also after one that fails or adds an
     wexa.events.on(event, function again() { wexa.events.on(event, () => again()); });
     wexa.events.on(event, ({ reason }) => console.log(reason));`;
   await load('a.one', { onLoad });
-  runtime.find('a.one')?.tell('session:turnEnded', { reason: 'done' });
+  runtime.getLoaded('a.one')?.tell('session:turnEnded', { reason: 'done' });
   await vi.waitFor(() =>
     expect(lines).toEqual([
       ['plugin.log', 'warn', 'event handler failed for session:turnEnded: too late'],
@@ -137,7 +137,7 @@ it('runs resident services, also after a crash, until the plugin is ended', asyn
   await load('a.one', { onLoad, permissions: ['background.service'], contributes: { services } });
   const states = () =>
     runtime
-      .serviceStates()
+      .getServiceStates()
       .map(({ serviceId, state, message = '' }) => [serviceId, state, message]);
   const running = [
     ['lost', 'failed', 'service not registered: lost'],
@@ -150,12 +150,12 @@ it('runs resident services, also after a crash, until the plugin is ended', asyn
   expect(news).toContain('crash a.one');
   expect(states()[2]).toEqual(['watch', 'failed', 'plugin host process exited (exit code 3)']);
   await vi.waitFor(() => expect(states()).toEqual(running));
-  expect(runtime.serviceStates()[2]?.restarts).toBe(1);
+  expect(runtime.getServiceStates()[2]?.restarts).toBe(1);
 
   await run('sink').catch(() => {});
   await runtime.unload('a.one');
   await new Promise((over) => setTimeout(over, 2500));
-  expect(runtime.runs()).toEqual([]);
+  expect(runtime.listLoaded()).toEqual([]);
 });
 
 it('ends a plugin that loops as fast as any other that takes its time, whatever it has running', async () => {
@@ -171,7 +171,7 @@ it('ends a plugin that loops as fast as any other that takes its time, whatever 
   await runtime.unload('a.one');
   // The stop of a single service could take five seconds.
   expect(performance.now() - from).toBeLessThan(4000);
-  await vi.waitFor(() => expect(runtime.serviceStates()).toEqual([]));
+  await vi.waitFor(() => expect(runtime.getServiceStates()).toEqual([]));
 });
 
 describe('a plugin under development', () => {
@@ -192,7 +192,7 @@ describe('a plugin under development', () => {
     });
     expect(performance.now() - savedAt).toBeLessThan(1000 + 3 * usual);
     expect(await tool('plugin_a_one_tell')).toBe('new');
-    expect([...(runtime.find('a.one')?.granted ?? [])]).toEqual(['agent.tool.register']);
+    expect([...(runtime.getLoaded('a.one')?.permissions ?? [])]).toEqual(['agent.tool.register']);
 
     news.length = 0;
     write('a.one', {
@@ -219,7 +219,7 @@ describe('a plugin under development', () => {
     await runtime.loadFromPath(path, undefined, { development: true });
     write('a.one', { module: 'module.exports = {\n  onLoad() {' });
     await vi.waitFor(() => expect(news.join()).toMatch(/not reloaded: .*\(main\.js:2\)/));
-    expect(runtime.runs()).toEqual([]);
+    expect(runtime.listLoaded()).toEqual([]);
     write('a.one', tells('new'));
     await vi.waitFor(() => expect(news).toContain('reloaded a.one'));
     expect(await tool('plugin_a_one_tell')).toBe('new');

@@ -9,5 +9,5 @@ afterAll(() => bench.end());
 it.each(['notes', 'harbour', 'open-ends'])('has %s, which starts as it comes', async (name) => {
   const path = join(process.cwd(), 'companions/service/markets/plugins', name, 'package');
   await bench.runtime.loadFromPath(path);
-  expect(bench.runtime.find(`tessary.${name}`)?.state).toBe('running');
+  expect(bench.runtime.getLoaded(`tessary.${name}`)?.state).toBe('running');
 });

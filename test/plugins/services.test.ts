@@ -32,7 +32,7 @@ async function runPlugin(id: string, manifest: object, code: string): Promise<un
     module.exports = { async onPanelInvoke(channel) { ${code} } };`;
   writeFileSync(join(folder, 'main.js'), main);
   await whole.application.plugins.loadFromPath(folder);
-  const run = whole.application.plugins.find(id);
+  const run = whole.application.plugins.getLoaded(id);
   return run?.ask('panel.invoke', { channel: 'start', payload: {} });
 }
 
@@ -114,7 +114,7 @@ it('connects plugins with each other, and with the hosts that they name', async 
     'hello',
     { ok: true, delivered: 1 },
   ]);
-  const listener = whole.application.plugins.find('listener');
+  const listener = whole.application.plugins.getLoaded('listener');
   await vi.waitFor(async () =>
     expect(await listener?.ask('panel.invoke', { channel: 'heard', payload: {} })).toMatchObject({
       topic: 'tide.high',

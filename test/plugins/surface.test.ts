@@ -78,10 +78,10 @@ it("answers a plugin's page as far as pages may ask, and has its code do the res
     permissions: ['fs.delete'],
     module: `module.exports = { onPanelInvoke: (channel) => 'own ' + channel };`,
   });
-  const run = bench.runtime.find('a.paged') ?? expect.fail();
+  const run = bench.runtime.getLoaded('a.paged') ?? expect.fail();
   const page = {} as Page;
   const ask = (channel: string) =>
-    bench.runtime.callFromPage({ run, page, channel, payload: { message: 'Hi' } });
+    bench.runtime.invokePanelBridge({ run, page, channel, payload: { message: 'Hi' } });
   expect(await ask('ui.showToast')).toEqual(['Hi', undefined]);
   await expect(ask('fs.readText')).rejects.toThrow('missing permission: fs.read');
   expect(await ask('fs.remove')).toBe('own fs.remove');

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
 import type { PluginManifest, PluginPermission } from '#shared/plugins';
 import type { HostCall } from '../../src/main/plugins/api/handler.ts';
-import type { PluginRun } from '../../src/main/plugins/process/run.ts';
+import type { LoadedPlugin } from '../../src/main/plugins/process/loaded-plugin.ts';
 import { temporaryFolder } from './host-core.ts';
 
 interface RunOptions extends Partial<PluginManifest> {
@@ -29,10 +29,10 @@ export function fakePluginRun({ granted = [], files = {}, ...manifest }: RunOpti
     path,
     dataDir,
     manifest: { ...manifest, id, name },
-    granted: new Set<string>(granted),
+    permissions: new Set<string>(granted),
     ended: end.signal,
     tell: vi.fn(),
-  } as unknown as PluginRun;
-  const call = { run, signal: end.signal, audit() {}, need() {} } as HostCall;
+  } as unknown as LoadedPlugin;
+  const call = { run, signal: end.signal, audit() {}, assertPermission() {} } as HostCall;
   return { run, call, end: () => end.abort() };
 }

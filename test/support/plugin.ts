@@ -8,7 +8,7 @@ import { createRegistrationHandlers } from '../../src/main/plugins/api/registrat
 import {
   createPluginRuntime,
   type PluginRuntime,
-  type PluginRuntimeOptions,
+  type PluginRuntimeServices,
 } from '../../src/main/plugins/process/runtime.ts';
 import { createUtilityProcesses } from '../../src/platform/chromium/system/utility-processes.ts';
 import { temporaryFolder } from './host-core.ts';
@@ -35,7 +35,7 @@ export interface PluginBench {
 }
 
 /** Runs plugins in their real processes, without the application around them. */
-export function createPluginBench(options: Partial<PluginRuntimeOptions> = {}): PluginBench {
+export function createPluginBench(options: Partial<PluginRuntimeServices> = {}): PluginBench {
   const { path: folder, remove } = temporaryFolder();
   const processes = createUtilityProcesses();
   const contributions = createContributions();
@@ -47,12 +47,12 @@ export function createPluginBench(options: Partial<PluginRuntimeOptions> = {}): 
     contributions,
     api: createHostApi(createRegistrationHandlers({ contributions })),
     declared: [],
-    registerDropped: async () => ({ grantId: '' }),
+    registerDroppedFile: async () => ({ grantId: '' }),
     audit() {},
-    onCrash: ({ pluginId }) => news.push(`crash ${pluginId}`),
-    onEnded: ({ id }) => news.push(`ended ${id}`),
+    onPluginCrash: ({ pluginId }) => news.push(`crash ${pluginId}`),
+    onPluginUnload: ({ id }) => news.push(`ended ${id}`),
     onServiceChange: ({ serviceId, state }) => news.push(`${serviceId} ${state}`),
-    onReloaded: ({ pluginId, message }) =>
+    onPluginReloaded: ({ pluginId, message }) =>
       news.push(message ? `not reloaded: ${message}` : `reloaded ${pluginId}`),
     ...options,
   });

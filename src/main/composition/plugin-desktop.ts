@@ -17,7 +17,7 @@ import {
   type PluginBrowser,
   type PluginConsent,
   type PluginPanelHost,
-  type PluginRuntimeOptions,
+  type PluginRuntimeServices,
 } from '#main/plugins';
 import type { DesktopShell } from '#main/shell';
 import type { Shell } from '#platform';
@@ -42,7 +42,7 @@ export interface PluginDesktopOptions {
   desktopControl: DesktopControl;
   consent: PluginConsent;
   panels: PluginPanelHost;
-  audit: PluginRuntimeOptions['audit'];
+  audit: PluginRuntimeServices['audit'];
 }
 
 export type PluginDesktop = ReturnType<typeof composePluginDesktop>;
@@ -116,6 +116,6 @@ export function composePluginDesktop(options: PluginDesktopOptions) {
       ...themes.handlers,
       ...shortcuts.handlers,
     },
-    declared: [themes.enterDeclared, shortcuts.enterDeclared],
+    declared: [themes.registerThemes, shortcuts.registerDeclaredShortcuts],
   };
 }

@@ -6,7 +6,7 @@ import {
   createPluginViewHost,
   type Dock,
   type PluginRuntime,
-  type PluginRuntimeOptions,
+  type PluginRuntimeServices,
 } from '#main/plugins';
 import type { Shell } from '#platform';
 import { messageOf, stableCode } from '#shared/errors';
@@ -24,8 +24,8 @@ export interface PluginSurfacesOptions {
   logger: Pick<Logger, 'app'>;
   sendToRenderer: SendToRenderer;
   safeOpenExternal(url: string): Promise<void>;
-  callFromPage: PluginRuntime['callFromPage'];
-  audit: PluginRuntimeOptions['audit'];
+  invokePanelBridge: PluginRuntime['invokePanelBridge'];
+  audit: PluginRuntimeServices['audit'];
 }
 
 export type PluginSurfaces = ReturnType<typeof composePluginSurfaces>;
@@ -38,7 +38,7 @@ export function composePluginSurfaces(options: PluginSurfacesOptions) {
     sessions: shell.sessions,
     state,
     bridgePath: options.bridgePath,
-    callFromPage: options.callFromPage,
+    invokePanelBridge: options.invokePanelBridge,
     onBlockedRequest({ pluginId, url, isView }) {
       const api = isView ? 'view.egress' : 'panel.egress';
       const data = { api, ok: false, url: loggableUrl(url) };

@@ -31,9 +31,9 @@ import {
   createSpeechHandlers,
   type Dock,
   type InstalledPlugins,
-  type PluginRun,
+  type LoadedPlugin,
   type PluginRuntime,
-  type PluginRuntimeOptions,
+  type PluginRuntimeServices,
   type PluginStart,
 } from '#main/plugins';
 import { createOneShot } from '#main/prompts';
@@ -98,7 +98,7 @@ export function composePlugins(options: PluginsOptions): {
   const texts = () => textsIn(resolveLocale(state.updaterLocale));
   const toast = (message: string) => sendToRenderer('toast', { message });
 
-  const audit: PluginRuntimeOptions['audit'] = ({ pluginId, ...data }) =>
+  const audit: PluginRuntimeServices['audit'] = ({ pluginId, ...data }) =>
     logger.app('plugin', 'info', 'plugin.api', { pluginId, data });
 
   const consent = createConsent({ dialogs, state });
@@ -118,7 +118,7 @@ export function composePlugins(options: PluginsOptions): {
   const surfaces = composePluginSurfaces({
     ...options,
     audit,
-    callFromPage: (call) => plugins.callFromPage(call),
+    invokePanelBridge: (call) => plugins.invokePanelBridge(call),
   });
   const { panels, views } = surfaces;
   // Before the plugins end: what closing pages still ask is answered.
@@ -160,9 +160,9 @@ export function composePlugins(options: PluginsOptions): {
     contributions,
     api,
     declared,
-    registerDropped: files.registerDropped,
+    registerDroppedFile: files.registerDroppedFile,
     audit,
-    onCrash({ pluginId, name, ...data }) {
+    onPluginCrash({ pluginId, name, ...data }) {
       const code = 'PLUGIN_CRASHED';
       logger.app('plugin', 'error', 'plugin host process crashed', { pluginId, code, data });
       const message = texts().text('pluginNotice.crashed', { name });
@@ -170,7 +170,7 @@ export function composePlugins(options: PluginsOptions): {
       installed.noteFault(pluginId, message);
       events.plugins.emit({ reason: 'crash', pluginId });
     },
-    onEnded(run) {
+    onPluginUnload(run) {
       views.closePlugin(run);
       // Its author has saved a file, and goes on looking at the same window.
       if (plugins.devApproval(run.id)) panels.hold(run);
@@ -181,7 +181,7 @@ export function composePlugins(options: PluginsOptions): {
       logger.app('plugin', 'info', 'plugin.service', { pluginId, data });
       events.plugins.emit({ reason: 'service', pluginId });
     },
-    onReloaded({ pluginId, name, ok, message = '' }) {
+    onPluginReloaded({ pluginId, name, ok, message = '' }) {
       const data = { ok, message };
       const level = ok ? 'info' : 'error';
       logger.app('plugin', level, 'development plugin reloaded', { pluginId, data });
@@ -191,7 +191,7 @@ export function composePlugins(options: PluginsOptions): {
           ? text('pluginNotice.reloaded', { name })
           : text('pluginNotice.reloadFailed', { name, message }),
       );
-      const run = plugins.find(pluginId);
+      const run = plugins.getLoaded(pluginId);
       // After a refusal the former run goes on, and its window with it.
       if (run) panels.resume(run);
       else void panels.close(pluginId);
@@ -201,31 +201,31 @@ export function composePlugins(options: PluginsOptions): {
   });
   ends.add('ending plugins', () => plugins.disposeAll());
 
-  const tellAll = (event: PluginEvent) => (payload: unknown) => {
-    for (const run of plugins.runs()) run.tell(event, payload);
+  const broadcastEvent = (event: PluginEvent) => (payload: unknown) => {
+    for (const run of plugins.listLoaded()) run.tell(event, payload);
   };
   const tellPagesToo = (event: PluginEvent) => (payload: unknown) => {
-    tellAll(event)(payload);
+    broadcastEvent(event)(payload);
     surfaces.pages.tell(event, payload);
   };
-  const tellWorkspace = (run: PluginRun) => {
+  const tellWorkspace = (run: LoadedPlugin) => {
     const path = workspace.workspacePathFor(run.id);
     const info = workspace.groups.pluginWorkspaceInfo(path);
     run.tell('workspace:changed', info);
     surfaces.pages.tell('workspace:changed', info, run);
   };
-  events.workspace.event(() => plugins.runs().forEach(tellWorkspace));
+  events.workspace.event(() => plugins.listLoaded().forEach(tellWorkspace));
   events.plugins.event(({ reason, pluginId = '' }) => {
-    const run = reason === 'scope' ? plugins.find(pluginId) : undefined;
+    const run = reason === 'scope' ? plugins.getLoaded(pluginId) : undefined;
     if (run) tellWorkspace(run);
   });
   events.appearance.event(tellPagesToo('appearance:changed'));
   events.turns.event(tellPagesToo('session:turnEnded'));
-  events.models.event(tellAll('session:modelChanged'));
+  events.models.event(broadcastEvent('session:modelChanged'));
   // The browser's state goes only to plugins that may use the browser.
   events.browser.event((state) => {
-    for (const run of plugins.runs()) {
-      if (run.granted.has('browser.cdp')) surfaces.pages.tell('browser:state', state, run);
+    for (const run of plugins.listLoaded()) {
+      if (run.permissions.has('browser.cdp')) surfaces.pages.tell('browser:state', state, run);
     }
   });
   const installed = createInstalledPlugins({

@@ -8,7 +8,7 @@ interface Contributed {
 }
 
 /** A plugin whose process runs. */
-export interface LoadedPlugin extends Contributed {
+export interface RunningPlugin extends Contributed {
   name: string;
   /** Its folder. */
   path: string;
@@ -100,7 +100,7 @@ export interface PluginShortcut extends Contributed {
  * servers are among `tools`, and its model providers are rows of host-core like the user's own.
  */
 export interface ContributionEntries {
-  plugins: LoadedPlugin;
+  plugins: RunningPlugin;
   commands: PluginCommand;
   tools: PluginTool;
   skills: PluginSkill;

@@ -29,11 +29,11 @@ export {
   type PluginDevTool,
   registerPluginDevTools,
 } from './packages/agent-tools.ts';
-export type { PluginRun } from './process/run.ts';
+export type { LoadedPlugin } from './process/loaded-plugin.ts';
 export {
   createPluginRuntime,
   type PluginRuntime,
-  type PluginRuntimeOptions,
+  type PluginRuntimeServices,
 } from './process/runtime.ts';
 export { registerPluginIpc } from './requests.ts';
 export { createDock, type Dock } from './surfaces/dock.ts';

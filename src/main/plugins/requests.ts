@@ -16,10 +16,13 @@ import { THEME_ASSET_SCHEME, type ThemeAssets } from './surfaces/theme-assets.ts
 export interface PluginIpcOptions extends InstalledPluginIpcOptions {
   schemes: Pick<UrlSchemes, 'handle'>;
   plugins: InstalledPluginIpcOptions['plugins'] &
-    Pick<PluginRuntime, 'find' | 'runs' | 'serviceStates'>;
+    Pick<PluginRuntime, 'getLoaded' | 'listLoaded' | 'getServiceStates'>;
   contributions: Pick<Contributions, 'find' | 'list'>;
   agentExtensions: Pick<AgentExtensionBridge, 'statusForPlugin'>;
-  settings: Pick<PluginSettings, 'view' | 'change' | 'themeValues'>;
+  settings: Pick<
+    PluginSettings,
+    'getPluginSettings' | 'setPluginSettings' | 'readThemeVariableValues'
+  >;
   themes: Pick<PluginThemes, 'setVariables'>;
   assets: Pick<ThemeAssets, 'respond'>;
 }
@@ -33,7 +36,7 @@ export function registerPluginIpc(options: PluginIpcOptions): void {
   options.schemes.handle(THEME_ASSET_SCHEME, options.assets.respond);
 
   function requireRun(pluginId: string) {
-    const run = plugins.find(pluginId);
+    const run = plugins.getLoaded(pluginId);
     if (!run) throw notFound(`plugin not loaded: ${pluginId}`);
     return run;
   }
@@ -41,7 +44,7 @@ export function registerPluginIpc(options: PluginIpcOptions): void {
   registrar.handle('pluginList', async () => {
     const rows = await installed.list();
     const records = rows.map(async (row): Promise<PluginRecord> => {
-      const run = row.settings?.length ? plugins.find(row.id) : undefined;
+      const run = row.settings?.length ? plugins.getLoaded(row.id) : undefined;
       const extensionIds = contributions
         .list('agentExtensions')
         .flatMap(({ id, pluginId }) => (pluginId === row.id ? id : []));
@@ -53,22 +56,22 @@ export function registerPluginIpc(options: PluginIpcOptions): void {
           agentExtension: options.agentExtensions.statusForPlugin(extensionIds),
         }),
         // Without the values, the user still sees the plugin.
-        ...(run && { settings: await settings.view(run).catch(() => row.settings) }),
+        ...(run && { settings: await settings.getPluginSettings(run).catch(() => row.settings) }),
       };
     });
     return { plugins: await Promise.all(records) };
   });
 
   registrar.handle('pluginSettingsGet', async (pluginId) => ({
-    settings: await settings.view(requireRun(pluginId)),
+    settings: await settings.getPluginSettings(requireRun(pluginId)),
   }));
   registrar.handle('pluginSettingsSet', async ({ id, settings: changes }) => {
-    const view = await settings.change(requireRun(id), changes);
+    const view = await settings.setPluginSettings(requireRun(id), changes);
     events.plugins.emit({ reason: 'settings', pluginId: id });
     return { settings: view };
   });
 
-  registrar.handle('pluginServices', () => [...plugins.serviceStates()]);
+  registrar.handle('pluginServices', () => [...plugins.getServiceStates()]);
   registrar.handle('pluginScenicThemesDestinations', scenicThemes.destinations);
   registrar.handle('pluginScenicThemesSetBlur', async (change) => {
     await scenicThemes.setScenicThemeBlur(change);

@@ -15,6 +15,7 @@ export {
 } from './presses.ts';
 export {
   defaultKeybinding,
+  HOST_GLOBAL_SHORTCUT_IDS,
   KEYBOARD_SHORTCUTS,
   type KeybindingOverrides,
   type KeyboardShortcut,

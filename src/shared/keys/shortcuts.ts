@@ -38,6 +38,9 @@ export const KEYBOARD_SHORTCUTS = [
   { id: 'voiceCancel', group: 'agent', defaultBinding: 'Escape' },
 ] as const satisfies readonly KeyboardShortcut[];
 
+/** Those that work in other applications, too. */
+export const HOST_GLOBAL_SHORTCUT_IDS: readonly string[] = ['openPluginLauncher', 'toggleWindow'];
+
 export type KeyboardShortcutId = (typeof KEYBOARD_SHORTCUTS)[number]['id'];
 
 export function defaultKeybinding(shortcut: KeyboardShortcut, platform: string): string {

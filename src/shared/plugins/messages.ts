@@ -48,19 +48,25 @@ export interface PluginHostCalls {
 }
 export type PluginHostMethod = keyof PluginHostCalls;
 
-/** How long the main process waits for each answer. */
-export const PLUGIN_CALL_LIMITS_MS: Readonly<Record<PluginHostMethod, number>> = {
-  'command.run': 30_000,
-  'tool.execute': 110_000,
-  'panel.invoke': 30_000,
-  'speech.handle': 60_000,
-  'service.start': 5_000,
-  'service.stop': 5_000,
-  'lifecycle.unload': 5_000,
-};
-export const PLUGIN_LOAD_LIMIT_MS = 15_000;
+export const PLUGIN_LOAD_TIMEOUT_MS = 15_000;
+const PLUGIN_COMMAND_TIMEOUT_MS = 30_000;
+const PLUGIN_TOOL_TIMEOUT_MS = 110_000;
+const PLUGIN_PANEL_TIMEOUT_MS = 30_000;
+const SPEECH_TIMEOUT_MS = 60_000;
+export const PLUGIN_HOOK_TIMEOUT_MS = 5_000;
 /** For "lifecycle.unload" while the application ends. */
-export const PLUGIN_SHUTDOWN_LIMIT_MS = 1_500;
+export const PLUGIN_SHUTDOWN_HOOK_TIMEOUT_MS = 1_500;
+
+/** How long the main process waits for each answer. */
+export const PLUGIN_CALL_TIMEOUTS_MS: Readonly<Record<PluginHostMethod, number>> = {
+  'command.run': PLUGIN_COMMAND_TIMEOUT_MS,
+  'tool.execute': PLUGIN_TOOL_TIMEOUT_MS,
+  'panel.invoke': PLUGIN_PANEL_TIMEOUT_MS,
+  'speech.handle': SPEECH_TIMEOUT_MS,
+  'service.start': PLUGIN_HOOK_TIMEOUT_MS,
+  'service.stop': PLUGIN_HOOK_TIMEOUT_MS,
+  'lifecycle.unload': PLUGIN_HOOK_TIMEOUT_MS,
+};
 
 /** All that is left of an error on its way to the other process. */
 export interface PluginFailure {
@@ -102,7 +108,7 @@ export type PluginEvent =
   | 'plugin:settingsChanged'
   | `net:websocket:${'open' | 'message' | 'close' | 'error'}`;
 
-export interface PluginBusMessage {
+export interface BusMessage {
   topic: string;
   /** The plugin that published it. */
   from: string;
@@ -113,7 +119,7 @@ export interface PluginBusMessage {
 
 export type PluginHostEvent =
   | { t: 'event'; event: PluginEvent; args: unknown[] }
-  | { t: 'event'; event: 'bus.message'; subscriptionId: string; message: PluginBusMessage };
+  | { t: 'event'; event: 'bus.message'; subscriptionId: string; message: BusMessage };
 
 export interface PluginHostCancel {
   t: 'cancel';
@@ -134,13 +140,13 @@ export interface HostApiCall {
   invocationId?: unknown;
 }
 
-export interface PluginLogLine {
+export interface PluginHostLog {
   t: 'log';
   level: 'info' | 'warn' | 'error';
   message: string;
 }
 
-export type MessageFromPlugin = HostApiCall | PluginHostResult | PluginLogLine;
+export type MessageFromPlugin = HostApiCall | PluginHostResult | PluginHostLog;
 
 const textOf = (value: unknown, otherwise = '') => (typeof value === 'string' ? value : otherwise);
 

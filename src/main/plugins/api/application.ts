@@ -5,7 +5,7 @@ import { APP_VERSION } from '#shared/app';
 import { loggableUrl, parseAllowedExternalUrl } from '#shared/network';
 import { resolvePluginLocalizedString } from '#shared/plugins';
 import { record, trimmed } from '#shared/values';
-import type { PluginRun } from '../process/run.ts';
+import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import type { Handler, Handlers } from './handler.ts';
 import { createRunRate } from './rate.ts';
 import { invalid, notFound, refusal } from './refusal.ts';
@@ -26,7 +26,7 @@ export interface ApplicationHandlerOptions {
   openExternal(url: string): Promise<void>;
   /** The windows of plugins. */
   panels: {
-    open(run: PluginRun, request: PluginPanelOpenRequest): Promise<void>;
+    open(run: LoadedPlugin, request: PluginPanelOpenRequest): Promise<void>;
     close(pluginId: string): Promise<void>;
   };
 }
@@ -43,7 +43,7 @@ const PAGES_WINDOW_MS = 10_000;
 
 /** Refuses a window whose page is missing, or lies outside the plugin's folder. */
 export function panelOf(
-  { manifest, path }: PluginRun,
+  { manifest, path }: LoadedPlugin,
   wanted: unknown,
   locale: string,
 ): PluginPanelOpenRequest {

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
-import type { PluginBusContribution, PluginBusMessage } from '#shared/plugins';
-import type { PluginRun } from '../process/run.ts';
+import type { BusMessage, PluginBusContribution } from '#shared/plugins';
+import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import { createBusHandlers } from './bus.ts';
 import type { HostCall } from './handler.ts';
 
@@ -8,16 +8,16 @@ function bench() {
   const clock = { now: 0 };
   const handlers = createBusHandlers(() => clock.now);
   function start(id: string, bus: PluginBusContribution) {
-    const heard: [string, PluginBusMessage][] = [];
+    const heard: [string, BusMessage][] = [];
     const end = new AbortController();
     const run = {
       id,
       manifest: { contributes: { bus } },
       state: 'running',
       ended: end.signal,
-      deliver: (subscription: string, message: PluginBusMessage) =>
+      deliver: (subscription: string, message: BusMessage) =>
         void heard.push([subscription, message]),
-    } as unknown as PluginRun;
+    } as unknown as LoadedPlugin;
     const call = { run, audit() {} } as unknown as HostCall;
     const ask =
       (name: keyof typeof handlers) =>

@@ -1,11 +1,11 @@
 import {
+  type BusMessage,
   busTopicAllowed,
   isValidBusTopic,
   isValidBusTopicPattern,
   matchesBusTopic,
-  type PluginBusMessage,
 } from '#shared/plugins';
-import type { PluginRun } from '../process/run.ts';
+import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import type { Handlers, HostCall } from './handler.ts';
 import { invalid, refusal } from './refusal.ts';
 
@@ -15,7 +15,7 @@ const MAX_BUS_PUBLISH_PER_WINDOW = 100;
 const BUS_RATE_WINDOW_MS = 10_000;
 
 interface BusSubscription {
-  run: PluginRun;
+  run: LoadedPlugin;
   pattern: string;
 }
 
@@ -51,11 +51,11 @@ function readPayload(payload: unknown): { value: unknown; bytes: number } {
 export function createBusHandlers(now: () => number = Date.now): Handlers<'bus'> {
   /** In the order in which they were made. */
   const subscriptions = new Map<string, BusSubscription>();
-  const readers = new WeakSet<PluginRun>();
-  const windows = new WeakMap<PluginRun, { start: number; count: number }>();
+  const readers = new WeakSet<LoadedPlugin>();
+  const windows = new WeakMap<LoadedPlugin, { start: number; count: number }>();
   let lastId = 0;
 
-  function endWith(run: PluginRun): void {
+  function endWith(run: LoadedPlugin): void {
     if (readers.has(run)) return;
     readers.add(run);
     const forget = () => {
@@ -67,7 +67,7 @@ export function createBusHandlers(now: () => number = Date.now): Handlers<'bus'>
   }
 
   /** Messages that are refused count as well. */
-  function busRateExceeded(run: PluginRun): boolean {
+  function busRateExceeded(run: LoadedPlugin): boolean {
     const time = now();
     const window = windows.get(run);
     if (!window || time - window.start >= BUS_RATE_WINDOW_MS) {
@@ -101,7 +101,7 @@ export function createBusHandlers(now: () => number = Date.now): Handlers<'bus'>
       }
 
       const at = new Date(now()).toISOString();
-      const message: PluginBusMessage = { topic, from: run.id, payload: value ?? undefined, at };
+      const message: BusMessage = { topic, from: run.id, payload: value ?? undefined, at };
       let delivered = 0;
       for (const [id, { run: reader, pattern }] of subscriptions) {
         if (reader.id === run.id || !matchesBusTopic(pattern, topic)) continue;

@@ -1,9 +1,9 @@
 import { expect, it, vi } from 'vitest';
 import type { MessageBoxOptions } from '#platform';
-import type { PluginRun } from '../process/run.ts';
+import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import { createConsent } from './consent.ts';
 
-const runOf = (id: string) => ({ id, manifest: { name: `The ${id}` } }) as PluginRun;
+const runOf = (id: string) => ({ id, manifest: { name: `The ${id}` } }) as LoadedPlugin;
 
 function consentWith(...answers: number[]) {
   const shown: MessageBoxOptions[] = [];

@@ -33,7 +33,7 @@ export interface DesktopConsentRequest {
 export interface PluginConsent {
   confirmFsAccess(asker: Asker, question: FsConsentRequest): Promise<FileAnswer>;
   /** Lets the user choose a folder for the plugin; nothing when they would rather not. */
-  chooseFolder(asker: Asker): Promise<string | undefined>;
+  pickDirectory(asker: Asker): Promise<string | undefined>;
   confirmDesktopControl(asker: Asker, question: DesktopConsentRequest): Promise<boolean>;
 }
 
@@ -132,7 +132,7 @@ export function createConsent({ dialogs, state, now = Date.now }: ConsentOptions
       });
     },
 
-    chooseFolder: (asker) =>
+    pickDirectory: (asker) =>
       inTurn(() =>
         ask(asker, async (text, owner) => {
           const name = legibleName(asker.run.manifest.name);

@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest';
 import type { DesktopControl } from '#main/control';
 import { fakePluginRun } from '#test/plugin-run';
 import { createDesktopControlHandlers } from './desktop-control.ts';
-import type { ToolInvocation } from './handler.ts';
+import type { PluginToolInvocation } from './handler.ts';
 
 const create = (inheritPermissionFromSessionId: unknown) => ({
   operation: 'session/create',
@@ -38,7 +38,7 @@ it.each([
     desktopControl,
     consent: { confirmDesktopControl: async (_, { args }) => args[0] === 'yes' },
   });
-  const tool = { id: 'call', sessionId: 'chat' } as ToolInvocation;
+  const tool = { id: 'call', sessionId: 'chat' } as PluginToolInvocation;
   const answer = Promise.resolve(handlers['desktop.invoke']({ ...call, tool }, input));
   expect(await answer.catch(({ errorCode }) => errorCode)).toBe(outcome);
   expect(desktopControl.invoke).toHaveBeenCalledTimes(outcome === 'done' ? 1 : 0);

@@ -1,9 +1,9 @@
 import type { Page } from '#platform';
 import { CodedError } from '#shared/errors';
 import { hostApiFacts, isHostApiName, type PluginPermission } from '#shared/plugins';
-import type { PluginRun } from '../process/run.ts';
-import type { Handlers, HostCall, ToolInvocation } from './handler.ts';
-import type { ToolInvocations } from './invocations.ts';
+import type { LoadedPlugin } from '../process/loaded-plugin.ts';
+import type { Handlers, HostCall, PluginToolInvocation } from './handler.ts';
+import type { PluginToolInvocations } from './invocations.ts';
 import { untilAborted } from './until-aborted.ts';
 
 /** A record of a plugin's call, for the log. */
@@ -27,30 +27,30 @@ export interface CallToPass {
 
 export interface GateOptions {
   api: Handlers;
-  invocations: Pick<ToolInvocations, 'find'>;
+  invocations: Pick<PluginToolInvocations, 'find'>;
   audit(entry: PluginAuditEntry): void;
 }
 
 /** The one way from a plugin into the application. */
-export type Gate = (run: PluginRun, call: CallToPass) => unknown;
+export type Gate = (run: LoadedPlugin, call: CallToPass) => unknown;
 
 /** Writes refusals to the log, and makes what handlers learn of a call. */
 export function createHostCalls(audit: GateOptions['audit']) {
-  function refuse(run: PluginRun, subject: string, errorCode: string, message: string): never {
+  function refuse(run: LoadedPlugin, subject: string, errorCode: string, message: string): never {
     audit({ pluginId: run.id, api: subject, ok: false, errorCode });
     throw new CodedError(errorCode, message);
   }
 
-  function need(run: PluginRun, permission: PluginPermission): void {
-    if (run.granted.has(permission)) return;
+  function assertPermission(run: LoadedPlugin, permission: PluginPermission): void {
+    if (run.permissions.has(permission)) return;
     refuse(run, permission, 'PERMISSION_DENIED', `missing permission: ${permission}`);
   }
 
   return {
     refuse,
-    need,
+    assertPermission,
     callOf: (
-      run: PluginRun,
+      run: LoadedPlugin,
       name: string,
       { tool, page }: Pick<HostCall, 'tool' | 'page'>,
     ): HostCall => ({
@@ -58,7 +58,7 @@ export function createHostCalls(audit: GateOptions['audit']) {
       signal: tool?.signal ?? run.ended,
       tool,
       page,
-      need: (permission) => need(run, permission),
+      assertPermission: (permission) => assertPermission(run, permission),
       audit: (entry) => audit({ pluginId: run.id, api: name, ...entry }),
     }),
   };
@@ -69,19 +69,19 @@ export function createHostCalls(audit: GateOptions['audit']) {
  * and whether the plugin has the permission. Arguments are looked at behind it.
  */
 export function createGate({ api, invocations, audit }: GateOptions): Gate {
-  const { refuse, need, callOf } = createHostCalls(audit);
+  const { refuse, assertPermission, callOf } = createHostCalls(audit);
 
   return (run, { api: name, args, invocationId, page }) => {
     if (run.state === 'gone') {
       throw new CodedError('PLUGIN_UNLOADED', 'Plugin host process is no longer active');
     }
-    const tool: ToolInvocation | undefined =
+    const tool: PluginToolInvocation | undefined =
       invocationId === undefined ? undefined : invocations.find(run, invocationId);
     if (!isHostApiName(name)) {
       return refuse(run, name, 'UNSUPPORTED', `host api not available: ${name}`);
     }
     const { permission } = hostApiFacts(name);
-    if (permission) need(run, permission);
+    if (permission) assertPermission(run, permission);
 
     const call = callOf(run, name, { tool, page });
     const result = api[name](call, ...args);

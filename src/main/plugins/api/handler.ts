@@ -1,11 +1,11 @@
 import type { Page } from '#platform';
 import type { HostApiName, PluginPermission } from '#shared/plugins';
-import type { PluginRun } from '../process/run.ts';
+import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 
 /** One call of a plugin's tool by the agent, as long as it runs. */
-export interface ToolInvocation {
+export interface PluginToolInvocation {
   readonly id: string;
-  readonly run: PluginRun;
+  readonly run: LoadedPlugin;
   /** As the plugin has registered it. */
   readonly toolName: string;
   readonly sessionId?: string;
@@ -16,15 +16,15 @@ export interface ToolInvocation {
 
 /** The caller of a request. Made by the gate, never from what the plugin sends. */
 export interface HostCall {
-  readonly run: PluginRun;
+  readonly run: LoadedPlugin;
   /** Aborted when nobody waits for the answer any more: the tool was cancelled, or the run ended. */
   readonly signal: AbortSignal;
   /** The tool for which the plugin's code makes the call. */
-  readonly tool?: ToolInvocation;
+  readonly tool?: PluginToolInvocation;
   /** The plugin's page that makes the call, in place of its code. */
   readonly page?: Page;
   /** Refuses the call without a second permission, which only some arguments need. */
-  need(permission: PluginPermission): void;
+  assertPermission(permission: PluginPermission): void;
   /** Writes to the log what was done: names, counts and codes, never contents or keys. */
   audit(entry: { ok: boolean; errorCode?: string; [fact: string]: unknown }): void;
 }

@@ -1,28 +1,28 @@
 import { randomUUID } from 'node:crypto';
 import { CodedError } from '#shared/errors';
-import type { PluginRun } from '../process/run.ts';
-import type { ToolInvocation } from './handler.ts';
+import type { LoadedPlugin } from '../process/loaded-plugin.ts';
+import type { PluginToolInvocation } from './handler.ts';
 
 const aborted = (reason: string) => new CodedError('PLUGIN_TOOL_ABORTED', reason);
 
 /** The tools of plugins that the agent uses at the moment. */
-export interface ToolInvocations {
+export interface PluginToolInvocations {
   /** Runs a tool. It is cancelled with the caller's signal, with its session, and with the run. */
   during<Result>(
-    call: Pick<ToolInvocation, 'run' | 'toolName' | 'sessionId' | 'turnId'>,
+    call: Pick<PluginToolInvocation, 'run' | 'toolName' | 'sessionId' | 'turnId'>,
     signal: AbortSignal | undefined,
-    work: (invocation: ToolInvocation) => Promise<Result>,
+    work: (invocation: PluginToolInvocation) => Promise<Result>,
   ): Promise<Result>;
   /** The call that an id stands for. Refuses one that is over, or belongs to another run. */
-  find(run: PluginRun, id: unknown): ToolInvocation;
+  find(run: LoadedPlugin, id: unknown): PluginToolInvocation;
   cancelSession(sessionId: string, reason: string): void;
-  cancelRun(run: PluginRun, reason: string): void;
+  cancelOwner(run: LoadedPlugin, reason: string): void;
 }
 
-export function createToolInvocations(): ToolInvocations {
-  const active = new Map<string, ToolInvocation & { cancel(reason: unknown): void }>();
+export function createPluginToolInvocations(): PluginToolInvocations {
+  const active = new Map<string, PluginToolInvocation & { cancel(reason: unknown): void }>();
 
-  function cancelWhere(test: (invocation: ToolInvocation) => boolean, reason: string): void {
+  function cancelWhere(test: (invocation: PluginToolInvocation) => boolean, reason: string): void {
     for (const invocation of [...active.values()]) {
       if (test(invocation)) invocation.cancel(aborted(reason));
     }
@@ -57,6 +57,6 @@ export function createToolInvocations(): ToolInvocations {
 
     cancelSession: (sessionId, reason) =>
       cancelWhere((invocation) => invocation.sessionId === sessionId, reason),
-    cancelRun: (run, reason) => cancelWhere((invocation) => invocation.run === run, reason),
+    cancelOwner: (run, reason) => cancelWhere((invocation) => invocation.run === run, reason),
   };
 }

@@ -1,13 +1,13 @@
 import { setImmediate as settled } from 'node:timers/promises';
 import { expect, it, vi } from 'vitest';
-import type { PluginRun } from '../process/run.ts';
+import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import { createRunLimit } from './limit.ts';
 
 function startRun() {
   const end = new AbortController();
   const run = { isBehind: false, ended: end.signal };
   return {
-    run: run as { isBehind: boolean } & PluginRun,
+    run: run as { isBehind: boolean } & LoadedPlugin,
     end: () => end.abort(new Error('ended')),
   };
 }

@@ -1,16 +1,16 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { PluginRun } from '../process/run.ts';
+import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 
 /**
  * Does the work of one plugin. It waits while too much of the same plugin's is under way, and while the
  * plugin does not read what it got before: its answers would fill the memory of this process.
  */
-export type RunLimit = <Result>(run: PluginRun, work: () => Promise<Result>) => Promise<Result>;
+export type RunLimit = <Result>(run: LoadedPlugin, work: () => Promise<Result>) => Promise<Result>;
 
 const LOOK_AGAIN_MS = 5;
 
 export function createRunLimit(most: number): RunLimit {
-  const states = new WeakMap<PluginRun, { busy: number; waiting: (() => void)[] }>();
+  const states = new WeakMap<LoadedPlugin, { busy: number; waiting: (() => void)[] }>();
   return async (run, work) => {
     const state = states.get(run) ?? { busy: 0, waiting: [] };
     states.set(run, state);

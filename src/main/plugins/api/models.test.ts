@@ -33,7 +33,7 @@ function setUp({ complete, ...options }: Partial<ModelHandlerOptions> = {}) {
   const stop = new AbortController();
   const page = {
     run: { id: 'a.b' },
-    need() {},
+    assertPermission() {},
     audit,
     signal: stop.signal,
   } as unknown as HostCall;

@@ -15,11 +15,11 @@ import { record, trimmed } from '#shared/values';
 import type { Handlers, HostCall } from './handler.ts';
 import { createRunLimit } from './limit.ts';
 
-const MAX_SYSTEM_CHARS = 32_768;
-const MAX_MESSAGE_CHARS = 200_000;
-const RATE_WINDOW_MS = 60_000;
-const MOST_IN_WINDOW = 8;
-const TIME_LIMIT_MS = 90_000;
+const MAX_COMPLETE_SYSTEM_CHARS = 32_768;
+const MAX_COMPLETE_MESSAGE_CHARS = 200_000;
+const COMPLETE_RATE_WINDOW_MS = 60_000;
+const MAX_COMPLETES_PER_WINDOW = 8;
+const PLUGIN_COMPLETE_TIMEOUT_MS = 90_000;
 
 export interface ModelHandlerOptions {
   backends: Pick<Backends, 'getHost'>;
@@ -58,36 +58,36 @@ function readCompletion(given: unknown): Completion {
   const modelKey = trimmed(input.modelKey) ?? '';
   if (!modelKey.includes('/')) throw invalid('modelKey must be providerId/modelId');
   const system = typeof input.system === 'string' ? input.system : '';
-  if (system.length > MAX_SYSTEM_CHARS) throw invalid('system prompt exceeds 32 KiB');
+  if (system.length > MAX_COMPLETE_SYSTEM_CHARS) throw invalid('system prompt exceeds 32 KiB');
   const entries: unknown[] = Array.isArray(input.messages) ? input.messages : [];
   const messages = entries.map((entry) => {
     const { role, content } = record(entry) ?? {};
     return { role: String(role), content: String(content ?? '') };
   });
   const messageChars = messages.reduce((sum, { content }) => sum + content.length, 0);
-  if (messageChars > MAX_MESSAGE_CHARS) throw invalid('messages exceed 200k characters');
+  if (messageChars > MAX_COMPLETE_MESSAGE_CHARS) throw invalid('messages exceed 200k characters');
   return { modelKey, system, messages, messageChars, thinkingLevel: input.thinkingLevel };
 }
 
 /** Counts refused calls, too: who does not stop asking waits until the minute is over. */
-function createRate() {
+function createCompleteRate() {
   const windows = new Map<string, { start: number; count: number }>();
-  return (pluginId: string): boolean => {
+  return function completeRateExceeded(pluginId: string): boolean {
     const now = performance.now();
     const current = windows.get(pluginId);
-    if (!current || now - current.start >= RATE_WINDOW_MS) {
+    if (!current || now - current.start >= COMPLETE_RATE_WINDOW_MS) {
       windows.set(pluginId, { start: now, count: 1 });
-      return true;
+      return false;
     }
     current.count += 1;
-    return current.count <= MOST_IN_WINDOW;
+    return current.count > MAX_COMPLETES_PER_WINDOW;
   };
 }
 
 /** Lets plugins ask the user's models, and read the chat in which one of their tools runs. */
 export function createModelHandlers(options: ModelHandlerOptions): ModelHandlers {
-  const { backends, resolveChatModel, complete, limitMs = TIME_LIMIT_MS } = options;
-  const isWithinRate = createRate();
+  const { backends, resolveChatModel, complete, limitMs = PLUGIN_COMPLETE_TIMEOUT_MS } = options;
+  const completeRateExceeded = createCompleteRate();
   const limit = createRunLimit(1);
 
   function host(name: string) {
@@ -115,7 +115,7 @@ export function createModelHandlers(options: ModelHandlerOptions): ModelHandlers
   }
 
   /** The chat without the row of the tool that asks, which still runs. */
-  async function readContext(call: HostCall, sessionId: string, name: string) {
+  async function readSessionContext(call: HostCall, sessionId: string, name: string) {
     const { session } = await host(name).call('session.get', { id: sessionId });
     if (!session) throw new CodedError('SESSION_NOT_FOUND', `there is no session ${sessionId}`);
     const ownTool = call.tool && pluginToolName(call.run.id, call.tool.toolName);
@@ -132,7 +132,7 @@ export function createModelHandlers(options: ModelHandlerOptions): ModelHandlers
     if (!wanted) throw invalid('modelKey must be providerId/modelId');
     const settings = await host('agent.complete').call('settings.get');
     const sessionId = trimmed(call.tool?.sessionId);
-    const found = sessionId && (await readContext(call, sessionId, 'agent.complete'));
+    const found = sessionId && (await readSessionContext(call, sessionId, 'agent.complete'));
     const { provider, thinkingLevel } = await resolveChatModel(
       found ? found.session : {},
       settings,
@@ -160,7 +160,7 @@ export function createModelHandlers(options: ModelHandlerOptions): ModelHandlers
     async 'session.getLlmContext'(call) {
       const sessionId = toolSession(call);
       const { context } = await limit(call.run, () =>
-        readContext(call, sessionId, 'session.getLlmContext'),
+        readSessionContext(call, sessionId, 'session.getLlmContext'),
       );
       const { messages, truncated } = context;
       call.audit({ ok: true, sessionId, count: messages.length, truncated });
@@ -169,13 +169,13 @@ export function createModelHandlers(options: ModelHandlerOptions): ModelHandlers
 
     async 'agent.complete'(call, given) {
       const request = readCompletion(given);
-      if (!isWithinRate(call.run.id)) {
+      if (completeRateExceeded(call.run.id)) {
         call.audit({ ok: false, errorCode: 'RATE_LIMITED' });
         throw new CodedError('RATE_LIMITED', 'plugin completion rate exceeded');
       }
       const includeSessionContext = record(given)?.includeSessionContext === true;
       if (includeSessionContext) {
-        call.need('session.read');
+        call.assertPermission('session.read');
         toolSession(call);
       }
       host('agent.complete');

@@ -1,10 +1,10 @@
-import type { PluginRun } from '../process/run.ts';
+import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 
 /** Counts one thing that a plugin does to the user. False once it is too much for now. */
-export type RunRate = (run: PluginRun) => boolean;
+export type RunRate = (run: LoadedPlugin) => boolean;
 
 export function createRunRate(most: number, windowMs: number, now = Date.now): RunRate {
-  const times = new WeakMap<PluginRun, number[]>();
+  const times = new WeakMap<LoadedPlugin, number[]>();
   return (run) => {
     const time = now();
     const recent = (times.get(run) ?? []).filter((at) => time - at < windowMs);

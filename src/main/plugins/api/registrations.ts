@@ -12,7 +12,7 @@ const invalid = (message: string) => new CodedError('INVALID_ARGUMENT', message)
 const done = { ok: true };
 
 /** The values of the argument `action` that may run while the agent plans, as the plugin names them. */
-function readPlanSafeActions(name: string, given: unknown, schema: unknown): string[] {
+function normalizePlanSafeActions(name: string, given: unknown, schema: unknown): string[] {
   const subject = `plugin tool ${name} planSafeActions`;
   if (given === undefined || given === null) return [];
   if (!Array.isArray(given)) throw invalid(`${subject} must be a string array`);
@@ -86,7 +86,7 @@ export function createRegistrationHandlers({
       const { name: givenName, description, schema, risk, planSafeActions } = record(given) ?? {};
       const name = text(givenName);
       if (!name) throw invalid('tool.name is required');
-      const actions = readPlanSafeActions(name, planSafeActions, schema);
+      const actions = normalizePlanSafeActions(name, planSafeActions, schema);
       const fullName = pluginToolName(run.id, name);
       assertFree(fullName, run.id);
       contributions.add('tools', run, {

@@ -2,10 +2,10 @@ import { CodedError } from '#shared/errors';
 import { type JsonRecord, record } from '#shared/values';
 
 const KIB = 1024;
-const MAX_PAYLOAD_BYTES = 32 * KIB * KIB;
-const MAX_CONTENT_BYTES = 512 * KIB;
-const MAX_TOOL_VALUE_BYTES = 256 * KIB;
-const MAX_DEPTH = 8;
+const PLUGIN_SESSION_MAX_PAYLOAD_BYTES = 32 * KIB * KIB;
+const PLUGIN_SESSION_MAX_CONTENT_BYTES = 512 * KIB;
+const PLUGIN_SESSION_MAX_TOOL_VALUE_BYTES = 256 * KIB;
+const PLUGIN_SESSION_MAX_JSON_DEPTH = 8;
 const MAX_SESSIONS = 100;
 const MAX_MESSAGES = 2000;
 /** In characters, as people count them. */
@@ -13,7 +13,7 @@ const MAX_TITLE = 200;
 const MAX_EXTERNAL_ID = 256;
 
 /** RFC 3339, with capital letters only. */
-const TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(?:\.\d+)?(?:Z|[+-]\d\d:\d\d)$/;
+const PLUGIN_SESSION_RFC3339 = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(?:\.\d+)?(?:Z|[+-]\d\d:\d\d)$/;
 
 function assert(holds: boolean, errorCode: string, message: string): asserts holds {
   if (!holds) throw new CodedError(errorCode, message);
@@ -24,7 +24,7 @@ const assertWithin: (holds: boolean, message: string) => asserts holds = (holds,
   assert(holds, 'LIMIT_EXCEEDED', message);
 
 /** The size as JSON; endless for what can't be written so. */
-function jsonBytes(value: unknown): number {
+function pluginSessionJsonBytes(value: unknown): number {
   try {
     return Buffer.byteLength(JSON.stringify(value));
   } catch {
@@ -50,7 +50,7 @@ export const isShortText = (value: unknown, most: number): value is string =>
   [...value].length <= most;
 
 const timeOf = (value: unknown) =>
-  typeof value === 'string' && TIME.test(value) ? Date.parse(value) : Number.NaN;
+  typeof value === 'string' && PLUGIN_SESSION_RFC3339.test(value) ? Date.parse(value) : Number.NaN;
 
 const isFilled = (value: unknown) => typeof value === 'string' && value !== '';
 
@@ -61,7 +61,8 @@ function checkToolMessage(message: JsonRecord): void {
   assertValid(isWhole && isEnded, 'tool message fields are invalid');
   for (const field of ['toolArgs', 'toolResult']) {
     const value = message[field];
-    const fits = value === undefined || jsonBytes(value) <= MAX_TOOL_VALUE_BYTES;
+    const fits =
+      value === undefined || pluginSessionJsonBytes(value) <= PLUGIN_SESSION_MAX_TOOL_VALUE_BYTES;
     assertWithin(fits, `${field} exceeds 256 KiB`);
   }
 }
@@ -74,7 +75,8 @@ function checkMessages(messages: unknown[]): void {
     const { role, content, createdAt } = message;
     const isRole = role === 'user' || role === 'assistant' || role === 'tool';
     assertValid(isRole, 'message role is invalid');
-    const fits = typeof content === 'string' && Buffer.byteLength(content) <= MAX_CONTENT_BYTES;
+    const fits =
+      typeof content === 'string' && Buffer.byteLength(content) <= PLUGIN_SESSION_MAX_CONTENT_BYTES;
     assertWithin(fits, 'message content exceeds 512 KiB');
     const time = timeOf(createdAt);
     assertValid(time >= latest, 'message timestamps must be monotonic RFC3339 values');
@@ -102,8 +104,14 @@ function checkSession(entry: unknown): void {
 export function readSessionInput(given: unknown): JsonRecord {
   const input = given === undefined ? {} : record(given);
   assertValid(input !== undefined, 'session input must be an object');
-  assertWithin(jsonBytes(input) <= MAX_PAYLOAD_BYTES, 'session payload exceeds 32 MiB');
-  assertWithin(isShallow(input, MAX_DEPTH), `session JSON depth exceeds ${MAX_DEPTH}`);
+  assertWithin(
+    pluginSessionJsonBytes(input) <= PLUGIN_SESSION_MAX_PAYLOAD_BYTES,
+    'session payload exceeds 32 MiB',
+  );
+  assertWithin(
+    isShallow(input, PLUGIN_SESSION_MAX_JSON_DEPTH),
+    `session JSON depth exceeds ${PLUGIN_SESSION_MAX_JSON_DEPTH}`,
+  );
   return input;
 }
 

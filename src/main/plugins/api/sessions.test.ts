@@ -28,9 +28,9 @@ const answers: Record<string, object> = {
 };
 const call = vi.fn(async (method: string, _params?: unknown) => answers[method] ?? {});
 const host = { isAvailable: () => true, call } as unknown as HostClient;
-const need = vi.fn();
+const assertPermission = vi.fn();
 const run = { id: 'a.b', manifest, ended: new AbortController().signal };
-const caller = { run, need } as unknown as HostCall;
+const caller = { run, assertPermission } as unknown as HostCall;
 const events = createMainEvents();
 const heard: unknown[] = [];
 events.sessions.event((news) => heard.push(news));
@@ -92,7 +92,7 @@ it('imports a session in the name of its plugin alone, and tells the page', asyn
   const sent = { ...input, pluginId: 'a.b', sourceLabel: 'Mail' };
   expect(call.mock.calls).toEqual([['plugin.session.import', sent]]);
   expect(heard).toEqual([{ reason: 'plugin.session.import', pluginId: 'a.b' }]);
-  expect(need).not.toHaveBeenCalled();
+  expect(assertPermission).not.toHaveBeenCalled();
 });
 
 it('checks all sessions of a batch first, and asks for more leave for those in projects', async () => {
@@ -102,7 +102,7 @@ it('checks all sessions of a batch first, and asks for more leave for those in p
   await expect(importBatch([session, {}])).rejects.toThrow('title is invalid');
   expect(call).not.toHaveBeenCalled();
   await importBatch([session, { ...session, projectId: 3 }]);
-  expect(need).toHaveBeenCalledWith('project.create');
+  expect(assertPermission).toHaveBeenCalledWith('project.create');
   expect(heard).toEqual([]);
 });
 

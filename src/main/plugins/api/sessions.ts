@@ -12,7 +12,7 @@ import {
   readImportedSessions,
   readSessionInput,
 } from './session-input.ts';
-import { readUsageQuery } from './usage-input.ts';
+import { normalizePluginUsageListTurnsInput } from './usage-input.ts';
 
 const MAX_PROJECT_PATH = 4096;
 
@@ -69,7 +69,7 @@ export function createSessionHandlers(options: SessionHandlerOptions): SessionHa
 
   function needProjects(call: HostCall, sessions: unknown[]): void {
     const isPlaced = sessions.some((session) => isGiven(record(session)?.projectId));
-    if (isPlaced) call.need('project.create');
+    if (isPlaced) call.assertPermission('project.create');
   }
 
   /** Chats can be large, and are looked through in this process. */
@@ -129,7 +129,7 @@ export function createSessionHandlers(options: SessionHandlerOptions): SessionHa
     }),
 
     'usage.listTurns': limited((call, given) =>
-      ask('plugin.usage.listTurns', call, readUsageQuery(given)),
+      ask('plugin.usage.listTurns', call, normalizePluginUsageListTurnsInput(given)),
     ),
   };
 }

@@ -9,7 +9,7 @@ function bench({ platform = 'linux', hostBindings = ['Alt+Shift+W'] } = {}) {
   const { shortcuts } = createMemoryShell();
   const log: object[] = [];
   const ran: string[] = [];
-  const { handlers, enterDeclared } = createPluginShortcuts({
+  const { handlers, registerDeclaredShortcuts } = createPluginShortcuts({
     contributions,
     shortcuts,
     hostBindings: () => hostBindings,
@@ -27,7 +27,7 @@ function bench({ platform = 'linux', hostBindings = ['Alt+Shift+W'] } = {}) {
       handlers['keyboard.registerGlobalShortcut'](call, { id: name, accelerator, command });
     return { run, call, end, register };
   };
-  return { contributions, shortcuts, log, ran, handlers, enterDeclared, plugin };
+  return { contributions, shortcuts, log, ran, handlers, registerDeclaredShortcuts, plugin };
 }
 
 it('runs a command of the plugin that holds the keys, until that ends', () => {
@@ -72,7 +72,7 @@ it.each([
 });
 
 it('takes eight of a plugin, and what its manifest declares', () => {
-  const { plugin, enterDeclared, contributions, log } = bench();
+  const { plugin, registerDeclaredShortcuts, contributions, log } = bench();
   const globalShortcuts = ['a.one.go', 'missing'].map((command, index) => ({
     id: command,
     command,
@@ -82,7 +82,7 @@ it('takes eight of a plugin, and what its manifest declares', () => {
     granted: ['keyboard.globalShortcut'],
     contributes: { globalShortcuts },
   });
-  enterDeclared(run);
+  registerDeclaredShortcuts(run);
   expect(contributions.list('shortcuts')).toMatchObject([{ accelerator: 'Alt+0' }]);
   expect(log.at(-1)).toMatchObject({ errorCode: 'NOT_FOUND', command: 'missing' });
   for (let key = 1; key < 8; key++) register(`${key}`, `Alt+${key}`);

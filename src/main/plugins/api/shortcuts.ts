@@ -3,6 +3,7 @@ import type { GlobalShortcuts } from '#platform';
 import { stableCode } from '#shared/errors';
 import {
   defaultKeybinding,
+  HOST_GLOBAL_SHORTCUT_IDS,
   isAllowedKeybinding,
   isReservedKeybinding,
   KEYBOARD_SHORTCUTS,
@@ -12,7 +13,7 @@ import {
 import { CONTRIBUTION_KINDS } from '#shared/plugins';
 import { record } from '#shared/values';
 import type { Audit } from '../declared/audit.ts';
-import type { PluginRun } from '../process/run.ts';
+import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import type { Handlers } from './handler.ts';
 import { invalid, refusal } from './refusal.ts';
 
@@ -31,26 +32,32 @@ export interface PluginShortcutsOptions {
 export interface PluginShortcuts {
   handlers: Handlers<'keyboard'>;
   /** Registers what the manifest declares, once the plugin's commands are there. */
-  enterDeclared(run: PluginRun): void;
+  registerDeclaredShortcuts(run: LoadedPlugin): void;
 }
 
 type Wish = Pick<PluginShortcut, 'id' | 'accelerator' | 'command'>;
 
 /** A shortcut of a run that the system has registered. */
-interface Held extends PluginShortcut {
+interface PluginShortcutEntry extends PluginShortcut {
   /** As the system writes it. */
-  keys: string;
+  serviceAccelerator: string;
 }
 
-const { most: MOST, permission: PERMISSION } = CONTRIBUTION_KINDS.globalShortcuts;
+const { most: MAX_PLUGIN_GLOBAL_SHORTCUTS, permission: PERMISSION } =
+  CONTRIBUTION_KINDS.globalShortcuts;
 const API = 'keyboard.globalShortcut';
+
+const defaultHostBindings = (platform: string) =>
+  KEYBOARD_SHORTCUTS.filter(({ id }) => HOST_GLOBAL_SHORTCUT_IDS.includes(id)).map((shortcut) =>
+    defaultKeybinding(shortcut, platform),
+  );
 
 export function createPluginShortcuts({
   platform = process.platform,
   ...options
 }: PluginShortcutsOptions): PluginShortcuts {
   const { contributions, shortcuts, audit } = options;
-  const held = new Map<PluginRun, Map<string, Held>>();
+  const held = new Map<LoadedPlugin, Map<string, PluginShortcutEntry>>();
   const allHeld = () => [...held.values()].flatMap((own) => [...own.values()]);
 
   /** Only a Mac has a command key beside the control key: elsewhere both names mean the same keys. */
@@ -61,28 +68,26 @@ export function createPluginShortcuts({
   }
 
   /** Without a binding in force, the usual ones stay free for the user to take them up again. */
-  function isOfApplication(binding: string): boolean {
+  function hostOwned(binding: string): boolean {
     const inForce = options.hostBindings();
-    const usual = KEYBOARD_SHORTCUTS.filter(
-      ({ id }) => id === 'openPluginLauncher' || id === 'toggleWindow',
-    ).map((shortcut) => defaultKeybinding(shortcut, platform));
-    return (inForce.length > 0 ? inForce : usual).some((one) => normalize(one) === binding);
+    const bindings = inForce.length > 0 ? inForce : defaultHostBindings(platform);
+    return bindings.some((one) => normalize(one) === binding);
   }
 
-  function ownShortcuts(run: PluginRun): Map<string, Held> {
+  function ownShortcuts(run: LoadedPlugin): Map<string, PluginShortcutEntry> {
     const known = held.get(run);
     if (known) return known;
-    const own = new Map<string, Held>();
+    const own = new Map<string, PluginShortcutEntry>();
     held.set(run, own);
     run.ended.addEventListener('abort', () => {
-      for (const { keys } of own.values()) shortcuts.unregister(keys);
+      for (const { serviceAccelerator } of own.values()) shortcuts.unregister(serviceAccelerator);
       held.delete(run);
     });
     return own;
   }
 
   /** Runs the command of the same plugin. Nobody waits for it. */
-  async function press({ pluginId, command: id }: PluginShortcut): Promise<void> {
+  async function triggerPluginShortcut({ pluginId, command: id }: PluginShortcut): Promise<void> {
     const failed = (errorCode: string) =>
       audit({ pluginId, api: `${API}.trigger`, ok: false, errorCode, command: id });
     const command = contributions.find('commands', id);
@@ -91,47 +96,56 @@ export function createPluginShortcuts({
   }
 
   /** Fails with the code that says why the plugin can't have the keys. */
-  function hold(run: PluginRun, { id, accelerator, command }: Wish): Held {
+  function hold(run: LoadedPlugin, { id, accelerator, command }: Wish): PluginShortcutEntry {
     const conflict = (message: string) => refusal('SHORTCUT_CONFLICT', message);
     const binding = normalize(accelerator);
-    const keys = keybindingToAccelerator(binding, platform);
-    if (binding === null || !keys || !isAllowedKeybinding(binding)) {
+    const serviceAccelerator = keybindingToAccelerator(binding, platform);
+    if (binding === null || !serviceAccelerator || !isAllowedKeybinding(binding)) {
       const message = `accelerator is not a valid shortcut: ${accelerator}`;
       throw refusal('INVALID_ACCELERATOR', message);
     }
     if (isReservedKeybinding(binding, platform)) {
       throw conflict(`${binding} is reserved by the system`);
     }
-    if (isOfApplication(binding)) throw conflict(`${binding} is already used by the application`);
+    if (hostOwned(binding)) throw conflict(`${binding} is already used by the application`);
     const own = ownShortcuts(run);
     const before = own.get(id);
     const owner = allHeld().find((one) => one.accelerator === binding);
     if (owner && owner !== before) {
       throw conflict(`${binding} is already registered by another plugin`);
     }
-    if (!before && own.size >= MOST) {
-      throw refusal('LIMIT_EXCEEDED', `a plugin may register at most ${MOST} global shortcuts`);
+    if (!before && own.size >= MAX_PLUGIN_GLOBAL_SHORTCUTS) {
+      throw refusal(
+        'LIMIT_EXCEEDED',
+        `a plugin may register at most ${MAX_PLUGIN_GLOBAL_SHORTCUTS} global shortcuts`,
+      );
     }
 
-    const shortcut: Held = { pluginId: run.id, id, accelerator: binding, command, keys };
-    if (before?.keys !== keys) {
+    const shortcut: PluginShortcutEntry = {
+      pluginId: run.id,
+      id,
+      accelerator: binding,
+      command,
+      serviceAccelerator,
+    };
+    if (before?.serviceAccelerator !== serviceAccelerator) {
       const pressed = () => {
         const now = own.get(id);
-        if (now) void press(now);
+        if (now) void triggerPluginShortcut(now);
       };
-      if (!shortcuts.register(keys, pressed)) {
+      if (!shortcuts.register(serviceAccelerator, pressed)) {
         const message = `${binding} could not be registered with the operating system`;
         throw refusal('SHORTCUT_UNAVAILABLE', message);
       }
       // The old keys go only now: a refusal would else leave the plugin with none.
-      if (before) shortcuts.unregister(before.keys);
+      if (before) shortcuts.unregister(before.serviceAccelerator);
     }
     own.delete(id);
     own.set(id, shortcut);
     return shortcut;
   }
 
-  function register(run: PluginRun, wish: Wish) {
+  function registerShortcut(run: LoadedPlugin, wish: Wish) {
     const { id, accelerator, command } = wish;
     for (const name of ['id', 'accelerator', 'command'] as const) {
       if (!wish[name]) throw invalid(`shortcut.${name} is required`);
@@ -141,7 +155,7 @@ export function createPluginShortcuts({
     }
     const entry = { pluginId: run.id, api: `${API}.register`, command };
     try {
-      const { keys: _, ...shortcut } = hold(run, wish);
+      const { serviceAccelerator: _, ...shortcut } = hold(run, wish);
       contributions.add('shortcuts', run, shortcut);
       audit({ ...entry, ok: true, accelerator: shortcut.accelerator });
       return { id, accelerator: shortcut.accelerator, command, registered: true };
@@ -156,16 +170,16 @@ export function createPluginShortcuts({
   const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
   return {
-    enterDeclared(run) {
+    registerDeclaredShortcuts(run) {
       const declared = run.manifest.contributes?.globalShortcuts ?? [];
       if (declared.length === 0) return;
       const refused = (errorCode: string, facts: object = {}) =>
         audit({ pluginId: run.id, api: `${API}.register`, ok: false, errorCode, ...facts });
-      if (!run.granted.has(PERMISSION)) return refused('PERMISSION_DENIED');
+      if (!run.permissions.has(PERMISSION)) return refused('PERMISSION_DENIED');
       for (const { id, command, default: accelerator } of declared) {
         if (!accelerator) continue;
         const owner = contributions.find('commands', command)?.pluginId;
-        if (owner === run.id) register(run, { id, accelerator, command });
+        if (owner === run.id) registerShortcut(run, { id, accelerator, command });
         else refused('NOT_FOUND', { command });
       }
     },
@@ -173,7 +187,7 @@ export function createPluginShortcuts({
     handlers: {
       'keyboard.registerGlobalShortcut'({ run }, given) {
         const { id, accelerator, command } = record(given) ?? {};
-        return register(run, {
+        return registerShortcut(run, {
           id: textOf(id),
           accelerator: textOf(accelerator),
           command: textOf(command),
@@ -184,7 +198,7 @@ export function createPluginShortcuts({
         if (!id) throw invalid('shortcut.id is required');
         const shortcut = held.get(run)?.get(id);
         if (shortcut) {
-          shortcuts.unregister(shortcut.keys);
+          shortcuts.unregister(shortcut.serviceAccelerator);
           held.get(run)?.delete(id);
           contributions.remove('shortcuts', `${run.id}/${id}`);
         }

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createInOrder } from '#main/core';
-import type { PluginRun } from '../process/run.ts';
+import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 
 /**
  * Does the work of each plugin piece after piece, in the order of its calls. The next piece waits for as long as `restAfter` says, by what the last one has taken and brought: so a loop in
@@ -9,8 +9,8 @@ import type { PluginRun } from '../process/run.ts';
 export function createSpacedWork<Brought>(
   restAfter: (tookMs: number, brought: Brought | undefined) => number,
 ) {
-  const inOrder = createInOrder<PluginRun>();
-  return <Result extends Brought>(run: PluginRun, work: () => Promise<Result>) =>
+  const inOrder = createInOrder<LoadedPlugin>();
+  return <Result extends Brought>(run: LoadedPlugin, work: () => Promise<Result>) =>
     new Promise<Result>((resolve, reject) => {
       void inOrder(run, async () => {
         const from = performance.now();

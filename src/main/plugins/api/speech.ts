@@ -28,7 +28,7 @@ function readHttpCall(given: unknown): SpeechHttpCall {
   return { ...call, url: String(call.url), parse };
 }
 
-function readReply(given: unknown): SpeechAdapterReply {
+function parseSpeechAdapterReply(given: unknown): SpeechAdapterReply {
   const reply = record(given);
   if (!reply) throw invalid('speech adapter reply is invalid');
   switch (reply.kind) {
@@ -78,7 +78,7 @@ export function createSpeechHandlers({
         label: trimmed(label) ?? protocol,
         roles,
         handle: async (role, job) =>
-          readReply(await run.ask('speech.handle', { ...job, protocol, role })),
+          parseSpeechAdapterReply(await run.ask('speech.handle', { ...job, protocol, role })),
       });
       audit({ ok: true, protocol });
       return { ok: true };

@@ -18,7 +18,7 @@ import {
 import { isThemeColorScheme } from '#shared/settings';
 import { record, trimmed } from '#shared/values';
 import { type Audit, createSkipped } from '../declared/audit.ts';
-import type { PluginRun } from '../process/run.ts';
+import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import type { ThemeAssets } from '../surfaces/theme-assets.ts';
 import type { Handlers } from './handler.ts';
 import { invalid, notFound, refusal } from './refusal.ts';
@@ -31,12 +31,12 @@ const WINDOWS_PATH = /\burl\(\s*["']?[a-z]:\\[^"')]*/gi;
 /** Most themes of a plugin: each can be as long as a whole sheet. */
 const MOST_THEMES = 64;
 
-const THEME_ID = /^[a-zA-Z][a-zA-Z0-9_-]{0,63}$/;
+const THEME_LOCAL_ID_PATTERN = /^[a-zA-Z][a-zA-Z0-9_-]{0,63}$/;
 
 export interface PluginThemesOptions {
   contributions: Contributions;
   assets: ThemeAssets;
-  settings: Pick<PluginSettings, 'themeValues' | 'changeThemeValues'>;
+  settings: Pick<PluginSettings, 'readThemeVariableValues' | 'changeThemeValues'>;
   /** Chooses a theme in the place of the user. */
   setThemePreference(theme: string): Promise<void>;
   audit: Audit;
@@ -46,17 +46,20 @@ export interface PluginThemesOptions {
 export interface PluginThemes {
   handlers: Handlers<'themes'> & Pick<Handlers, 'app.setTheme'>;
   /** Enters the themes of a plugin's manifest. One that can't be taken is left out. */
-  enterDeclared(run: PluginRun): Promise<void>;
+  registerThemes(run: LoadedPlugin): Promise<void>;
   /** Gives variables of a declared theme other values, by the theme's full id or its own. */
-  setVariables(run: PluginRun, themeId: string, values: unknown): Promise<void>;
+  setVariables(run: LoadedPlugin, themeId: string, values: unknown): Promise<void>;
 }
 
-const declared = (run: PluginRun): PluginThemeContribution[] =>
+const declared = (run: LoadedPlugin): PluginThemeContribution[] =>
   run.manifest.contributes?.themes ?? [];
 
 /** The colours behind the page that the plugin may set. */
-function windowBackgroundOf({ manifest, granted }: PluginRun): PluginTheme['windowBackground'] {
-  if (!granted.has(CONTRIBUTION_KINDS.windowAppearance.permission)) return undefined;
+function resolveWindowBackground({
+  manifest,
+  permissions,
+}: LoadedPlugin): PluginTheme['windowBackground'] {
+  if (!permissions.has(CONTRIBUTION_KINDS.windowAppearance.permission)) return undefined;
   const colors = manifest.contributes?.windowAppearance?.backgroundColor ?? {};
   const isColor = ([, color]: [string, unknown]) => isWindowBackgroundColor(color);
   const valid = Object.entries(colors).filter(isColor);
@@ -67,31 +70,34 @@ export function createPluginThemes(options: PluginThemesOptions): PluginThemes {
   const { contributions, assets, settings, audit } = options;
   const skipped = createSkipped(audit, 'themes');
   /** The full ids of what each run has entered itself: another entry may stand in for its theme. */
-  const entered = new WeakMap<PluginRun, Set<string>>();
+  const entered = new WeakMap<LoadedPlugin, Set<string>>();
   // A long sheet takes 100 ms to clean.
   const inOrder = createSpacedWork((tookMs) => 9 * tookMs);
 
-  const ownIds = (run: PluginRun) => entered.get(run) ?? new Set<string>();
-  const ownTheme = (run: PluginRun, id: string) =>
+  const ownIds = (run: LoadedPlugin) => entered.get(run) ?? new Set<string>();
+  const ownTheme = (run: LoadedPlugin, id: string) =>
     ownIds(run).has(id) ? contributions.find('themes', id) : undefined;
 
-  function enter(run: PluginRun, theme: PluginTheme): void {
+  function enter(run: LoadedPlugin, theme: PluginTheme): void {
     run.ended.throwIfAborted();
     entered.set(run, ownIds(run).add(theme.id));
     contributions.add('themes', run, theme);
   }
 
   /** The rule with the values that were set, or with the defaults once one of them does not fit. */
-  async function variablesCss(run: PluginRun, { id, variables = [] }: PluginThemeContribution) {
+  async function themeVariablesCss(
+    run: LoadedPlugin,
+    { id, variables = [] }: PluginThemeContribution,
+  ) {
     if (variables.length === 0) return undefined;
     const fullId = pluginThemeId(run.id, id);
-    const stored = await settings.themeValues(run, fullId);
+    const stored = await settings.readThemeVariableValues(run, fullId);
     const checked = normalizePluginThemeVariableValues(variables, stored);
     return formatPluginThemeVariables(fullId, variables, checked.ok ? checked.values : {});
   }
 
   /** Fails with the code and the words that say why the theme is left out. */
-  async function read(run: PluginRun, theme: PluginThemeContribution): Promise<PluginTheme> {
+  async function read(run: LoadedPlugin, theme: PluginThemeContribution): Promise<PluginTheme> {
     const id = pluginThemeId(run.id, theme.id);
     const sheet = await readProjectFile(
       run.path,
@@ -109,8 +115,8 @@ export function createPluginThemes(options: PluginThemesOptions): PluginThemes {
     if (!clean.ok) throw refusal('INVALID_CSS', clean.error);
     if (ownTheme(run, id)) throw refusal('DUPLICATE', id);
     files.accept();
-    const rule = await variablesCss(run, theme);
-    const windowBackground = windowBackgroundOf(run);
+    const rule = await themeVariablesCss(run, theme);
+    const windowBackground = resolveWindowBackground(run);
     return {
       id,
       pluginId: run.id,
@@ -123,7 +129,7 @@ export function createPluginThemes(options: PluginThemesOptions): PluginThemes {
   }
 
   /** Cleans a sheet that the plugin's code has written. It can show files by their full paths. */
-  async function cleanCss(run: PluginRun, written: string): Promise<string> {
+  async function cleanCss(run: LoadedPlugin, written: string): Promise<string> {
     const css = written.replace(WINDOWS_PATH, (path) => path.replace(/\\+/g, '/'));
     const wanted = new Set<string>();
     const collect = (target: string) => {
@@ -140,7 +146,7 @@ export function createPluginThemes(options: PluginThemesOptions): PluginThemes {
     return clean.css;
   }
 
-  async function setVariables(run: PluginRun, given: string, values: unknown): Promise<void> {
+  async function setVariables(run: LoadedPlugin, given: string, values: unknown): Promise<void> {
     const themeId = given.replace(pluginThemeId(run.id, ''), '');
     const theme = declared(run).find(({ id }) => id === themeId);
     if (!theme) throw notFound(`theme not found: ${given}`);
@@ -149,7 +155,7 @@ export function createPluginThemes(options: PluginThemesOptions): PluginThemes {
     if (!checked.ok) throw invalid(checked.error);
     const id = pluginThemeId(run.id, themeId);
     await settings.changeThemeValues(run, id, checked.values);
-    const rule = await variablesCss(run, theme);
+    const rule = await themeVariablesCss(run, theme);
     const shown = ownTheme(run, id);
     if (shown && rule) enter(run, { ...shown, variablesCss: rule });
     audit({ pluginId: run.id, api: 'themes.setVariables', ok: true, themeId });
@@ -158,14 +164,14 @@ export function createPluginThemes(options: PluginThemesOptions): PluginThemes {
   return {
     setVariables: (run, themeId, values) => inOrder(run, () => setVariables(run, themeId, values)),
 
-    async enterDeclared(run) {
+    async registerThemes(run) {
       const themes = declared(run);
       if (themes.length === 0) return;
-      if (!run.granted.has(CONTRIBUTION_KINDS.themes.permission)) {
+      if (!run.permissions.has(CONTRIBUTION_KINDS.themes.permission)) {
         return skipped(run, 'PERMISSION_DENIED', { count: themes.length });
       }
       const { permission } = CONTRIBUTION_KINDS.windowAppearance;
-      if (run.manifest.contributes?.windowAppearance && !run.granted.has(permission)) {
+      if (run.manifest.contributes?.windowAppearance && !run.permissions.has(permission)) {
         const message = `contributes.windowAppearance requires ${permission}`;
         skipped(run, 'PERMISSION_DENIED', { message });
       }
@@ -197,7 +203,7 @@ export function createPluginThemes(options: PluginThemesOptions): PluginThemes {
         inOrder(run, async () => {
           const { id: givenId, label, base, css } = record(given) ?? {};
           const themeId = trimmed(givenId) ?? '';
-          if (!THEME_ID.test(themeId)) {
+          if (!THEME_LOCAL_ID_PATTERN.test(themeId)) {
             throw invalid(`theme id must match [a-zA-Z][a-zA-Z0-9_-]{0,63}: ${themeId}`);
           }
           const id = pluginThemeId(run.id, themeId);

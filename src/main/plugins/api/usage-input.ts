@@ -4,8 +4,8 @@ import { record } from '#shared/values';
 import { isGiven } from './session-input.ts';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
-const USUAL_WINDOW_MS = 30 * DAY_MS;
-const MAX_WINDOW_MS = 365 * DAY_MS;
+const PLUGIN_USAGE_DEFAULT_WINDOW_MS = 30 * DAY_MS;
+const PLUGIN_USAGE_MAX_WINDOW_MS = 365 * DAY_MS;
 const MAX_PAGE = 500;
 
 const isWhole = (value: unknown): value is number => Number.isInteger(value);
@@ -13,7 +13,7 @@ const isFilled = (value: unknown): value is string =>
   typeof value === 'string' && value.trim() !== '';
 
 /** Fails with the first thing that is wrong; what nobody knows of is left out. */
-export function readUsageQuery(given: unknown, now = Date.now()): UsageQuery {
+export function normalizePluginUsageListTurnsInput(given: unknown, now = Date.now()): UsageQuery {
   const invalid = (message: string) => new CodedError('INVALID_PARAMS', message);
   const input = isGiven(given) ? record(given) : {};
   if (!input) throw invalid('usage input must be an object');
@@ -36,9 +36,9 @@ export function readUsageQuery(given: unknown, now = Date.now()): UsageQuery {
   const fromMs = field('fromMs', isTime, 'a non-negative integer');
   const toMs = field('toMs', isTime, 'a non-negative integer');
   const end = toMs ?? now;
-  const length = end - (fromMs ?? end - USUAL_WINDOW_MS);
+  const length = end - (fromMs ?? end - PLUGIN_USAGE_DEFAULT_WINDOW_MS);
   if (length < 0) throw invalid('toMs must be >= fromMs');
-  if (length > MAX_WINDOW_MS) throw invalid('usage window must span at most 365 days');
+  if (length > PLUGIN_USAGE_MAX_WINDOW_MS) throw invalid('usage window must span at most 365 days');
 
   return {
     fromMs,

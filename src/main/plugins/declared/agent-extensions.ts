@@ -3,11 +3,11 @@ import { join } from 'node:path';
 import type { Contributions } from '#main/contributions';
 import { pathIsWithin } from '#main/core';
 import { CONTRIBUTION_KINDS } from '#shared/plugins';
-import type { PluginRun } from '../process/run.ts';
+import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import { type Audit, createSkipped } from './audit.ts';
 
 /** A file of the plugin, free of links; nothing for one that is missing or lies elsewhere. */
-async function findFile(run: PluginRun, path: string): Promise<string | undefined> {
+async function findFile(run: LoadedPlugin, path: string): Promise<string | undefined> {
   const file = await realpath(join(run.path, path)).catch(() => undefined);
   const isInside = file !== undefined && pathIsWithin(run.path, file);
   return isInside && (await stat(file)).isFile() ? file : undefined;
@@ -19,10 +19,10 @@ export function createAgentExtensionEntry(options: { contributions: Contribution
   const skipped = createSkipped(audit, 'agentExtensions');
   const { permission } = CONTRIBUTION_KINDS.agentExtensions;
 
-  return async (run: PluginRun): Promise<void> => {
+  return async function registerAgentExtensions(run: LoadedPlugin): Promise<void> {
     const declared = run.manifest.contributes?.agentExtensions ?? [];
     if (declared.length === 0) return;
-    if (!run.granted.has(permission)) {
+    if (!run.permissions.has(permission)) {
       return skipped(run, 'PERMISSION_DENIED', { count: declared.length });
     }
     const { id: pluginId, path: root } = run;

@@ -5,7 +5,7 @@ import { beforeEach, describe, expect, it, onTestFinished } from 'vitest';
 import { type Contributions, createContributions } from '#main/contributions';
 import type { McpClientOptions, McpServerClient } from '#main/mcp';
 import type { PluginContributions, PluginPermission } from '#shared/plugins';
-import type { PluginRun } from '../process/run.ts';
+import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import { createAgentExtensionEntry } from './agent-extensions.ts';
 import { createMcpServerEntry } from './mcp-servers.ts';
 import { createSkillEntry } from './skills.ts';
@@ -40,14 +40,14 @@ function plugin(
     id,
     path,
     manifest: { name: 'Acme', contributes, net: { domains: ['Docs.Example'] } },
-    granted: new Set<string>([permission]),
+    permissions: new Set<string>([permission]),
     ended: end.signal,
-  } as unknown as PluginRun;
+  } as unknown as LoadedPlugin;
   return { run, path, end: () => end.abort() };
 }
 
 describe('skills', () => {
-  const enter = (run: PluginRun) => createSkillEntry({ contributions, audit })(run);
+  const enter = (run: LoadedPlugin) => createSkillEntry({ contributions, audit })(run);
 
   it('names and shortens what documents say, and reads them anew', async () => {
     const head = `---\nname: Review\ndescription: ${'d'.repeat(300)}\n---\n`;
@@ -129,7 +129,7 @@ describe('MCP servers', () => {
       close: async () => void closed.push(server.id),
     } as unknown as McpServerClient;
   }
-  const enter = (run: PluginRun, settings = {}) =>
+  const enter = (run: LoadedPlugin, settings = {}) =>
     createMcpServerEntry({
       contributions,
       audit,

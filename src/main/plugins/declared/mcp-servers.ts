@@ -12,7 +12,7 @@ import {
 } from '#shared/plugins';
 import { record } from '#shared/values';
 import { assertEgress, netDomains } from '../api/network/domains.ts';
-import type { PluginRun } from '../process/run.ts';
+import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import { type Audit, createSkipped } from './audit.ts';
 
 export interface McpServerEntryOptions {
@@ -20,7 +20,7 @@ export interface McpServerEntryOptions {
   audit: Audit;
   createClient(options: McpClientOptions): McpServerClient;
   /** The settings as the plugin itself reads them. */
-  readSettings(run: PluginRun): Promise<Readonly<Record<string, unknown>>>;
+  readSettings(run: LoadedPlugin): Promise<Readonly<Record<string, unknown>>>;
   patienceMs?: number;
 }
 
@@ -29,20 +29,20 @@ const PATIENCE_MS = 3000;
 
 const denied = (message: string) => new CodedError('PERMISSION_DENIED', message);
 
-function assertAllowed(run: PluginRun, server: PluginMcpServer): void {
+function assertAllowed(run: LoadedPlugin, server: PluginMcpServer): void {
   const permission = server.transport === 'http' ? 'mcp.server.remote' : 'mcp.server.local';
-  if (!run.granted.has(permission)) throw denied(`missing ${permission}`);
+  if (!run.permissions.has(permission)) throw denied(`missing ${permission}`);
 }
 
 /** Connects the MCP servers that plugins bring, and gives the agent their tools. */
 export function createMcpServerEntry(options: McpServerEntryOptions) {
   const { contributions, audit, createClient, readSettings, patienceMs = PATIENCE_MS } = options;
   const skipped = createSkipped(audit, 'mcp');
-  const { taken: most } = CONTRIBUTION_KINDS.mcpServers;
+  const { taken: MAX_MCP_SERVERS_PER_PLUGIN } = CONTRIBUTION_KINDS.mcpServers;
 
   /** Fails with the code that says why the server is not taken. */
   function open(
-    run: PluginRun,
+    run: LoadedPlugin,
     server: PluginMcpServer,
     settings: Readonly<Record<string, unknown>>,
   ) {
@@ -70,7 +70,7 @@ export function createMcpServerEntry(options: McpServerEntryOptions) {
   }
 
   function addTool(
-    run: PluginRun,
+    run: LoadedPlugin,
     server: PluginMcpServer,
     client: McpServerClient,
     tool: McpToolInfo,
@@ -97,7 +97,7 @@ export function createMcpServerEntry(options: McpServerEntryOptions) {
 
   /** Answers what enters the server's tools. The client has logged why there are none. */
   async function connect(
-    run: PluginRun,
+    run: LoadedPlugin,
     server: PluginMcpServer,
     client: McpServerClient,
   ): Promise<() => void> {
@@ -108,15 +108,15 @@ export function createMcpServerEntry(options: McpServerEntryOptions) {
     };
   }
 
-  return async (run: PluginRun): Promise<void> => {
+  return async function registerMcpServers(run: LoadedPlugin): Promise<void> {
     const declared = run.manifest.contributes?.mcpServers ?? [];
     if (declared.length === 0) return;
     const settings = await readSettings(run).catch(() => ({}));
     run.ended.throwIfAborted();
     const connecting: Promise<() => void>[] = [];
     for (const server of declared) {
-      if (connecting.length === most) {
-        skipped(run, 'LIMIT_EXCEEDED', { count: declared.length - most });
+      if (connecting.length === MAX_MCP_SERVERS_PER_PLUGIN) {
+        skipped(run, 'LIMIT_EXCEEDED', { count: declared.length - MAX_MCP_SERVERS_PER_PLUGIN });
         break;
       }
       try {

@@ -5,22 +5,22 @@ import { parseFrontMatter } from '#shared/documents';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
 import { CONTRIBUTION_KINDS, type PluginSkillContribution } from '#shared/plugins';
 import { cutText, record, trimmed } from '#shared/values';
-import type { PluginRun } from '../process/run.ts';
+import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import { type Audit, createSkipped } from './audit.ts';
 
-const MAX_BYTES = 128 * 1024;
-const MAX_DESCRIPTION = 240;
+const MAX_SKILL_BYTES = 128 * 1024;
+const MAX_SKILL_DESCRIPTION_CHARS = 240;
 
 /** "docs/Review Guide.md" is "review-guide". */
-function idFromPath(path: string): string {
+function skillIdFromPath(path: string): string {
   const file = path.split(/[\\/]/).at(-1) ?? '';
   const name = file.replace(/\.[^.]*$/, '').toLowerCase();
   return name.replace(/[^a-z0-9]+/g, '-').replace(/^-|-$/g, '') || 'skill';
 }
 
 function shorten(text: string): string {
-  if (text.length <= MAX_DESCRIPTION) return text;
-  return `${cutText(text, MAX_DESCRIPTION - 1).trimEnd()}…`;
+  if (text.length <= MAX_SKILL_DESCRIPTION_CHARS) return text;
+  return `${cutText(text, MAX_SKILL_DESCRIPTION_CHARS - 1).trimEnd()}…`;
 }
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
@@ -29,12 +29,12 @@ const textOf = (value: unknown) => (typeof value === 'string' ? value : undefine
 export function createSkillEntry(options: { contributions: Contributions; audit: Audit }) {
   const { contributions, audit } = options;
   const skipped = createSkipped(audit, 'skills');
-  const { permission, taken: most } = CONTRIBUTION_KINDS.skills;
+  const { permission, taken: MAX_SKILLS_PER_PLUGIN } = CONTRIBUTION_KINDS.skills;
 
   /** Fails with the code that says why there is no such skill. */
-  async function read(run: PluginRun, path: string) {
+  async function read(run: LoadedPlugin, path: string) {
     const location = join(run.path, path);
-    const found = await readProjectFile(run.path, location, MAX_BYTES).catch((error) => {
+    const found = await readProjectFile(run.path, location, MAX_SKILL_BYTES).catch((error) => {
       const code = stableCode(error) ?? record(error)?.code;
       const isMissing = code === 'ENOENT' || code === 'PATH_OUTSIDE_WORKSPACE';
       throw new CodedError(isMissing ? 'NOT_FOUND' : 'READ_FAILED', messageOf(error));
@@ -46,8 +46,8 @@ export function createSkillEntry(options: { contributions: Contributions; audit:
   }
 
   /** Documents change while their plugin runs, so each use reads anew. */
-  async function load(
-    run: PluginRun,
+  async function loadSkillBody(
+    run: LoadedPlugin,
     id: string,
     name: string,
     path: string,
@@ -67,10 +67,10 @@ export function createSkillEntry(options: { contributions: Contributions; audit:
     }
   }
 
-  async function enter(run: PluginRun, declared: PluginSkillContribution): Promise<void> {
+  async function enter(run: LoadedPlugin, declared: PluginSkillContribution): Promise<void> {
     const path = declared.path.trim();
     const { fields } = await read(run, path);
-    const skillId = trimmed(String(declared.id ?? '')) ?? idFromPath(path);
+    const skillId = trimmed(String(declared.id ?? '')) ?? skillIdFromPath(path);
     const id = `${run.id}/${skillId}`;
     if (contributions.find('skills', id))
       throw new CodedError('DUPLICATE', `${id} is there already`);
@@ -82,20 +82,20 @@ export function createSkillEntry(options: { contributions: Contributions; audit:
       id,
       name,
       description: shorten(description.trim()),
-      load: () => load(run, id, name, path),
+      load: () => loadSkillBody(run, id, name, path),
     });
   }
 
-  return async (run: PluginRun): Promise<void> => {
+  return async function registerSkills(run: LoadedPlugin): Promise<void> {
     const declared = run.manifest.contributes?.skills ?? [];
     if (declared.length === 0) return;
-    if (!run.granted.has(permission)) {
+    if (!run.permissions.has(permission)) {
       return skipped(run, 'PERMISSION_DENIED', { count: declared.length });
     }
     let count = 0;
     for (const entry of declared) {
-      if (count === most) {
-        skipped(run, 'LIMIT_EXCEEDED', { count: declared.length - most });
+      if (count === MAX_SKILLS_PER_PLUGIN) {
+        skipped(run, 'LIMIT_EXCEEDED', { count: declared.length - MAX_SKILLS_PER_PLUGIN });
         break;
       }
       const skill = typeof entry === 'string' ? { path: entry } : entry;

@@ -22,7 +22,7 @@ function setUp(load: (path: string) => Promise<void> = async () => {}) {
   const events = createMainEvents();
   events.plugins.event((change) => heard.push(change));
   const plugins = {
-    find: () => undefined,
+    getLoaded: () => undefined,
     devApproval: () => null,
     async unload(id: string) {
       running.delete(id);

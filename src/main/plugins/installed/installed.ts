@@ -6,7 +6,7 @@ import type { PluginRuntime } from '../process/runtime.ts';
 export interface InstalledPluginsOptions {
   backends: Pick<Backends, 'host'>;
   events: Pick<MainEvents, 'plugins'>;
-  plugins: Pick<PluginRuntime, 'find' | 'loadFromPath' | 'unload'>;
+  plugins: Pick<PluginRuntime, 'getLoaded' | 'loadFromPath' | 'unload'>;
   /** Gets all plugins in their order, each time they are read. */
   onListed(rows: InstalledPluginRecord[]): void;
 }
@@ -133,7 +133,7 @@ export function createInstalledPlugins(options: InstalledPluginsOptions): Instal
     },
 
     faultOf: (pluginId) =>
-      refusals.get(pluginId) ?? (plugins.find(pluginId) ? undefined : faults.get(pluginId)),
+      refusals.get(pluginId) ?? (plugins.getLoaded(pluginId) ? undefined : faults.get(pluginId)),
     noteFault: (pluginId, message) => void faults.set(pluginId, message),
     noteChange(pluginId, problem) {
       if (problem === undefined) refusals.delete(pluginId);

@@ -23,7 +23,7 @@ function setUp(loadFromPath: (path: string) => Promise<never>) {
     events: createMainEvents(),
     onListed: (rows) => log.push(`${rows.length} listed`),
     plugins: {
-      find: () => undefined,
+      getLoaded: () => undefined,
       unload: async () => {},
       loadFromPath(path, granted, options) {
         log.push(`${path} ${granted} ${options?.development}`);

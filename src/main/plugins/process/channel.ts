@@ -2,8 +2,8 @@ import type { UtilityProcess } from '#platform';
 import { CodedError, stableCode } from '#shared/errors';
 import {
   type HostApiCall,
-  PLUGIN_CALL_LIMITS_MS,
-  PLUGIN_LOAD_LIMIT_MS,
+  PLUGIN_CALL_TIMEOUTS_MS,
+  PLUGIN_LOAD_TIMEOUT_MS,
   type PluginHostCall,
   type PluginHostEvent,
   type PluginHostInit,
@@ -144,7 +144,7 @@ export function createChannel(options: ChannelOptions): Channel {
   function ask(question: Question, { signal, limitMs }: AskOptions = {}): Promise<unknown> {
     const invocationId = question.t === 'call' ? question.invocationId : undefined;
     const usualMs =
-      question.t === 'call' ? PLUGIN_CALL_LIMITS_MS[question.method] : PLUGIN_LOAD_LIMIT_MS;
+      question.t === 'call' ? PLUGIN_CALL_TIMEOUTS_MS[question.method] : PLUGIN_LOAD_TIMEOUT_MS;
 
     return new Promise((resolve, reject) => {
       if (closed) return reject(closed);

@@ -2,7 +2,7 @@ import { tmpdir } from 'node:os';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { PluginServiceContribution } from '#shared/plugins';
 import { createCrashRestarts } from './crash-restarts.ts';
-import type { PluginRun } from './run.ts';
+import type { LoadedPlugin } from './loaded-plugin.ts';
 
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
@@ -11,11 +11,11 @@ function setUp(services: PluginServiceContribution[] = [{ id: 'watch' }]) {
   const run = {
     id: 'a',
     path: tmpdir(),
-    granted: new Set(['background.service']),
+    permissions: new Set(['background.service']),
     manifest: { id: 'a', contributes: { services } },
-  } as unknown as PluginRun;
+  } as unknown as LoadedPlugin;
   const failures: string[] = [];
-  const load = vi.fn(async () => restarts.noteStarted('a'));
+  const load = vi.fn(async () => restarts.scheduleHealthyReset('a'));
   const restarts = createCrashRestarts({
     services: { fail: (_, count, message) => failures.push(`${count} ${message}`) },
     audit() {},
@@ -24,7 +24,7 @@ function setUp(services: PluginServiceContribution[] = [{ id: 'watch' }]) {
   /** The seconds after which the plugin is loaded again; nothing when it stays down. */
   async function crash(): Promise<number | undefined> {
     load.mockClear();
-    restarts.supervise(run, 'exit code 1');
+    restarts.superviseCrash(run, 'exit code 1');
     for (let seconds = 1; seconds <= 40; seconds++) {
       await vi.advanceTimersByTimeAsync(1000);
       if (load.mock.calls.length > 0) return seconds;

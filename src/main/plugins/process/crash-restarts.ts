@@ -1,16 +1,16 @@
 import { existsSync } from 'node:fs';
 import { messageOf, stableCode } from '#shared/errors';
 import type { PluginAuditEntry } from '../api/gate.ts';
-import type { PluginRun } from './run.ts';
+import type { LoadedPlugin } from './loaded-plugin.ts';
 import { declaredServices, type Services } from './services.ts';
 
-const FIRST_DELAY_MS = 1000;
-const LONGEST_DELAY_MS = 30_000;
-const MOST_RESTARTS = 5;
+const SERVICE_RESTART_BASE_MS = 1000;
+const SERVICE_RESTART_MAX_DELAY_MS = 30_000;
+const MAX_SERVICE_RESTARTS = 5;
 /** A plugin that has run for so long begins to count anew. */
-const HEALTHY_MS = 60_000;
+const SERVICE_HEALTHY_MS = 60_000;
 
-interface Record {
+interface PluginRestartRecord {
   attempts: number;
   restart?: NodeJS.Timeout;
   healthy?: NodeJS.Timeout;
@@ -20,25 +20,25 @@ export interface CrashRestartsOptions {
   services: Pick<Services, 'fail'>;
   audit(entry: PluginAuditEntry): void;
   /** Runs the plugin anew, unless it runs already. */
-  load(former: PluginRun): Promise<unknown>;
+  load(former: LoadedPlugin): Promise<unknown>;
 }
 
 /** Brings plugins with resident services back after a crash, later each time, and not for ever. */
 export interface CrashRestarts {
   /** How often the plugin was started again so far. */
   count(pluginId: string): number;
-  supervise(run: PluginRun, exitLabel: string): void;
+  superviseCrash(run: LoadedPlugin, exitLabel: string): void;
   /** The services of the new run have been started. */
-  noteStarted(pluginId: string): void;
+  scheduleHealthyReset(pluginId: string): void;
   cancel(pluginId: string): void;
   cancelAll(): void;
 }
 
 export function createCrashRestarts(options: CrashRestartsOptions): CrashRestarts {
   const { services, audit } = options;
-  const records = new Map<string, Record>();
+  const records = new Map<string, PluginRestartRecord>();
 
-  async function restart(run: PluginRun, attempt: number): Promise<void> {
+  async function restartAfterCrash(run: LoadedPlugin, attempt: number): Promise<void> {
     if (!existsSync(run.path)) return;
     const entry = { pluginId: run.id, api: 'plugin.service.restart', attempt };
     try {
@@ -62,7 +62,7 @@ export function createCrashRestarts(options: CrashRestartsOptions): CrashRestart
   return {
     count: (pluginId) => records.get(pluginId)?.attempts ?? 0,
 
-    supervise(run, exitLabel) {
+    superviseCrash(run, exitLabel) {
       const { id: pluginId, manifest } = run;
       const used = declaredServices(manifest);
       if (used.length === 0) return;
@@ -70,28 +70,31 @@ export function createCrashRestarts(options: CrashRestartsOptions): CrashRestart
       clearTimeout(record.healthy);
       services.fail(manifest, record.attempts, `plugin host process exited (${exitLabel})`);
       const mayRestart =
-        run.granted.has('background.service') &&
+        run.permissions.has('background.service') &&
         used.some(({ autoRestart }) => autoRestart !== false);
       if (!mayRestart) return;
 
       record.attempts += 1;
       records.set(pluginId, record);
       const { attempts: attempt } = record;
-      if (attempt > MOST_RESTARTS) {
-        services.fail(manifest, MOST_RESTARTS, 'restart limit reached');
-        const limit = { errorCode: 'LIMIT_EXCEEDED', attempts: MOST_RESTARTS };
+      if (attempt > MAX_SERVICE_RESTARTS) {
+        services.fail(manifest, MAX_SERVICE_RESTARTS, 'restart limit reached');
+        const limit = { errorCode: 'LIMIT_EXCEEDED', attempts: MAX_SERVICE_RESTARTS };
         return audit({ pluginId, api: 'plugin.service.restart', ok: false, ...limit });
       }
-      const delayMs = Math.min(FIRST_DELAY_MS * 2 ** (attempt - 1), LONGEST_DELAY_MS);
+      const delayMs = Math.min(
+        SERVICE_RESTART_BASE_MS * 2 ** (attempt - 1),
+        SERVICE_RESTART_MAX_DELAY_MS,
+      );
       audit({ pluginId, api: 'plugin.service.restart.scheduled', ok: true, attempt, delayMs });
-      record.restart = setTimeout(() => void restart(run, attempt), delayMs);
+      record.restart = setTimeout(() => void restartAfterCrash(run, attempt), delayMs);
     },
 
-    noteStarted(pluginId) {
+    scheduleHealthyReset(pluginId) {
       const record = records.get(pluginId);
       if (!record) return;
       clearTimeout(record.healthy);
-      record.healthy = setTimeout(() => records.delete(pluginId), HEALTHY_MS).unref();
+      record.healthy = setTimeout(() => records.delete(pluginId), SERVICE_HEALTHY_MS).unref();
     },
 
     cancel,

@@ -1,10 +1,10 @@
-import type { PluginLogLine } from '#shared/plugins';
+import type { PluginHostLog } from '#shared/plugins';
 
 const LINES_A_SECOND = 100;
 const LONGEST_LINE = 8000;
 
 /** A line as the log has it. */
-export interface LogLine extends Pick<PluginLogLine, 'level' | 'message'> {
+export interface LogLine extends Pick<PluginHostLog, 'level' | 'message'> {
   /** Written by the plugin through its API, or to the output of its process. */
   api: 'plugin.log' | 'plugin.stdio';
 }

@@ -1,43 +1,43 @@
 import type { UtilityProcess } from '#platform';
 import { CodedError } from '#shared/errors';
 import type {
-  PluginBusMessage,
+  BusMessage,
   PluginEvent,
-  PluginFsAccess,
+  PluginFsPolicy,
   PluginHostCalls,
   PluginManifest,
 } from '#shared/plugins';
 import type { Gate } from '../api/gate.ts';
-import type { ToolInvocations } from '../api/invocations.ts';
+import type { PluginToolInvocations } from '../api/invocations.ts';
 import { type Channel, createChannel } from './channel.ts';
 import { describeExit } from './exit-code.ts';
+import type { LoadedPlugin, PluginIdentity, ToolSession } from './loaded-plugin.ts';
 import type { LogLine } from './log-lines.ts';
-import type { PluginIdentity, PluginRun, ToolSession } from './run.ts';
 
 export interface PluginProcessOptions {
   process: UtilityProcess;
-  gate: Gate;
-  invocations: ToolInvocations;
-  log(run: PluginRun, line: LogLine): void;
+  dispatchHostCall: Gate;
+  invocations: PluginToolInvocations;
+  log(run: LoadedPlugin, line: LogLine): void;
   /** The process has ended by itself, or was ended because it was of no more use. */
   onCrash(run: PluginProcess, exitCode: number | null, wasRunning: boolean): void;
 }
 
 /** The run of a plugin, and what the runtime alone may do with it. */
-export class PluginProcess implements PluginRun {
+export class PluginProcess implements LoadedPlugin {
   readonly id: string;
   readonly manifest: PluginManifest;
   readonly path: string;
   readonly dataDir: string;
-  readonly isDevelopment: boolean;
-  readonly granted: ReadonlySet<string>;
-  readonly files: PluginFsAccess;
+  readonly development: boolean;
+  readonly permissions: ReadonlySet<string>;
+  readonly fsPolicy: PluginFsPolicy;
   readonly ended: AbortSignal;
   readonly #end = new AbortController();
   readonly #process: UtilityProcess;
   readonly #channel: Channel;
-  readonly #invocations: ToolInvocations;
-  #state: PluginRun['state'] = 'starting';
+  readonly #invocations: PluginToolInvocations;
+  #state: LoadedPlugin['state'] = 'starting';
 
   constructor(identity: PluginIdentity, options: PluginProcessOptions) {
     const { manifest } = identity;
@@ -45,9 +45,9 @@ export class PluginProcess implements PluginRun {
     this.manifest = manifest;
     this.path = identity.path;
     this.dataDir = identity.dataDir;
-    this.isDevelopment = identity.isDevelopment;
-    this.granted = identity.granted;
-    this.files = identity.files;
+    this.development = identity.development;
+    this.permissions = identity.permissions;
+    this.fsPolicy = identity.fsPolicy;
     this.ended = this.#end.signal;
     this.#invocations = options.invocations;
     this.#process = options.process;
@@ -56,7 +56,7 @@ export class PluginProcess implements PluginRun {
     this.#channel = createChannel({
       process: options.process,
       pluginId: manifest.id,
-      answer: (call) => options.gate(this, call),
+      answer: (call) => options.dispatchHostCall(this, call),
       log: (line) => options.log(this, line),
       onLost: (lost) => {
         reason ??= lost;
@@ -73,7 +73,7 @@ export class PluginProcess implements PluginRun {
     });
   }
 
-  get state(): PluginRun['state'] {
+  get state(): LoadedPlugin['state'] {
     return this.#state;
   }
 
@@ -97,7 +97,7 @@ export class PluginProcess implements PluginRun {
   beginEnd(reason: string): void {
     if (this.#state === 'gone') return;
     this.#state = 'ending';
-    this.#invocations.cancelRun(this, reason);
+    this.#invocations.cancelOwner(this, reason);
   }
 
   /** Lets the plugin tidy up, for as long as that may take. Never fails. */
@@ -113,7 +113,7 @@ export class PluginProcess implements PluginRun {
   ): void {
     if (this.#state === 'gone') return;
     this.#state = 'gone';
-    this.#invocations.cancelRun(this, reason);
+    this.#invocations.cancelOwner(this, reason);
     this.#channel.close(error);
     this.#process.kill();
     this.#end.abort(error);
@@ -153,7 +153,7 @@ export class PluginProcess implements PluginRun {
     this.#channel.tell({ t: 'event', event, args });
   }
 
-  deliver(subscriptionId: string, message: PluginBusMessage): void {
+  deliver(subscriptionId: string, message: BusMessage): void {
     this.#channel.tell({ t: 'event', event: 'bus.message', subscriptionId, message });
   }
 }

@@ -6,20 +6,21 @@ import type { UtilityProcesses } from '#platform';
 import { messageOf, stableCode } from '#shared/errors';
 import type { PluginServiceState } from '#shared/ipc';
 import {
-  PLUGIN_CALL_LIMITS_MS,
+  PLUGIN_HOOK_TIMEOUT_MS,
+  PLUGIN_SHUTDOWN_HOOK_TIMEOUT_MS,
   type PluginFsAccess,
   type PluginManifest,
   resolveFsAccess,
 } from '#shared/plugins';
 import { createGate, type PluginAuditEntry } from '../api/gate.ts';
 import type { Handlers } from '../api/handler.ts';
-import { createToolInvocations } from '../api/invocations.ts';
+import { createPluginToolInvocations } from '../api/invocations.ts';
 import { createPageCalls, type PageCallOptions, type PageCalls } from '../api/page-calls.ts';
 import { untilAborted } from '../api/until-aborted.ts';
 import { requestedBeyond } from './approval.ts';
 import { createCrashRestarts } from './crash-restarts.ts';
 import { describeExit } from './exit-code.ts';
-import { createFolderWatch } from './folder-watch.ts';
+import { createDevPluginWatcher } from './folder-watch.ts';
 import {
   assertMainModule,
   preparePluginDataDir,
@@ -27,12 +28,13 @@ import {
   readRawManifest,
   shareFolder,
 } from './folders.ts';
+import type { LoadedPlugin, PluginCrash } from './loaded-plugin.ts';
 import { PluginProcess } from './plugin-process.ts';
-import type { PluginCrash, PluginRun } from './run.ts';
 import { createServices } from './services.ts';
 
 /** The last review of a plugin under development. */
-export interface DevelopmentApproval {
+export interface DevPluginRecord {
+  path: string;
   /** The permissions that the user has allowed. */
   permissions: readonly string[];
   /** All that it asked for, also what was declined. */
@@ -56,16 +58,16 @@ export interface PluginRuntime {
   /** Ends a plugin, also one that waits for its next start after a crash. Never fails. */
   unload(pluginId: string): Promise<void>;
   /** The current run of a plugin. */
-  find(pluginId: string): PluginRun | undefined;
-  runs(): readonly PluginRun[];
+  getLoaded(pluginId: string): LoadedPlugin | undefined;
+  listLoaded(): readonly LoadedPlugin[];
 
   /** The access allowed at the last review; null for plugins that are not under development. */
-  devApproval(pluginId: string): DevelopmentApproval | null;
+  devApproval(pluginId: string): DevPluginRecord | null;
 
   /** Answers a call of a plugin's page: by the application, or by the plugin's own code. */
-  callFromPage: PageCalls;
+  invokePanelBridge: PageCalls;
 
-  serviceStates(): readonly PluginServiceState[];
+  getServiceStates(): readonly PluginServiceState[];
   /** Cancels what the tools of plugins do for a session. */
   cancelSessionTools(sessionId: string, reason: string): void;
   /** Ends all plugins, within three seconds. */
@@ -78,7 +80,7 @@ export interface PluginLimits {
   unloadMs?: number;
 }
 
-export interface PluginRuntimeOptions {
+export interface PluginRuntimeServices {
   processes: UtilityProcesses;
   /** The program that runs a plugin. */
   hostEntry: string;
@@ -90,15 +92,20 @@ export interface PluginRuntimeOptions {
    * Each enters one kind of what manifests declare, in this order, once the plugin's load hook is
    * done. An entry that can't be taken is skipped and logged; the plugin runs without it.
    */
-  declared: readonly ((run: PluginRun) => Promise<void> | void)[];
-  registerDropped: PageCallOptions['registerDropped'];
+  declared: readonly ((run: LoadedPlugin) => Promise<void> | void)[];
+  registerDroppedFile: PageCallOptions['registerDroppedFile'];
   audit(entry: PluginAuditEntry): void;
-  onCrash(crash: PluginCrash): void;
+  onPluginCrash(crash: PluginCrash): void;
   /** The run is over, and all that it had added is gone. Its pages have to go, too. */
-  onEnded(run: PluginRun): void;
+  onPluginUnload(run: LoadedPlugin): void;
   onServiceChange(state: PluginServiceState): void;
   /** A changed plugin under development was loaded again, or could not be. */
-  onReloaded(outcome: { pluginId: string; name: string; ok: boolean; message?: string }): void;
+  onPluginReloaded(outcome: {
+    pluginId: string;
+    name: string;
+    ok: boolean;
+    message?: string;
+  }): void;
   limits?: PluginLimits;
 }
 
@@ -106,8 +113,7 @@ export interface PluginRuntimeOptions {
 const HEAP_LIMIT = 512;
 /** How long a changed plugin waits for the start of its former code. */
 const START_PATIENCE_MS = 500;
-const SHUTDOWN_MS = 3000;
-const SHUTDOWN_HOOK_MS = 1500;
+const PLUGIN_DISPOSE_ALL_TIMEOUT_MS = 3000;
 
 /**
  * The permissions that the manifest asks for and the user has allowed; all of them without a list.
@@ -117,40 +123,40 @@ function allowedOf({ permissions }: PluginFsAccess, granted: readonly string[] |
   return permissions.filter((name) => !allowed || allowed.has(name));
 }
 
-export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntime {
+export function createPluginRuntime(options: PluginRuntimeServices): PluginRuntime {
   const { contributions, dataDir, audit, limits = {} } = options;
-  const invocations = createToolInvocations();
-  const gate = createGate({ api: options.api, invocations, audit });
+  const invocations = createPluginToolInvocations();
+  const dispatchHostCall = createGate({ api: options.api, invocations, audit });
   const services = createServices({ audit, onChange: options.onServiceChange });
   const inTurn = createInOrder<string>();
-  const runs = new Map<string, PluginProcess>();
-  const approvals = new Map<string, DevelopmentApproval & { path: string }>();
+  const loaded = new Map<string, PluginProcess>();
+  const devPlugins = new Map<string, DevPluginRecord>();
   let isClosing = false;
 
   const restarts = createCrashRestarts({
     services,
     audit,
-    load: ({ id, path, granted, isDevelopment }) =>
+    load: ({ id, path, permissions, development }) =>
       inTurn(id, async () => {
         // The user has ended it, or loaded it, while the restart waited for its turn.
-        if (runs.has(id) || restarts.count(id) === 0) return;
-        await start(readManifest(path), path, [...granted], isDevelopment);
+        if (loaded.has(id) || restarts.count(id) === 0) return;
+        await start(readManifest(path), path, [...permissions], development);
       }),
   });
-  const watch = createFolderWatch({
-    onChange: (pluginId) => void reload(pluginId),
+  const watch = createDevPluginWatcher({
+    onChange: (pluginId) => void reloadDevPlugin(pluginId),
     onProblem: (pluginId, message) =>
       audit({ pluginId, api: 'plugin.watch.error', ok: false, message }),
   });
 
-  function handleCrash(run: PluginProcess, code: number | null, wasRunning: boolean): void {
+  function handleChildExit(run: PluginProcess, code: number | null, wasRunning: boolean): void {
     const { id: pluginId, manifest } = run;
     const { exitCode, exitCodeHex, label } = describeExit(code);
     const exit = { exitCode, ...(exitCodeHex && { exitCodeHex }) };
     audit({ pluginId, api: 'plugin.crash', ok: false, errorCode: 'PLUGIN_CRASHED', ...exit });
-    options.onCrash({ pluginId, name: manifest.name, ...exit });
+    options.onPluginCrash({ pluginId, name: manifest.name, ...exit });
     // A plugin that dies while it starts would only do so again.
-    if (wasRunning) restarts.supervise(run, label);
+    if (wasRunning) restarts.superviseCrash(run, label);
   }
 
   async function spawn(
@@ -160,12 +166,12 @@ export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntim
     isDevelopment: boolean,
   ): Promise<PluginProcess> {
     const { id } = manifest;
-    const files = resolveFsAccess(manifest);
+    const access = resolveFsAccess(manifest);
     const path = await realpath(folder);
     const pluginData = await preparePluginDataDir(dataDir, id);
-    const rival = [...runs.keys()].find((other) => shareFolder(other, id));
+    const rival = [...loaded.keys()].find((other) => shareFolder(other, id));
     if (rival) throw new Error(`PLUGIN_INVALID: manifest.id is too much like ${rival}`);
-    // No further wait up to the entry in `runs`: others start at the same time.
+    // No further wait up to the entry in `loaded`: others start at the same time.
     const child = options.processes.spawn(options.hostEntry, {
       serviceName: `wexa-plugin-${id.replace(/[^a-zA-Z0-9._-]/g, '_')}`,
       env: {
@@ -180,28 +186,31 @@ export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntim
       manifest,
       path,
       dataDir: pluginData,
-      isDevelopment,
-      files,
-      granted: new Set(allowedOf(files, granted)),
+      development: isDevelopment,
+      fsPolicy: access.policy,
+      permissions: new Set(allowedOf(access, granted)),
     };
     const run = new PluginProcess(identity, {
       process: child,
-      gate,
+      dispatchHostCall,
       invocations,
       log: ({ id: pluginId }, line) => audit({ pluginId, ...line }),
-      onCrash: handleCrash,
+      onCrash: handleChildExit,
     });
-    runs.set(id, run);
+    loaded.set(id, run);
     run.ended.addEventListener('abort', () => {
       contributions.release(run);
-      if (runs.get(id) === run) runs.delete(id);
-      options.onEnded(run);
+      if (loaded.get(id) === run) loaded.delete(id);
+      options.onPluginUnload(run);
     });
     return run;
   }
 
   /** Does not wait for an entry whose plugin has ended, and keeps nothing of it either. */
-  async function enterDeclared(run: PluginRun, enter: PluginRuntimeOptions['declared'][number]) {
+  async function enterDeclared(
+    run: LoadedPlugin,
+    enter: PluginRuntimeServices['declared'][number],
+  ) {
     const entering = Promise.resolve(enter(run)).finally(() => {
       if (run.ended.aborted) contributions.release(run);
     });
@@ -236,7 +245,7 @@ export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntim
     audit({ pluginId, api: 'plugin.load.success', ok: true });
     void services
       .start(run, restarts.count(pluginId))
-      .then(() => run.state === 'running' && restarts.noteStarted(pluginId));
+      .then(() => run.state === 'running' && restarts.scheduleHealthyReset(pluginId));
     return manifest;
   }
 
@@ -245,39 +254,39 @@ export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntim
    * turn.
    */
   async function end(pluginId: string): Promise<void> {
-    const run = runs.get(pluginId);
+    const run = loaded.get(pluginId);
     if (!run) return;
     run.beginEnd('Plugin unloaded');
     const tidying = services.stop(run).then(() => run.unload());
-    await inTime(tidying, limits.unloadMs ?? PLUGIN_CALL_LIMITS_MS['lifecycle.unload']);
+    await inTime(tidying, limits.unloadMs ?? PLUGIN_HOOK_TIMEOUT_MS);
     run.finish('Plugin unloaded');
     audit({ pluginId, api: 'plugin.unload', ok: true });
   }
 
   /** Stops waiting for a plugin that does not come up, so that the next one can start. */
   function giveUpStart(pluginId: string): void {
-    const run = runs.get(pluginId);
+    const run = loaded.get(pluginId);
     if (run?.state === 'starting') run.finish('Plugin unloaded');
   }
 
   function forget(pluginId: string): void {
     restarts.cancel(pluginId);
     watch.remove(pluginId);
-    approvals.delete(pluginId);
+    devPlugins.delete(pluginId);
   }
 
   /** Loads a changed plugin again, unless it asks for more than it was allowed to ask for. */
-  async function reload(pluginId: string): Promise<void> {
-    const approval = approvals.get(pluginId);
+  async function reloadDevPlugin(pluginId: string): Promise<void> {
+    const approval = devPlugins.get(pluginId);
     if (!approval) return;
-    const name = runs.get(pluginId)?.manifest.name ?? pluginId;
+    const name = loaded.get(pluginId)?.manifest.name ?? pluginId;
     // A start that is under way may end by itself, unless it hangs over the very fault that was
     // mended.
     const patience = setTimeout(giveUpStart, START_PATIENCE_MS, pluginId);
     try {
       const manifest = await inTurn(pluginId, async () => {
         clearTimeout(patience);
-        if (approvals.get(pluginId) !== approval) return;
+        if (devPlugins.get(pluginId) !== approval) return;
         const more = requestedBeyond(approval.manifest, readRawManifest(approval.path));
         if (more.length > 0) {
           const what = `manifest now requests ${more.join(', ')}`;
@@ -291,11 +300,11 @@ export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntim
       });
       if (!manifest) return;
       audit({ pluginId, api: 'plugin.reload.success', ok: true });
-      options.onReloaded({ pluginId, name: manifest.name, ok: true });
+      options.onPluginReloaded({ pluginId, name: manifest.name, ok: true });
     } catch (error) {
       const message = messageOf(error);
       audit({ pluginId, api: 'plugin.reload.error', ok: false, message });
-      options.onReloaded({ pluginId, name, ok: false, message });
+      options.onPluginReloaded({ pluginId, name, ok: false, message });
     }
   }
 
@@ -303,13 +312,13 @@ export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntim
     async loadFromPath(path, granted, { development } = {}) {
       const manifest = readManifest(path);
       const { id } = manifest;
-      const isDevelopment = development ?? approvals.has(id);
+      const isDevelopment = development ?? devPlugins.has(id);
       giveUpStart(id);
       return inTurn(id, () => {
         forget(id);
         if (isDevelopment) {
           const permissions = allowedOf(resolveFsAccess(manifest), granted);
-          approvals.set(id, { path, manifest, permissions });
+          devPlugins.set(id, { path, manifest, permissions });
           // From now on: what changes while it starts belongs to the next run.
           watch.add(id, path);
         }
@@ -326,27 +335,31 @@ export function createPluginRuntime(options: PluginRuntimeOptions): PluginRuntim
       });
     },
 
-    find: (pluginId) => runs.get(pluginId),
-    runs: () => [...runs.values()],
+    getLoaded: (pluginId) => loaded.get(pluginId),
+    listLoaded: () => [...loaded.values()],
 
-    devApproval: (pluginId) => approvals.get(pluginId) ?? null,
+    devApproval: (pluginId) => devPlugins.get(pluginId) ?? null,
 
-    callFromPage: createPageCalls({ gate, audit, registerDropped: options.registerDropped }),
-    serviceStates: services.states,
+    invokePanelBridge: createPageCalls({
+      dispatchHostCall,
+      audit,
+      registerDroppedFile: options.registerDroppedFile,
+    }),
+    getServiceStates: services.states,
     cancelSessionTools: invocations.cancelSession,
 
     async disposeAll() {
       isClosing = true;
       restarts.cancelAll();
       watch.dispose();
-      approvals.clear();
-      const all = [...runs.values()];
+      devPlugins.clear();
+      const all = [...loaded.values()];
       for (const run of all) run.beginEnd('Application shutting down');
       const ending = all.map(async (run) => {
         await services.stop(run);
-        await run.unload(SHUTDOWN_HOOK_MS);
+        await run.unload(PLUGIN_SHUTDOWN_HOOK_TIMEOUT_MS);
       });
-      await inTime(Promise.all(ending), SHUTDOWN_MS);
+      await inTime(Promise.all(ending), PLUGIN_DISPOSE_ALL_TIMEOUT_MS);
       for (const run of all) run.finish('Application shutting down');
       services.clear();
     },

@@ -1,10 +1,14 @@
 import { messageOf, stableCode } from '#shared/errors';
 import type { PluginServiceState } from '#shared/ipc';
-import type { PluginManifest, PluginServiceContribution } from '#shared/plugins';
+import {
+  CONTRIBUTION_KINDS,
+  type PluginManifest,
+  type PluginServiceContribution,
+} from '#shared/plugins';
 import type { PluginAuditEntry } from '../api/gate.ts';
-import type { PluginRun } from './run.ts';
+import type { LoadedPlugin } from './loaded-plugin.ts';
 
-const MOST_SERVICES = 4;
+const { taken: MAX_SERVICES_PER_PLUGIN } = CONTRIBUTION_KINDS.services;
 
 export interface ServicesOptions {
   audit(entry: PluginAuditEntry): void;
@@ -12,7 +16,7 @@ export interface ServicesOptions {
 }
 
 export const declaredServices = ({ contributes }: PluginManifest): PluginServiceContribution[] =>
-  (contributes?.services ?? []).slice(0, MOST_SERVICES);
+  (contributes?.services ?? []).slice(0, MAX_SERVICES_PER_PLUGIN);
 
 /** The resident services of all plugins: they run as long as the plugin does, without a page. */
 export interface Services {
@@ -20,8 +24,8 @@ export interface Services {
    * Starts the services one after the other. One that can't start stays "failed", and the plugin
    * runs on.
    */
-  start(run: PluginRun, restarts: number): Promise<void>;
-  stop(run: PluginRun): Promise<void>;
+  start(run: LoadedPlugin, restarts: number): Promise<void>;
+  stop(run: LoadedPlugin): Promise<void>;
   /** Marks all that a plugin declares as failed. */
   fail(manifest: PluginManifest, restarts: number, message: string): void;
   /** By plugin, then by service. */
@@ -33,7 +37,7 @@ export function createServices({ audit, onChange }: ServicesOptions): Services {
   const states = new Map<string, PluginServiceState>();
   const keyOf = (pluginId: string, serviceId: string) => `${pluginId}:${serviceId}`;
 
-  function set(
+  function setServiceState(
     pluginId: string,
     { id, label }: PluginServiceContribution,
     news: Pick<PluginServiceState, 'state' | 'restarts' | 'message'>,
@@ -49,19 +53,19 @@ export function createServices({ audit, onChange }: ServicesOptions): Services {
     onChange(state);
   }
 
-  async function startOne(run: PluginRun, service: PluginServiceContribution, restarts: number) {
+  async function startOne(run: LoadedPlugin, service: PluginServiceContribution, restarts: number) {
     const entry = { pluginId: run.id, api: 'plugin.service.start', serviceId: service.id };
-    set(run.id, service, { state: 'starting', restarts });
+    setServiceState(run.id, service, { state: 'starting', restarts });
     try {
       await run.ask('service.start', { id: service.id });
       if (run.state !== 'running') return;
-      set(run.id, service, { state: 'running', restarts });
+      setServiceState(run.id, service, { state: 'running', restarts });
       audit({ ...entry, ok: true });
     } catch (error) {
       // A run that has ended has told of its services already.
       if (run.state !== 'running') return;
       const message = messageOf(error);
-      set(run.id, service, { state: 'failed', restarts, message });
+      setServiceState(run.id, service, { state: 'failed', restarts, message });
       const errorCode = stableCode(error) ?? 'SERVICE_START_FAILED';
       audit({ ...entry, ok: false, errorCode, message });
     }
@@ -72,10 +76,10 @@ export function createServices({ audit, onChange }: ServicesOptions): Services {
       const declared = run.manifest.contributes?.services ?? [];
       if (declared.length === 0) return;
       const skipped = { pluginId: run.id, api: 'plugin.services.skipped', ok: false };
-      if (!run.granted.has('background.service')) {
+      if (!run.permissions.has('background.service')) {
         return audit({ ...skipped, errorCode: 'PERMISSION_DENIED', count: declared.length });
       }
-      const excess = declared.length - MOST_SERVICES;
+      const excess = declared.length - MAX_SERVICES_PER_PLUGIN;
       if (excess > 0) audit({ ...skipped, errorCode: 'LIMIT_EXCEEDED', count: excess });
       for (const service of declaredServices(run.manifest)) {
         if (run.state !== 'running') return;
@@ -97,7 +101,7 @@ export function createServices({ audit, onChange }: ServicesOptions): Services {
 
     fail(manifest, restarts, message) {
       for (const service of declaredServices(manifest)) {
-        set(manifest.id, service, { state: 'failed', restarts, message });
+        setServiceState(manifest.id, service, { state: 'failed', restarts, message });
       }
     },
 

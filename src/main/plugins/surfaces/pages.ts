@@ -12,7 +12,7 @@ import {
 } from '#shared/plugins';
 import { record } from '#shared/values';
 import type { PageCalls } from '../api/page-calls.ts';
-import type { PluginRun } from '../process/run.ts';
+import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import { createDroppedPaths } from './dropped-paths.ts';
 import { THEME_ASSET_SCHEME } from './theme-assets.ts';
 
@@ -21,7 +21,7 @@ export type PluginPageKind = 'panel' | 'widget' | 'view';
 /** A page of a plugin, and what it may do with its window when that is its own. */
 export interface PluginSurface {
   readonly page: Page;
-  readonly run: PluginRun;
+  readonly run: LoadedPlugin;
   /** Answers whether the window is maximised then. */
   readonly controlWindow?: (action: PluginPanelWindowControlAction) => boolean;
 }
@@ -32,12 +32,12 @@ export interface PluginSurface {
  */
 export interface PluginPages {
   /** The options for a page of the plugin. */
-  optionsFor(run: PluginRun, kind: PluginPageKind): PageOptions;
+  optionsFor(run: LoadedPlugin, kind: PluginPageKind): PageOptions;
   add(surface: PluginSurface): void;
   /** The page belongs to the plugin's next run from now on. */
-  handOver(page: Page, run: PluginRun): void;
+  handOver(page: Page, run: LoadedPlugin): void;
   /** Tells the pages of one plugin, or of all. */
-  tell(event: string, payload: unknown, run?: PluginRun): void;
+  tell(event: string, payload: unknown, run?: LoadedPlugin): void;
 }
 
 export interface PluginPagesOptions {
@@ -47,7 +47,7 @@ export interface PluginPagesOptions {
   /** The script that gives pages their bridge. */
   bridgePath: string;
   /** The runtime is made later than what it can ask for. */
-  callFromPage: PageCalls;
+  invokePanelBridge: PageCalls;
   /** A page has asked for something that its plugin has not declared. */
   onBlockedRequest(request: { pluginId: string; url: string; isView: boolean }): void;
   /** A call has failed whose page does not wait for it. */
@@ -61,13 +61,13 @@ const GOODBYE_MS = 1_000;
 /** Of a page that tries one address after the other, the log has had enough then. */
 const MOST_TOLD = 50;
 
-const domainsOf = ({ manifest }: PluginRun): string[] => {
+const domainsOf = ({ manifest }: LoadedPlugin): string[] => {
   const parsed = parseNetDomains(manifest.net?.domains);
   return parsed.ok ? parsed.domains : [];
 };
 
 export function createPluginPages(options: PluginPagesOptions): PluginPages {
-  const { requests, state, callFromPage } = options;
+  const { requests, state, invokePanelBridge } = options;
   const surfaces = new Map<
     Page,
     PluginSurface & { dropped: ReturnType<typeof createDroppedPaths> }
@@ -87,7 +87,7 @@ export function createPluginPages(options: PluginPagesOptions): PluginPages {
     const fields = record(payload) ?? {};
     const isFile = mayRegisterFiles && channel === 'fs.registerDropped';
     const droppedPath = isFile ? surface.dropped.take(fields.path) : undefined;
-    return callFromPage({
+    return invokePanelBridge({
       run: surface.run,
       page,
       channel,
@@ -119,11 +119,11 @@ export function createPluginPages(options: PluginPagesOptions): PluginPages {
 
   return {
     optionsFor(run, kind) {
-      const mayListen = kind !== 'view' && run.granted.has('ui.microphone');
+      const mayListen = kind !== 'view' && run.permissions.has('ui.microphone');
       const name = `wexa-plugin-${pluginFolderName(run.id)}`;
       const session = options.sessions.of(`persist:${name}`);
       session.setPermissionHandler(
-        ({ permission }) => permission === 'microphone' && run.granted.has('ui.microphone'),
+        ({ permission }) => permission === 'microphone' && run.permissions.has('ui.microphone'),
       );
       const { locale, theme, widget, view, development } = PLUGIN_PAGE_ARGUMENTS;
       return {
@@ -133,7 +133,7 @@ export function createPluginPages(options: PluginPagesOptions): PluginPages {
           `${theme}${state.pluginPanelTheme}`,
           ...(kind === 'widget' ? [widget] : []),
           ...(kind === 'view' ? [view] : []),
-          ...(run.isDevelopment && kind !== 'view' ? [development] : []),
+          ...(run.development && kind !== 'view' ? [development] : []),
         ],
         session,
         site: {

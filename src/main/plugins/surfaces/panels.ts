@@ -5,21 +5,21 @@ import { PLUGIN_PAGE_CHANNELS, type PluginPanelWindowControlAction } from '#shar
 import { builtinWindowBackground } from '#shared/settings';
 import { textsIn } from '#shared/translations';
 import type { PluginPanelOpenRequest } from '../api/application.ts';
-import type { PluginRun } from '../process/run.ts';
+import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import { type PageLoss, watchPage } from './lost-pages.ts';
 import { PLUGIN_PAGE_CLOSE_SETTLE_MS, type PluginPages } from './pages.ts';
 
 /** The windows of plugins: each has at most one, a panel or a widget. */
 export interface PluginPanelHost {
   /** Settles when the window stands. One that is there already only comes forward. */
-  open(run: PluginRun, request: PluginPanelOpenRequest): Promise<void>;
+  open(run: LoadedPlugin, request: PluginPanelOpenRequest): Promise<void>;
   /** The page may still say goodbye; settles when it is gone. */
   close(pluginId: string): Promise<void>;
-  closeOf(run: PluginRun): Promise<void>;
+  closeOf(run: LoadedPlugin): Promise<void>;
   /** The plugin is being loaded again: its window waits for that, where it stands, and no longer. */
-  hold(run: PluginRun): void;
+  hold(run: LoadedPlugin): void;
   /** Shows the page of the next run in the window that waits for it. */
-  resume(run: PluginRun): void;
+  resume(run: LoadedPlugin): void;
   closeAll(): Promise<void>;
 }
 
@@ -29,7 +29,7 @@ export interface PluginPanelHostOptions {
   pages: PluginPages;
   state: Pick<AppearanceState, 'updaterLocale' | 'pluginPanelTheme'>;
   /** The window was taken away, since nothing could be done in it any more. */
-  onLost(run: PluginRun, loss: PageLoss): void;
+  onLost(run: LoadedPlugin, loss: PageLoss): void;
 }
 
 const PANEL_SIZE = { width: 480, height: 360 };
@@ -39,7 +39,7 @@ const PLUGIN_PANEL_WIDGET_MIN_SIZE = { width: 120, height: 120 };
 const HOLD_MS = 15_000;
 
 interface OpenPanel {
-  run: PluginRun;
+  run: LoadedPlugin;
   window: ShellWindow;
   /** Settles when the page has loaded. */
   loaded: Promise<void>;
@@ -51,11 +51,11 @@ interface OpenPanel {
  * The parts of a manifest that a window is made from. When they change, the panel needs a new
  * window.
  */
-const plan = ({ manifest, path, granted }: PluginRun) =>
-  JSON.stringify([path, manifest.ui, manifest.net, granted.has('ui.microphone')]);
+const plan = ({ manifest, path, permissions }: LoadedPlugin) =>
+  JSON.stringify([path, manifest.ui, manifest.net, permissions.has('ui.microphone')]);
 
 /** Reads the manifest's wishes for the window, as far as they make sense. */
-function windowOptions({ manifest }: PluginRun): Omit<WindowOptions, 'page' | 'title'> {
+function windowOptions({ manifest }: LoadedPlugin): Omit<WindowOptions, 'page' | 'title'> {
   const { ui = {} } = manifest;
   const isWidget = ui.shape === 'widget';
   const size = isWidget ? WIDGET_SIZE : PANEL_SIZE;
@@ -115,7 +115,7 @@ export function createPluginPanelHost(options: PluginPanelHostOptions): PluginPa
     options.menus.popup(items, window);
   }
 
-  function create(run: PluginRun, { title, htmlPath }: PluginPanelOpenRequest): OpenPanel {
+  function create(run: LoadedPlugin, { title, htmlPath }: PluginPanelOpenRequest): OpenPanel {
     const isWidget = run.manifest.ui?.shape === 'widget';
     const locale = state.updaterLocale;
     const window = options.windows.create({

@@ -10,7 +10,7 @@ import {
   resolvePluginLocalizedString,
 } from '#shared/plugins';
 import { panelOf } from '../api/application.ts';
-import type { PluginRun } from '../process/run.ts';
+import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import type { PluginRuntime } from '../process/runtime.ts';
 import type { BrowserTabs } from './docked-view.ts';
 import type { PluginPanelHost } from './panels.ts';
@@ -19,7 +19,7 @@ import type { PluginViewHost, ViewName } from './views.ts';
 export interface PluginUiIpcOptions {
   registrar: Pick<IpcRegistrar, 'handle'>;
   windows: Pick<Windows, 'canEmbed'>;
-  plugins: Pick<PluginRuntime, 'find' | 'runs'>;
+  plugins: Pick<PluginRuntime, 'getLoaded' | 'listLoaded'>;
   panels: PluginPanelHost;
   views: PluginViewHost;
   browserTabs: BrowserTabs;
@@ -33,7 +33,7 @@ const isBrowser = ({ pluginId, viewId }: ViewName) =>
   pluginId === BROWSER_PLUGIN_ID && viewId === BROWSER_VIEW_ID;
 
 /** The file of a view's page; nothing when it isn't there, or lies outside the plugin's folder. */
-function pageOf({ path }: PluginRun, { entry }: PluginViewContribution): string | undefined {
+function pageOf({ path }: LoadedPlugin, { entry }: PluginViewContribution): string | undefined {
   const file = join(path, entry);
   return pathIsWithin(path, file) && existsSync(file) ? file : undefined;
 }
@@ -42,11 +42,11 @@ function pageOf({ path }: PluginRun, { entry }: PluginViewContribution): string 
 export function registerPluginUiIpc(options: PluginUiIpcOptions): void {
   const { registrar, plugins, panels, views, browserTabs, state } = options;
 
-  const isActive = ({ id }: PluginRun) =>
+  const isActive = ({ id }: LoadedPlugin) =>
     options.pluginActiveInProject(id, options.getCurrentWorkspacePath() ?? undefined);
 
-  function viewsOf(run: PluginRun): PluginViewDescriptor[] {
-    if (!run.granted.has('ui.view') || !isActive(run)) return [];
+  function viewsOf(run: LoadedPlugin): PluginViewDescriptor[] {
+    if (!run.permissions.has('ui.view') || !isActive(run)) return [];
     const { id: pluginId, manifest } = run;
     return (manifest.contributes?.views ?? []).flatMap((view, index) => {
       if (!view.id || !view.entry || !pageOf(run, view)) return [];
@@ -63,17 +63,17 @@ export function registerPluginUiIpc(options: PluginUiIpcOptions): void {
   }
 
   registrar.handle('pluginOpenPanel', async (pluginId) => {
-    const run = plugins.find(pluginId);
+    const run = plugins.getLoaded(pluginId);
     if (!run) throw new Error('plugin not loaded');
     if (!run.manifest.ui?.panel) throw new Error('plugin has no panel');
-    if (!run.granted.has('ui.panel')) throw new Error('PERMISSION_DENIED: ui.panel');
+    if (!run.permissions.has('ui.panel')) throw new Error('PERMISSION_DENIED: ui.panel');
     await panels.open(run, panelOf(run, undefined, state.updaterLocale));
     return { ok: true };
   });
 
   registrar.handle('pluginViews', () =>
     plugins
-      .runs()
+      .listLoaded()
       .flatMap(viewsOf)
       .sort(
         (one, other) =>
@@ -84,9 +84,9 @@ export function registerPluginUiIpc(options: PluginUiIpcOptions): void {
   );
 
   registrar.handle('pluginViewOpen', ({ pluginId, viewId, sessionId, tabId, location }) => {
-    const run = plugins.find(pluginId);
+    const run = plugins.getLoaded(pluginId);
     if (!run) throw new Error('plugin not loaded');
-    if (!run.granted.has('ui.view')) throw new Error('PERMISSION_DENIED: ui.view');
+    if (!run.permissions.has('ui.view')) throw new Error('PERMISSION_DENIED: ui.view');
     if (!isActive(run)) throw new Error('plugin is not active in this project');
     const view = run.manifest.contributes?.views?.find(({ id }) => id === viewId);
     if (!view) throw new Error('plugin has no such view');

@@ -43,8 +43,8 @@ async function setUp(
     ...{ contributions, settings, assets, audit() {} },
     setThemePreference: async () => {},
   });
-  await themes.enterDeclared(run);
-  const plugins = { runs: () => [run], find: () => run };
+  await themes.registerThemes(run);
+  const plugins = { listLoaded: () => [run], getLoaded: () => run };
   const getLocale = () => 'zh-CN';
   return createScenicThemes({ plugins, contributions, settings, themes, getLocale });
 }

@@ -12,7 +12,7 @@ import {
 import { denied, invalid, notFound } from '../api/refusal.ts';
 import type { PluginSettings } from '../api/settings/settings.ts';
 import type { PluginThemes } from '../api/themes.ts';
-import type { PluginRun } from '../process/run.ts';
+import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import type { PluginRuntime } from '../process/runtime.ts';
 import { themeAssetUrl } from './theme-assets.ts';
 
@@ -24,9 +24,9 @@ const isBlur = (value: unknown): value is number =>
   Number.isInteger(value) && Number(value) >= 0 && Number(value) <= MOST_BLUR;
 
 export interface ScenicThemesOptions {
-  plugins: Pick<PluginRuntime, 'find' | 'runs'>;
+  plugins: Pick<PluginRuntime, 'getLoaded' | 'listLoaded'>;
   contributions: Pick<Contributions, 'find'>;
-  settings: Pick<PluginSettings, 'themeValues'>;
+  settings: Pick<PluginSettings, 'readThemeVariableValues'>;
   themes: Pick<PluginThemes, 'setVariables'>;
   getLocale(): string;
 }
@@ -38,14 +38,14 @@ export interface ScenicThemes {
   setScenicThemeBlur(change: { pluginId: string; themeId: string; blur: number }): Promise<void>;
 }
 
-function scenicOf({ manifest, granted }: PluginRun): ScenicThemesContribution | undefined {
+function scenicOf({ manifest, permissions }: LoadedPlugin): ScenicThemesContribution | undefined {
   const { scenicThemes, themes } = CONTRIBUTION_KINDS;
-  const isAllowed = granted.has(scenicThemes.permission) && granted.has(themes.permission);
+  const isAllowed = permissions.has(scenicThemes.permission) && permissions.has(themes.permission);
   return isAllowed ? manifest.contributes?.scenicThemes : undefined;
 }
 
 /** The blur that a theme begins with; nothing when the card can't be shown or set. */
-function defaultBlur(run: PluginRun, card: ScenicThemeCardContribution): number | undefined {
+function defaultBlur(run: LoadedPlugin, card: ScenicThemeCardContribution): number | undefined {
   const theme = run.manifest.contributes?.themes?.find(({ id }) => id === card.themeId);
   const preview = normalizeThemeAssetPath(card.previewAsset);
   const assets = theme?.assets?.map(normalizeThemeAssetPath) ?? [];
@@ -62,7 +62,7 @@ function defaultBlur(run: PluginRun, card: ScenicThemeCardContribution): number 
 export function createScenicThemes(options: ScenicThemesOptions): ScenicThemes {
   const { plugins, contributions, settings, themes } = options;
 
-  async function destinationOf(run: PluginRun): Promise<ScenicThemeDestination | undefined> {
+  async function destinationOf(run: LoadedPlugin): Promise<ScenicThemeDestination | undefined> {
     const scenic = scenicOf(run);
     if (!scenic) return undefined;
     const locale = options.getLocale();
@@ -75,7 +75,7 @@ export function createScenicThemes(options: ScenicThemesOptions): ScenicThemes {
       const blurDefault = defaultBlur(run, card);
       const isThere = contributions.find('themes', themeId)?.pluginId === run.id;
       if (!isThere || blurDefault === undefined) return undefined;
-      const { [BLUR]: blur } = await settings.themeValues(run, themeId);
+      const { [BLUR]: blur } = await settings.readThemeVariableValues(run, themeId);
       cards.push({
         themeId,
         label: textOf(card.label, card.themeId),
@@ -100,7 +100,7 @@ export function createScenicThemes(options: ScenicThemesOptions): ScenicThemes {
 
   return {
     async destinations() {
-      const found = await Promise.all(plugins.runs().map(destinationOf));
+      const found = await Promise.all(plugins.listLoaded().map(destinationOf));
       return found
         .filter((destination) => destination !== undefined)
         .sort(
@@ -114,7 +114,7 @@ export function createScenicThemes(options: ScenicThemesOptions): ScenicThemes {
       if (!isBlur(blur)) {
         throw invalid(`blur must be an integer from 0 to ${MOST_BLUR}`);
       }
-      const run = plugins.find(pluginId);
+      const run = plugins.getLoaded(pluginId);
       const scenic = run && scenicOf(run);
       if (!scenic) throw denied('scenic theme controls unavailable');
       if (!scenic.themes.some((card) => pluginThemeId(pluginId, card.themeId) === themeId)) {

@@ -5,7 +5,7 @@ import type { Page } from '#platform';
 import { createMemoryShell, type MemoryPage, type MemoryWindow } from '#platform/memory';
 import { fakePluginRun } from '#test/plugin-run';
 import type { PageCall } from '../api/page-calls.ts';
-import type { PluginRun } from '../process/run.ts';
+import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import { createDock } from './dock.ts';
 import { createPluginPages } from './pages.ts';
 import { createPluginPanelHost } from './panels.ts';
@@ -30,7 +30,7 @@ function setUp(manifest: Parameters<typeof fakePluginRun>[0] = {}) {
     ...shell,
     state,
     bridgePath: join(run.path, 'bridge.js'),
-    async callFromPage(call) {
+    async invokePanelBridge(call) {
       calls.push(call);
       return call.channel;
     },
@@ -72,7 +72,7 @@ function setUp(manifest: Parameters<typeof fakePluginRun>[0] = {}) {
     lastPage: () => created.at(-1) as MemoryPage,
   };
 }
-const nameOf = (run: PluginRun, viewId: string) => ({ pluginId: run.id, viewId });
+const nameOf = (run: LoadedPlugin, viewId: string) => ({ pluginId: run.id, viewId });
 
 it.each([
   { ui: {}, size: [480, 360], more: { frame: 'none' } },
@@ -138,7 +138,7 @@ it('keeps the window of a plugin that is loaded again, for its next run', async 
   const { shell, panels, run, request, calls, lastPage } = setUp();
   await panels.open(run, request);
   const window = shell.windows.all[0];
-  const next = { ...run } as PluginRun;
+  const next = { ...run } as LoadedPlugin;
   panels.hold(run);
   panels.resume(next);
   await vi.waitFor(async () => {
@@ -148,7 +148,7 @@ it('keeps the window of a plugin that is loaded again, for its next run', async 
   expect(shell.windows.all).toEqual([window]);
 
   panels.hold(next);
-  panels.resume({ ...run, manifest: { ...run.manifest, ui: { width: 900 } } } as PluginRun);
+  panels.resume({ ...run, manifest: { ...run.manifest, ui: { width: 900 } } } as LoadedPlugin);
   await vi.waitFor(() => expect(shell.windows.all).toEqual([]));
 });
 

@@ -7,7 +7,7 @@ import {
   normalizeThemeAssetPath,
   type ThemeAssetResolver,
 } from '#shared/plugins';
-import type { PluginRun } from '../process/run.ts';
+import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 
 export const THEME_ASSET_SCHEME = 'plugin-asset';
 
@@ -40,12 +40,12 @@ export interface ThemeAssets {
    * rest, or all when they are too large, is `dropped`. Nothing is served before `accept`.
    */
   resolveThemeAssets(
-    run: PluginRun,
+    run: LoadedPlugin,
     themeId: string,
     references: readonly string[],
   ): Promise<{ resolve: ThemeAssetResolver; dropped: number; accept(): void }>;
   /** Serves files from anywhere on the disk to a theme that the plugin's code has made. */
-  allow(run: PluginRun, references: ReadonlySet<string>): Promise<ThemeAssetResolver>;
+  allow(run: LoadedPlugin, references: ReadonlySet<string>): Promise<ThemeAssetResolver>;
   /** The plugin's present list, for `restore` when the plugin is away. */
   listOf(pluginId: string): AssetList | undefined;
   restore(pluginId: string, list: AssetList): void;
@@ -91,11 +91,11 @@ const NOT_FOUND: SchemeResponse = {
 /** `ownPage` answers the address of the main window's page. */
 export function createThemeAssets(ownPage: () => string | undefined): ThemeAssets {
   const lists = new Map<string, AssetList>();
-  const runs = new WeakMap<PluginRun, AssetList>();
+  const runs = new WeakMap<LoadedPlugin, AssetList>();
   // Browsers write the host of an address in small letters.
   const keyOf = (pluginId: string) => pluginId.toLowerCase();
 
-  function listFor(run: PluginRun): AssetList {
+  function listFor(run: LoadedPlugin): AssetList {
     const known = runs.get(run);
     if (known) return known;
     const list: AssetList = { folder: run.path, files: {}, themes: {} };

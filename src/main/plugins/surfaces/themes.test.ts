@@ -74,7 +74,7 @@ it('shows the theme in use while its plugin is away, and for no longer', async (
   const first = start(dataDir);
   const { run, end } = dusk('a { background: url(b.png) }', { 'b.png': 'picture' });
   run.ended.addEventListener('abort', () => first.contributions.release(run));
-  await first.themes.enterDeclared(run);
+  await first.themes.registerThemes(run);
   const css = first.css();
   end();
   expect(first.css()).toBe(css);
@@ -82,7 +82,7 @@ it('shows the theme in use while its plugin is away, and for no longer', async (
   const second = await startAgain(css);
   expect(await second.fetch('plugin-asset://a.one/b.png')).toMatchObject({ status: 200 });
   second.inUse.expect([{ id: 'a.one', enabled: true }]);
-  await second.themes.enterDeclared(dusk('b {}').run);
+  await second.themes.registerThemes(dusk('b {}').run);
   second.inUse.settle();
   expect(second.css()).toBe('b {}');
 
@@ -116,7 +116,7 @@ it('serves what a theme declares, as long as it stays within the limit', async (
     'c.png': half,
     'node_modules/d.png': '',
   });
-  await themes.enterDeclared(run);
+  await themes.registerThemes(run);
   expect(log[0]).toMatchObject({ message: '1 declared asset(s) ignored' });
   const url = 'plugin-asset://a.one/img/a%20b.PNG';
   expect(css()).toBe(`a { background: url("${url}") }`);

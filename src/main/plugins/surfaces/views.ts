@@ -7,7 +7,7 @@ import {
 } from '#shared/plugins';
 import { builtinWindowBackground } from '#shared/settings';
 import { createRunRate } from '../api/rate.ts';
-import type { PluginRun } from '../process/run.ts';
+import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import type { Dock } from './dock.ts';
 import { type PageLoss, watchPage } from './lost-pages.ts';
 import { PLUGIN_PAGE_CLOSE_SETTLE_MS, type PluginPages } from './pages.ts';
@@ -34,7 +34,7 @@ export interface PluginViewOpenRequest {
  */
 export interface PluginViewHost {
   /** Makes the page, or tells the one that is there what to show. Nobody sees it yet. */
-  open(run: PluginRun, request: PluginViewOpenRequest): void;
+  open(run: LoadedPlugin, request: PluginViewOpenRequest): void;
   /**
    * Sets the room that the page has for a view, and the holes in it, in pixels of the window's
    * page.
@@ -44,7 +44,7 @@ export interface PluginViewHost {
   setVisible(name: ViewName, isVisible: boolean): void;
   close(name: ViewName): void;
   /** Closes all that a run has opened. */
-  closePlugin(run: PluginRun): void;
+  closePlugin(run: LoadedPlugin): void;
   /** Settles when all pages are gone, or have had their time. */
   closeAll(): Promise<void>;
 }
@@ -66,7 +66,7 @@ const MOST_PAGES = 5;
 const PAGES_WINDOW_MS = 10_000;
 
 interface LiveView extends ViewName {
-  run: PluginRun;
+  run: LoadedPlugin;
   view: EmbeddedView;
   location: string | undefined;
   isLoaded: boolean;
@@ -135,7 +135,7 @@ export function createPluginViewHost(options: PluginViewHostOptions): PluginView
     for (const old of views.filter((one) => one !== shown).slice(0, tooMany)) end(old);
   }
 
-  function create(run: PluginRun, request: PluginViewOpenRequest): LiveView {
+  function create(run: LoadedPlugin, request: PluginViewOpenRequest): LiveView {
     const { viewId, title, location } = request;
     const view = options.windows.createView({
       ...pages.optionsFor(run, 'view'),

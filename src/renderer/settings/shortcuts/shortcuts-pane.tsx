@@ -15,6 +15,7 @@ import {
 } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import {
+  HOST_GLOBAL_SHORTCUT_IDS,
   KEYBOARD_SHORTCUTS,
   type KeybindingOverrides,
   type KeyboardShortcut,
@@ -31,12 +32,6 @@ const SHORTCUT_GROUPS = ['navigation', 'agent', 'window'] as const;
 const platform = windowBridge()?.platform ?? 'linux';
 
 const NO_OVERRIDES: KeybindingOverrides = {};
-
-/**
- * Global shortcuts work in other applications, too. On macOS, hearing keys there needs the user's
- * permission.
- */
-const GLOBAL = ['openPluginLauncher', 'toggleWindow'];
 
 /** Stands for the id of a shortcut when the defaults of all are restored. */
 const ALL = 'all';
@@ -117,7 +112,10 @@ export function ShortcutsEditor() {
                 key={id}
                 titleKey={`settings.shortcutAction.${id}`}
                 detail={
-                  platform === 'darwin' && GLOBAL.includes(id) && t('settings.shortcutNeedsLeave')
+                  // There, hearing the keys of other applications needs the user's permission.
+                  platform === 'darwin' &&
+                  HOST_GLOBAL_SHORTCUT_IDS.includes(id) &&
+                  t('settings.shortcutNeedsLeave')
                 }
                 problem={problem?.id === id ? problem.text : undefined}
               >

@@ -8,12 +8,12 @@ import type { FsConsentRequest, PluginConsent } from '../consent.ts';
 import type { HostCall } from '../handler.ts';
 import type { RunLimit } from '../limit.ts';
 import { denied, invalid, notFound } from '../refusal.ts';
-import { type FilePlace, placeIn, type Roots } from './roots.ts';
-import type { WrittenFiles } from './written-files.ts';
+import { placeIn, type ResolvedFsPath, type Roots } from './roots.ts';
+import type { WriteLedgers } from './write-ledgers.ts';
 
 export interface FileAccessOptions {
   roots: Roots;
-  written: WrittenFiles;
+  ledgers: WriteLedgers;
   consent: PluginConsent;
   /** The folders of the project on screen. */
   projectFolders(pluginId: string): readonly string[];
@@ -24,14 +24,14 @@ export interface FileAccessOptions {
 /** Decides which files a call of a plugin reaches. */
 export interface FileAccess {
   /** The file that a path below the root means. The user may be asked, and the call waits. */
-  open(call: HostCall, mode: PluginFsMode, path: string): Promise<FilePlace>;
+  resolveFsRequest(call: HostCall, mode: PluginFsMode, path: string): Promise<ResolvedFsPath>;
   /**
    * A file that is only handed to another program. An absolute path may name one in any folder of the
    * project on screen; the user is not asked there.
    */
-  show(call: HostCall, path: string): Promise<FilePlace>;
+  show(call: HostCall, path: string): Promise<ResolvedFsPath>;
   /** Asks the user, and refuses unless they allow it. */
-  ask(call: HostCall, question: FsConsentRequest, rel: string): Promise<void>;
+  requestFsConsent(call: HostCall, question: FsConsentRequest, rel: string): Promise<void>;
 }
 
 const SECRETS = 'credentials and repository internals are never readable by plugins';
@@ -40,9 +40,13 @@ const SECRETS = 'credentials and repository internals are never readable by plug
 const belowRoot = (path: string) => path.replace(/^[\\/]+/, '');
 
 export function createFileAccess(options: FileAccessOptions): FileAccess {
-  const { roots, written, consent, projectFolders, limit } = options;
+  const { roots, ledgers, consent, projectFolders, limit } = options;
 
-  async function ask(call: HostCall, question: FsConsentRequest, rel: string): Promise<void> {
+  async function requestFsConsent(
+    call: HostCall,
+    question: FsConsentRequest,
+    rel: string,
+  ): Promise<void> {
     const { mode, reason } = question;
     const answer = await consent.confirmFsAccess(call, question);
     if (answer === 'deny') throw denied(`the user refused ${mode} on ${rel}`);
@@ -52,7 +56,7 @@ export function createFileAccess(options: FileAccessOptions): FileAccess {
   }
 
   /** The place behind all links, which has to be below the root. */
-  async function locate(root: string, mode: PluginFsMode, path: string): Promise<FilePlace> {
+  async function locate(root: string, mode: PluginFsMode, path: string): Promise<ResolvedFsPath> {
     const wanted = belowRoot(path);
     const isInside = pathIsWithin(root, join(root, wanted));
     const resolve =
@@ -67,12 +71,12 @@ export function createFileAccess(options: FileAccessOptions): FileAccess {
   }
 
   return {
-    ask,
+    requestFsConsent,
 
-    async open(call, mode, path) {
+    async resolveFsRequest(call, mode, path) {
       const { run } = call;
       const rule = roots.ruleOf(run, mode);
-      const root = await roots.rootOf(call, rule);
+      const root = await roots.fsRoot(call, rule);
       if (!root) {
         throw notFound(
           rule.root === 'userSelected'
@@ -88,9 +92,9 @@ export function createFileAccess(options: FileAccessOptions): FileAccess {
       // By choosing the folder, the user has said yes to all in it.
       if (rule.root === 'userSelected') return place;
       if (isFsPathInScope(place.rel, rule.scope, process.platform)) return place;
-      if (rule.own && mode === 'delete' && (await written.isOwn(run, place.full))) return place;
+      if (rule.own && mode === 'delete' && (await ledgers.ownsWrite(run, place.full))) return place;
 
-      await ask(call, { mode, path: place.full, reason: 'scope' }, place.rel);
+      await requestFsConsent(call, { mode, path: place.full, reason: 'scope' }, place.rel);
       // The question can stand for hours, and the path may lead elsewhere by now.
       const { full } = await locate(root, mode, path);
       if (full !== place.full) throw denied(`${place.rel} was replaced while the user was asked`);
@@ -99,10 +103,11 @@ export function createFileAccess(options: FileAccessOptions): FileAccess {
 
     async show(call, path) {
       const rule = roots.ruleOf(call.run, 'read');
-      if (!isAbsolute(path) || rule.root !== 'workspace') return this.open(call, 'read', path);
+      if (!isAbsolute(path) || rule.root !== 'workspace')
+        return this.resolveFsRequest(call, 'read', path);
 
       const places = await Promise.all(
-        projectFolders(call.run.id).map(async (folder): Promise<FilePlace[]> => {
+        projectFolders(call.run.id).map(async (folder): Promise<ResolvedFsPath[]> => {
           const below = relative(folder, path);
           if (!below || !pathIsWithin(folder, path)) return [];
           const full = await resolveRealPathWithinRoot(folder, below);
@@ -111,7 +116,7 @@ export function createFileAccess(options: FileAccessOptions): FileAccess {
       );
       // A folder of the project can lie in another one: the file belongs to the inner one.
       const [place] = places.flat().sort((left, right) => left.rel.length - right.rel.length);
-      if (!place) return this.open(call, 'read', path);
+      if (!place) return this.resolveFsRequest(call, 'read', path);
       const isProtected = await roots.protection();
       if (isProtected(place.full) || isDeniedFsPath(place.rel)) {
         throw denied(`${SECRETS}: ${place.rel}`);

@@ -2,11 +2,11 @@ import { randomUUID } from 'node:crypto';
 import { realpath, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, resolve } from 'node:path';
 import { isDeniedFsPath } from '#shared/plugins';
-import type { PluginRun } from '../../process/run.ts';
+import type { LoadedPlugin } from '../../process/loaded-plugin.ts';
 import { denied, notFound } from '../refusal.ts';
-import type { FilePlace, Roots } from './roots.ts';
+import type { ResolvedFsPath, Roots } from './roots.ts';
 
-interface Grant {
+interface DroppedFileGrant {
   id: string;
   /** The file when it was dropped, behind all links. */
   fullPath: string;
@@ -17,16 +17,16 @@ interface Grant {
 /** Files that the user has dropped onto a plugin's page, which may then read them. */
 export interface DroppedFiles {
   /** `droppedPath` is what was really dropped; nothing when the page only says so. */
-  register(run: PluginRun, path: string, droppedPath: string | undefined): Promise<string>;
+  register(run: LoadedPlugin, path: string, droppedPath: string | undefined): Promise<string>;
   /** Refuses once something else stands in the file's place. */
-  open(run: PluginRun, grantId: string, path: string): Promise<FilePlace>;
+  open(run: LoadedPlugin, grantId: string, path: string): Promise<ResolvedFsPath>;
 }
 
 export const shownName = (path: string) => `<dropped>/${basename(path)}`;
 
 export function createDroppedFiles(roots: Pick<Roots, 'protection'>): DroppedFiles {
   /** Gone with the run. */
-  const grants = new WeakMap<PluginRun, Map<string, Grant>>();
+  const grants = new WeakMap<LoadedPlugin, Map<string, DroppedFileGrant>>();
 
   async function refuseReserved(path: string): Promise<void> {
     const isProtected = await roots.protection();
@@ -49,7 +49,7 @@ export function createDroppedFiles(roots: Pick<Roots, 'protection'>): DroppedFil
       await refuseReserved(fullPath);
 
       const requestPath = resolve(path);
-      const own = grants.get(run) ?? new Map<string, Grant>();
+      const own = grants.get(run) ?? new Map<string, DroppedFileGrant>();
       grants.set(run, own);
       const former = own.get(requestPath);
       const id = former?.fullPath === fullPath ? former.id : randomUUID();

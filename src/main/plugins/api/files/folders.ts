@@ -26,12 +26,12 @@ export interface View {
   signal: AbortSignal;
 }
 
-const MOST_ROWS = 1000;
-const MOST_MATCHES = 500;
+const MAX_LIST_ENTRIES = 1000;
+const MAX_GLOB_MATCHES = 500;
 const LONGEST_PATTERN = 1024;
 
 /** Large, and of no interest to anybody. */
-const SKIPPED_FOLDERS: ReadonlySet<string> = new Set([
+const GLOB_SKIP_DIRS: ReadonlySet<string> = new Set([
   '.git',
   'node_modules',
   '.venv',
@@ -88,7 +88,7 @@ async function firstNames(
     await breathe();
     if (!isOfInterest(entry)) continue;
     names.push(entry.name);
-    if (names.length >= 8 * MOST_ROWS) names.sort().splice(2 * MOST_ROWS);
+    if (names.length >= 8 * MAX_LIST_ENTRIES) names.sort().splice(2 * MAX_LIST_ENTRIES);
   }
   return names.sort();
 }
@@ -114,14 +114,14 @@ export async function listFolder(view: View, given: string): Promise<FsListEntry
     (entry) => {
       const entryPath = below(path, entry.name);
       if (isDeniedFsPath(entryPath)) return false;
-      return entry.isFile() ? isInScope(entryPath) : !SKIPPED_FOLDERS.has(entry.name);
+      return entry.isFile() ? isInScope(entryPath) : !GLOB_SKIP_DIRS.has(entry.name);
     },
     signal,
   );
 
   const rows: FsListEntry[] = [];
   for (const name of names) {
-    if (rows.length === MOST_ROWS) break;
+    if (rows.length === MAX_LIST_ENTRIES) break;
     signal.throwIfAborted();
     const entryPath = below(path, name);
     const full = await realpath(join(folder, name)).catch(() => undefined);
@@ -184,12 +184,12 @@ export async function findFiles(view: View, pattern: string): Promise<string[]> 
       const place = link?.target ?? full;
 
       if (entry.isDirectory() || link?.isFolder) {
-        if (SKIPPED_FOLDERS.has(entry.name) || isProtected(place)) continue;
+        if (GLOB_SKIP_DIRS.has(entry.name) || isProtected(place)) continue;
         inside.push({ path, full: place, isBehindLink: isBehindLink || link !== undefined });
       } else if (entry.isFile() || link?.isFile) {
         if (!isMatch(path) || isHidden(path, place) || !isInScope(path)) continue;
         matches.push(path);
-        if (matches.length === MOST_MATCHES) return matches;
+        if (matches.length === MAX_GLOB_MATCHES) return matches;
       }
     }
     // In the order in which they were met.

@@ -14,7 +14,7 @@ import { dirname, join } from 'node:path';
 import { afterEach, describe, expect, it } from 'vitest';
 import type { PluginFsPolicy } from '#shared/plugins';
 import { temporaryFolder } from '../../../../../test/support/host-core.ts';
-import type { PluginRun } from '../../process/run.ts';
+import type { LoadedPlugin } from '../../process/loaded-plugin.ts';
 import type { FileAnswer, FsConsentRequest } from '../consent.ts';
 import type { HostCall } from '../handler.ts';
 import { createPluginFiles } from './handlers.ts';
@@ -42,7 +42,7 @@ function bench(policy: PluginFsPolicy = { read: { root: 'workspace', scope: ['**
   const log: Record<string, unknown>[] = [];
   const opened: string[] = [];
   const state = { answer: 'deny' as FileAnswer, now: 0, whileAsked() {}, folder: '' };
-  const { handlers, registerDropped } = createPluginFiles({
+  const { handlers, registerDroppedFile } = createPluginFiles({
     projectOfSession: async (id) => (id === 'other' ? at('outside') : undefined),
     currentProject: () => at('project'),
     projectFolders: () => [at('project'), at('second')],
@@ -55,7 +55,7 @@ function bench(policy: PluginFsPolicy = { read: { root: 'workspace', scope: ['**
         return state.answer;
       },
       confirmDesktopControl: async () => false,
-      chooseFolder: async () => state.folder,
+      pickDirectory: async () => state.folder,
     },
     openFile: async (path) => opened.push(path) > 0,
     showInFolder: (path) => opened.push(path),
@@ -67,20 +67,32 @@ function bench(policy: PluginFsPolicy = { read: { root: 'workspace', scope: ['**
       id: 'notes',
       manifest: { name: 'Notes' },
       dataDir: at('data/plugins/data/notes'),
-      files: { policy },
+      fsPolicy: policy,
       ended: new AbortController().signal,
-    }) as PluginRun;
+    }) as LoadedPlugin;
   const call = {
     run: startRun(),
     signal: new AbortController().signal,
-    need() {},
+    assertPermission() {},
     audit: (entry: object) => void log.push({ ...entry }),
   } as HostCall;
   type Name = keyof typeof handlers;
   const ask = async (name: Name, ...args: unknown[]) => handlers[name](call, ...args);
   const outcome = (name: Name, ...args: unknown[]) =>
     ask(name, ...args).catch((error) => `${error.errorCode} ${error.message}`);
-  return { at, write, asked, log, opened, state, call, startRun, ask, outcome, registerDropped };
+  return {
+    at,
+    write,
+    asked,
+    log,
+    opened,
+    state,
+    call,
+    startRun,
+    ask,
+    outcome,
+    registerDroppedFile,
+  };
 }
 
 describe('the way to a file', () => {
@@ -290,13 +302,15 @@ it('looks through a project without getting lost', async () => {
 
 describe('a file that was dropped onto a page', () => {
   it('can be read until another one stands in its place', async () => {
-    const { at, call, outcome, registerDropped } = bench({});
+    const { at, call, outcome, registerDroppedFile } = bench({});
     const path = at('outside/secret');
-    await expect(registerDropped(call, path, undefined)).rejects.toThrow('was not dropped into');
-    await expect(registerDropped(call, at('data/store'), at('data/store'))).rejects.toThrow(
+    await expect(registerDroppedFile(call, path, undefined)).rejects.toThrow(
+      'was not dropped into',
+    );
+    await expect(registerDroppedFile(call, at('data/store'), at('data/store'))).rejects.toThrow(
       'dropped path is reserved by the app',
     );
-    const { grantId } = await registerDropped(call, path, path);
+    const { grantId } = await registerDroppedFile(call, path, path);
     expect(await outcome('fs.stat', path, grantId)).toMatchObject({ size: 14 });
     expect(await outcome('fs.stat', at('project/.env'), grantId)).toMatch(/does not match the/);
     rmSync(path);

@@ -6,7 +6,7 @@ import { previewFile } from '#main/workspace';
 import { messageOf, stableCode } from '#shared/errors';
 import { normalizeFsPath } from '#shared/plugins';
 import { record } from '#shared/values';
-import type { PluginRun } from '../../process/run.ts';
+import type { LoadedPlugin } from '../../process/loaded-plugin.ts';
 import { MAX_DELETES_PER_WINDOW, type PluginConsent } from '../consent.ts';
 import type { Handler, Handlers, HostCall } from '../handler.ts';
 import { createRunLimit } from '../limit.ts';
@@ -15,8 +15,8 @@ import { invalid, LONGEST_PATH, notFound, pathOf, refusal, textOf } from '../ref
 import { createFileAccess } from './access.ts';
 import { createDroppedFiles, shownName } from './dropped-files.ts';
 import { findFiles, listFolder, type View } from './folders.ts';
-import { createRoots, type FilePlace, type RootOptions } from './roots.ts';
-import { createWrittenFiles } from './written-files.ts';
+import { createRoots, type ResolvedFsPath, type RootOptions } from './roots.ts';
+import { createWriteLedgers } from './write-ledgers.ts';
 
 export interface PluginFileOptions extends RootOptions {
   /** The folders of the project on screen, for a plugin that is active there. */
@@ -37,17 +37,17 @@ export interface PluginFiles {
    * Lets a plugin's page read a file that the user has dropped onto it. `droppedPath` is what was
    * really dropped, as the browser tells it.
    */
-  registerDropped(
+  registerDroppedFile(
     call: HostCall,
     path: unknown,
     droppedPath: string | undefined,
   ): Promise<{ grantId: string }>;
 }
 
-const LONGEST_RANGE = 8 * 1024 * 1024;
+const MAX_FS_READ_RANGE_BYTES = 8 * 1024 * 1024;
 /** Larger files go by in ranges: a text of this size already holds the process up for a moment. */
 const LONGEST_TEXT = 32 * 1024 * 1024;
-const DELETION_WINDOW_MS = 60_000;
+const DELETE_RATE_WINDOW_MS = 60_000;
 /** Windows of other programs that a plugin may open in a minute. */
 const MOST_SHOWN = 20;
 /** The system reads with few threads, which all plugins and the application share. */
@@ -80,7 +80,7 @@ async function logged<Answer>(
   }
 }
 
-async function requireFile({ full }: FilePlace, message: string): Promise<void> {
+async function requireFile({ full }: ResolvedFsPath, message: string): Promise<void> {
   const found = await stat(full).catch((error) => {
     throw notFound(messageOf(error));
   });
@@ -120,37 +120,39 @@ async function isEmptyFolder(path: string): Promise<boolean> {
 export function createPluginFiles(options: PluginFileOptions): PluginFiles {
   const { consent, openFile, showInFolder, trash, now = Date.now } = options;
   const roots = createRoots(options);
-  const written = createWrittenFiles(options.writtenFilesFolder);
+  const ledgers = createWriteLedgers(options.writtenFilesFolder);
   const limit = createRunLimit(MOST_AT_ONCE);
-  const access = createFileAccess({ ...options, roots, written, limit });
+  const access = createFileAccess({ ...options, roots, ledgers, limit });
   const dropped = createDroppedFiles(roots);
   /** When a plugin has deleted something lately. */
-  const deletions = new WeakMap<PluginRun, number[]>();
+  const deletions = new WeakMap<LoadedPlugin, number[]>();
   const inOrder = createInOrder<string>();
-  const walk = createInOrder<PluginRun>();
-  const brakeInOrder = createInOrder<PluginRun>();
+  const walk = createInOrder<LoadedPlugin>();
+  const brakeInOrder = createInOrder<LoadedPlugin>();
 
   /** A file to read, which the user may have dropped onto the plugin's page. */
   const openToRead = (call: HostCall, path: string, grantId: unknown) =>
     typeof grantId === 'string'
       ? dropped.open(call.run, grantId, path)
-      : access.open(call, 'read', path);
+      : access.resolveFsRequest(call, 'read', path);
 
   async function viewOf(call: HostCall): Promise<View> {
     const rule = roots.ruleOf(call.run, 'read');
-    const root = await roots.rootOf(call, rule);
+    const root = await roots.fsRoot(call, rule);
     if (!root) throw notFound('No workspace is open');
     return { root, rule, isProtected: await roots.protection(), signal: call.signal };
   }
 
   /** A loop gone wrong deletes all that it may. The user is asked whether it has. */
-  async function brake(call: HostCall, { full, rel }: FilePlace): Promise<void> {
+  async function brake(call: HostCall, { full, rel }: ResolvedFsPath): Promise<void> {
     const time = now();
-    const recent = (deletions.get(call.run) ?? []).filter((at) => time - at < DELETION_WINDOW_MS);
+    const recent = (deletions.get(call.run) ?? []).filter(
+      (at) => time - at < DELETE_RATE_WINDOW_MS,
+    );
     recent.push(time);
     deletions.set(call.run, recent);
     if (recent.length <= MAX_DELETES_PER_WINDOW) return;
-    await access.ask(call, { mode: 'delete', path: full, reason: 'rate' }, rel);
+    await access.requestFsConsent(call, { mode: 'delete', path: full, reason: 'rate' }, rel);
     deletions.delete(call.run);
   }
 
@@ -174,8 +176,8 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
       });
 
   return {
-    async registerDropped(call, path, droppedPath) {
-      call.need('fs.read');
+    async registerDroppedFile(call, path, droppedPath) {
+      call.assertPermission('fs.read');
       return logged(call, path, async (tell) => {
         const given = pathOf(path);
         const grantId = await dropped.register(call.run, given, droppedPath);
@@ -187,7 +189,7 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
     handlers: {
       'fs.readText': (call, path) =>
         logged(call, path, async (tell) => {
-          const place = await access.open(call, 'read', pathOf(path));
+          const place = await access.resolveFsRequest(call, 'read', pathOf(path));
           tell(place.rel);
           await requireFile(place, 'only files can be read');
           const { bytes, isWhole: isAll } = await limit(call.run, () =>
@@ -210,9 +212,9 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
         logged(call, path, async (tell) => {
           const place = await openToRead(call, pathOf(path), grantId);
           tell(place.rel);
-          if (!isWhole(offset) || !isWhole(length) || length > LONGEST_RANGE) {
+          if (!isWhole(offset) || !isWhole(length) || length > MAX_FS_READ_RANGE_BYTES) {
             throw invalid(
-              `byte range must be a non-negative offset and a length up to ${LONGEST_RANGE} bytes`,
+              `byte range must be a non-negative offset and a length up to ${MAX_FS_READ_RANGE_BYTES} bytes`,
             );
           }
           await requireFile(place, 'only files can be read by range');
@@ -224,7 +226,7 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
 
       'fs.readPreview': (call, path) =>
         logged(call, path, async (tell) => {
-          const place = await access.open(call, 'read', pathOf(path));
+          const place = await access.resolveFsRequest(call, 'read', pathOf(path));
           tell(place.rel);
           await requireFile(place, 'only files can be previewed');
           const preview = await limit(call.run, () => previewFile(place.full, place.full));
@@ -267,18 +269,18 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
         inOrder(JSON.stringify([call.run.id, path]), () =>
           logged(call, path, async (tell) => {
             const text = textOf(content, 'content');
-            const place = await access.open(call, 'write', pathOf(path));
+            const place = await access.resolveFsRequest(call, 'write', pathOf(path));
             tell(place.rel);
             const found = await stat(place.full).catch(() => undefined);
             if (found && !found.isFile()) throw invalid('only files can be written');
             await limit(call.run, () => replaceFile(place.full, text));
-            await written.add(call.run, place.full);
+            await ledgers.recordWrite(call.run, place.full);
           }),
         ),
 
       'fs.remove': (call, path) =>
         logged(call, path, async (tell) => {
-          const place = await access.open(call, 'delete', pathOf(path));
+          const place = await access.resolveFsRequest(call, 'delete', pathOf(path));
           const { full, rel, root } = place;
           tell(rel);
           if (pathIsWithin(full, root)) throw invalid('cannot remove the root itself');
@@ -290,11 +292,11 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
             throw invalid('refusing to remove a non-empty directory');
           }
           await trash(full);
-          await written.forget(call.run, full);
+          await ledgers.forget(call.run, full);
         }),
 
       async 'fs.requestDirectory'(call) {
-        const path = await consent.chooseFolder(call);
+        const path = await consent.pickDirectory(call);
         call.audit(path ? { ok: true, path } : { ok: false, errorCode: 'CANCELLED' });
         if (!path) return null;
         roots.choose(call.run, path);

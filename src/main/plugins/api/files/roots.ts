@@ -2,11 +2,11 @@ import { realpath } from 'node:fs/promises';
 import { relative, resolve } from 'node:path';
 import { pathIsWithin } from '#main/core';
 import { normalizeFsPath, type PluginFsMode, type PluginFsRule } from '#shared/plugins';
-import type { PluginRun } from '../../process/run.ts';
+import type { LoadedPlugin } from '../../process/loaded-plugin.ts';
 import type { HostCall } from '../handler.ts';
 
 /** The place of a file in a plugin's call. */
-export interface FilePlace {
+export interface ResolvedFsPath {
   /** Absolute, and free of links. */
   full: string;
   /** Below the root, with "/" between the names. */
@@ -24,7 +24,7 @@ export interface RootOptions {
   protectedFolders: readonly string[];
 }
 
-export const placeIn = (root: string, full: string): FilePlace => ({
+export const placeIn = (root: string, full: string): ResolvedFsPath => ({
   full,
   rel: normalizeFsPath(relative(root, full)),
   root,
@@ -32,20 +32,20 @@ export const placeIn = (root: string, full: string): FilePlace => ({
 
 /** The folders that plugins work in, and those that they never get into. */
 export interface Roots {
-  ruleOf(run: PluginRun, mode: PluginFsMode): PluginFsRule;
+  ruleOf(run: LoadedPlugin, mode: PluginFsMode): PluginFsRule;
   /** The folder below which a call names files; nothing while there is none. */
-  rootOf(call: HostCall, rule: PluginFsRule): Promise<string | undefined>;
+  fsRoot(call: HostCall, rule: PluginFsRule): Promise<string | undefined>;
   /** Lets the plugin work in a folder that the user has chosen, until its run ends. */
-  choose(run: PluginRun, folder: string): void;
+  choose(run: LoadedPlugin, folder: string): void;
   /** Tells of places free of links whether they belong to the application. */
   protection(): Promise<(place: string) => boolean>;
 }
 
 export function createRoots({ projectOfSession, currentProject, ...options }: RootOptions): Roots {
-  const chosen = new WeakMap<PluginRun, string>();
+  const chosen = new WeakMap<LoadedPlugin, string>();
   return {
-    ruleOf: (run, mode) => run.files.policy[mode] ?? { root: 'workspace', scope: [] },
-    async rootOf({ run, tool }, { root }) {
+    ruleOf: (run, mode) => run.fsPolicy[mode] ?? { root: 'workspace', scope: [] },
+    async fsRoot({ run, tool }, { root }) {
       if (root === 'userSelected') return chosen.get(run);
       // Two sessions can work in two projects at the same time.
       const project = tool?.sessionId && (await projectOfSession(tool.sessionId));

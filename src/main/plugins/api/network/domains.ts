@@ -1,12 +1,12 @@
 import { loggableUrl } from '#shared/network';
 import { isNetSocketUrlAllowed, isNetUrlAllowed, parseNetDomains } from '#shared/plugins';
 import { record } from '#shared/values';
-import type { PluginRun } from '../../process/run.ts';
+import type { LoadedPlugin } from '../../process/loaded-plugin.ts';
 import type { HostCall } from '../handler.ts';
 import { denied } from '../refusal.ts';
 
 /** The hosts that a plugin's manifest names. */
-export function netDomains({ manifest }: PluginRun): string[] {
+export function netDomains({ manifest }: LoadedPlugin): string[] {
   const parsed = parseNetDomains(manifest.net?.domains);
   return parsed.ok ? parsed.domains : [];
 }

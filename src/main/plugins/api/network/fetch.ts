@@ -9,14 +9,14 @@ import { denied, invalid, refusal } from '../refusal.ts';
 import { assertEgress, headersOf } from './domains.ts';
 
 /** The answer to a plugin's request, also when the server refuses. */
-export interface PluginFetchAnswer {
+export interface NetFetchResponse {
   status: number;
   /** By names in lower case. */
   headers: Record<string, string>;
   bodyText: string;
 }
 
-const MOST_REDIRECTS = 5;
+const NET_FETCH_MAX_REDIRECTS = 5;
 const USUAL_LIMIT_MS = 15_000;
 const LONGEST_LIMIT_MS = 10 * 60_000;
 const LONGEST_BODY = 32 * 1024 * 1024;
@@ -54,7 +54,7 @@ async function readBody({ body }: Response): Promise<string> {
 }
 
 /** How long the server asks to be left alone. */
-const retryAfter = (headers: Headers) =>
+const retryAfterHeader = (headers: Headers) =>
   headers.get('retry-after-ms') ?? headers.get('retry-after') ?? undefined;
 
 /** "net.fetch": one exchange, whose every address has to be declared. */
@@ -76,7 +76,7 @@ export function createPluginFetch(dispatcher: Dispatcher): Handler {
         return { url, response, bodyText: await readBody(response) };
       }
       await response.body?.cancel();
-      if (redirects === MOST_REDIRECTS) {
+      if (redirects === NET_FETCH_MAX_REDIRECTS) {
         throw refusal('UNAVAILABLE', `too many redirects: ${first}`);
       }
 
@@ -119,12 +119,12 @@ export function createPluginFetch(dispatcher: Dispatcher): Handler {
       ok: !isRefused,
       url: loggableUrl(answer.url),
       status,
-      ...(isRefused && retryAfter(headers) && { retryAfter: retryAfter(headers) }),
+      ...(isRefused && retryAfterHeader(headers) && { retryAfter: retryAfterHeader(headers) }),
     });
     return {
       status,
       headers: Object.fromEntries(headers),
       bodyText: answer.bodyText,
-    } satisfies PluginFetchAnswer;
+    } satisfies NetFetchResponse;
   };
 }

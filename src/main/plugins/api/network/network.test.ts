@@ -5,7 +5,7 @@ import { Agent } from 'undici';
 import { expect, it, onTestFinished } from 'vitest';
 import { eventually } from '#test/eventually';
 import { startWebSocketServer } from '#test/web-socket-server';
-import type { PluginRun } from '../../process/run.ts';
+import type { LoadedPlugin } from '../../process/loaded-plugin.ts';
 import type { HostCall } from '../handler.ts';
 import { createPluginFetch } from './fetch.ts';
 import { createPluginSockets } from './sockets.ts';
@@ -21,7 +21,7 @@ function plugin(domains: string[] | undefined) {
     ended: end.signal,
     tell: (_: string, event: Record<string, unknown>) =>
       void (end.signal.aborted || events.push(event)),
-  } as unknown as PluginRun;
+  } as unknown as LoadedPlugin;
   const call = {
     run,
     signal: end.signal,

@@ -3,15 +3,15 @@ import { LARGEST_PLUGIN_MESSAGE } from '#main/network';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
 import { loggableUrl } from '#shared/network';
 import { record } from '#shared/values';
-import type { PluginRun } from '../../process/run.ts';
+import type { LoadedPlugin } from '../../process/loaded-plugin.ts';
 import type { Handlers, HostCall } from '../handler.ts';
 import { invalid, notFound, refusal } from '../refusal.ts';
 import { assertEgress, headersOf } from './domains.ts';
 import { openSocket, type Socket } from './socket.ts';
 
-const MOST_SOCKETS = 4;
-const LARGEST_QUEUE = 4 * 1024 * 1024;
-const CONNECT_LIMIT_MS = 10_000;
+const MAX_SOCKETS_PER_PLUGIN = 4;
+const MAX_BUFFERED_BYTES = 4 * 1024 * 1024;
+const DEFAULT_CONNECT_TIMEOUT_MS = 10_000;
 /** How long the other side may take to say goodbye, too. */
 const GOODBYE_MS = 5000;
 
@@ -19,7 +19,7 @@ const GOODBYE_MS = 5000;
 const TOKEN = /^[\w!#$%&'*+.^`|~-]+$/;
 
 interface Entry {
-  run: PluginRun;
+  run: LoadedPlugin;
   socket: Socket;
 }
 
@@ -40,17 +40,17 @@ function frameOf(given: unknown): string | Uint8Array<ArrayBuffer> {
 /** Web sockets of plugins. What they bring reaches the plugin as events. */
 export function createPluginSockets({
   dispatcher,
-  connectLimitMs = CONNECT_LIMIT_MS,
+  connectLimitMs = DEFAULT_CONNECT_TIMEOUT_MS,
 }: PluginSocketOptions): Pick<
   Handlers<'net'>,
   'net.websocket.connect' | 'net.websocket.send' | 'net.websocket.close'
 > {
   /** All sockets, including those that are still connecting. */
   const entries = new Map<string, Entry>();
-  const owners = new WeakSet<PluginRun>();
+  const owners = new WeakSet<LoadedPlugin>();
   let lastId = 0;
 
-  const ownIds = (run: PluginRun) => [...entries].filter(([, entry]) => entry.run === run);
+  const ownIds = (run: LoadedPlugin) => [...entries].filter(([, entry]) => entry.run === run);
 
   function release(id: string): void {
     const entry = entries.get(id);
@@ -58,7 +58,7 @@ export function createPluginSockets({
     entry?.socket.terminate();
   }
 
-  function endWith(run: PluginRun): void {
+  function endWith(run: LoadedPlugin): void {
     if (owners.has(run)) return;
     owners.add(run);
     const releaseAll = () => {
@@ -74,9 +74,12 @@ export function createPluginSockets({
   }
 
   /** Answers the id once the connection stands. */
-  function connect(run: PluginRun, url: string, request: Record<string, unknown>) {
-    if (ownIds(run).length >= MOST_SOCKETS) {
-      throw refusal('LIMIT_EXCEEDED', `a plugin may hold at most ${MOST_SOCKETS} sockets`);
+  function connect(run: LoadedPlugin, url: string, request: Record<string, unknown>) {
+    if (ownIds(run).length >= MAX_SOCKETS_PER_PLUGIN) {
+      throw refusal(
+        'LIMIT_EXCEEDED',
+        `a plugin may hold at most ${MAX_SOCKETS_PER_PLUGIN} sockets`,
+      );
     }
     const given: unknown[] = Array.isArray(request.protocols) ? request.protocols : [];
     const protocols = given.filter((protocol) => typeof protocol === 'string');
@@ -155,7 +158,7 @@ export function createPluginSockets({
           const limit = `the ${LARGEST_PLUGIN_MESSAGE} byte limit`;
           throw refusal('LIMIT_EXCEEDED', `frame of ${size} bytes exceeds ${limit}`);
         }
-        if (socket.waiting + size > LARGEST_QUEUE) {
+        if (socket.waiting + size > MAX_BUFFERED_BYTES) {
           throw refusal('LIMIT_EXCEEDED', 'send queue is full; wait for the socket to drain');
         }
         socket.send(frame);

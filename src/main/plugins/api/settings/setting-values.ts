@@ -19,7 +19,7 @@ function shortcutError(value: unknown, platform: string): string | undefined {
 }
 
 /** Why the user can't give a setting the value; nothing when they can. */
-export function settingValueError(
+export function validateSettingValue(
   setting: PluginSettingContribution,
   value: unknown,
   platform: string,

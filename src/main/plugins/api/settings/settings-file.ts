@@ -2,7 +2,7 @@ import { lstat, rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { readRegularFile, replaceFile } from '#main/core';
 import { type JsonRecord, record } from '#shared/values';
-import type { PluginRun } from '../../process/run.ts';
+import type { LoadedPlugin } from '../../process/loaded-plugin.ts';
 import { invalid } from '../refusal.ts';
 import { createSpacedWork } from '../spaced-work.ts';
 
@@ -15,9 +15,9 @@ const DAMAGED = 'settings.damaged.json';
 /** The settings of each plugin, as they lie in the plugin's own folder. */
 export interface SettingsFiles {
   /** The stored settings; nothing where there is no file, or one that can't be read. */
-  read(run: PluginRun): Promise<JsonRecord>;
+  read(run: LoadedPlugin): Promise<JsonRecord>;
   /** Stores what `edit` makes of it, before anybody else can change it. */
-  edit(run: PluginRun, edit: (stored: JsonRecord) => JsonRecord): Promise<void>;
+  edit(run: LoadedPlugin, edit: (stored: JsonRecord) => JsonRecord): Promise<void>;
 }
 
 function textOf(settings: JsonRecord): string {
@@ -47,9 +47,9 @@ export function createSettingsFiles(): SettingsFiles {
   const inOrder = createSpacedWork<{ bytes: number }>(
     (_, done) => (done?.bytes ?? 0) * REST_MS_PER_BYTE,
   );
-  const pathOf = (run: PluginRun) => join(run.dataDir, FILE);
+  const pathOf = (run: LoadedPlugin) => join(run.dataDir, FILE);
 
-  async function load(run: PluginRun): Promise<Loaded> {
+  async function load(run: LoadedPlugin): Promise<Loaded> {
     const path = pathOf(run);
     const entry = await lstat(path).catch(() => undefined);
     if (!entry) return { bytes: 0 };

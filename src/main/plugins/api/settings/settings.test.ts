@@ -18,35 +18,46 @@ const bench = () => {
 };
 
 it('keeps what several set at once, with the values of the themes', async () => {
-  const { run, call, handlers, change, changeThemeValues, themeValues, file } = bench();
+  const {
+    run,
+    call,
+    handlers,
+    setPluginSettings,
+    changeThemeValues,
+    readThemeVariableValues,
+    file,
+  } = bench();
   await Promise.all([
-    change(run, { word: 'loud' }),
+    setPluginSettings(run, { word: 'loud' }),
     changeThemeValues(run, 'plugin:a.one:dusk', { '--gap': 3 }),
     handlers['plugin.setSettings'](call, { own: true, __wexa_themeVariables: 'mine' }),
     changeThemeValues(run, 'plugin:a.one:dusk', { '--edge': 1 }),
   ]);
   expect(await handlers['plugin.getSettings'](call)).toEqual({ word: 'loud', own: true });
-  expect(await themeValues(run, 'plugin:a.one:dusk')).toEqual({ '--gap': 3, '--edge': 1 });
+  expect(await readThemeVariableValues(run, 'plugin:a.one:dusk')).toEqual({
+    '--gap': 3,
+    '--edge': 1,
+  });
   expect(run.tell).toHaveBeenCalledWith('plugin:settingsChanged', { word: 'loud' });
   expect(readFileSync(file, 'utf8')).toContain('\n  "word": "loud"');
 });
 
 it('puts a damaged file aside instead of writing over it', async () => {
-  const { run, change, read, file } = bench();
+  const { run, setPluginSettings, read, file } = bench();
   writeFileSync(file, '{ "word": "precious", ');
   expect(await read(run)).toEqual({ word: 'calm' });
-  await change(run, { word: 'new' });
+  await setPluginSettings(run, { word: 'new' });
   expect(await read(run)).toEqual({ word: 'new' });
   expect(readFileSync(join(run.dataDir, 'settings.damaged.json'), 'utf8')).toContain('precious');
 });
 
 it('reads no other file for a plugin that has put a link there', async () => {
-  const { run, change, read, file } = bench();
+  const { run, setPluginSettings, read, file } = bench();
   const secret = join(run.path, 'secret.json');
   writeFileSync(secret, '{ "word": "secret" }');
   symlinkSync(secret, file);
   expect(await read(run)).toEqual({ word: 'calm' });
-  await change(run, { word: 'new' });
+  await setPluginSettings(run, { word: 'new' });
   expect(readFileSync(secret, 'utf8')).toContain('secret');
 });
 
@@ -57,7 +68,7 @@ it.each([
   [{ keys: 7 }, 'setting keys must be a shortcut'],
   [[], 'plugin settings must be an object'],
 ])('refuses %j, and changes nothing', async (changes, message) => {
-  const { run, change, read } = bench();
-  await expect(change(run, changes)).rejects.toThrow(message);
+  const { run, setPluginSettings, read } = bench();
+  await expect(setPluginSettings(run, changes)).rejects.toThrow(message);
   expect(await read(run)).toEqual({ word: 'calm' });
 });

@@ -1,40 +1,40 @@
 import { mkdir } from 'node:fs/promises';
 import type { PluginSettingContribution, PluginSettingView } from '#shared/plugins';
 import { type JsonRecord, record } from '#shared/values';
-import type { PluginRun } from '../../process/run.ts';
+import type { LoadedPlugin } from '../../process/loaded-plugin.ts';
 import type { Handlers } from '../handler.ts';
 import { invalid } from '../refusal.ts';
-import { settingValueError } from './setting-values.ts';
+import { validateSettingValue } from './setting-values.ts';
 import { createSettingsFiles } from './settings-file.ts';
 
 /** Beside the settings, the file has the values of the themes' variables, by the themes' ids. */
-const THEME_VALUES = '__wexa_themeVariables';
+const THEME_VARIABLES_SETTINGS_KEY = '__wexa_themeVariables';
 
 /** The settings of plugins, kept in the plugins' own folders. */
 export interface PluginSettings {
   handlers: Handlers<'plugin'>;
   /** The values as the plugin reads them. */
-  read(run: PluginRun): Promise<JsonRecord>;
+  read(run: LoadedPlugin): Promise<JsonRecord>;
   /** The declared settings with their current values, as the user edits them. */
-  view(run: PluginRun): Promise<PluginSettingView[]>;
+  getPluginSettings(run: LoadedPlugin): Promise<PluginSettingView[]>;
   /** Takes all of the user's changes or none, and tells the plugin. */
-  change(run: PluginRun, changes: unknown): Promise<PluginSettingView[]>;
+  setPluginSettings(run: LoadedPlugin, changes: unknown): Promise<PluginSettingView[]>;
   /** The stored values of one theme's variables, unchecked. */
-  themeValues(run: PluginRun, themeId: string): Promise<JsonRecord>;
-  changeThemeValues(run: PluginRun, themeId: string, values: JsonRecord): Promise<void>;
+  readThemeVariableValues(run: LoadedPlugin, themeId: string): Promise<JsonRecord>;
+  changeThemeValues(run: LoadedPlugin, themeId: string, values: JsonRecord): Promise<void>;
 }
 
-const declared = (run: PluginRun): PluginSettingContribution[] =>
+const declared = (run: LoadedPlugin): PluginSettingContribution[] =>
   run.manifest.contributes?.settings ?? [];
 
 /** The settings as the plugin knows them: what is stored, and else the defaults. */
-function valuesOf(run: PluginRun, stored: JsonRecord): JsonRecord {
-  const { [THEME_VALUES]: _, ...own } = stored;
+function valuesOf(run: LoadedPlugin, stored: JsonRecord): JsonRecord {
+  const { [THEME_VARIABLES_SETTINGS_KEY]: _, ...own } = stored;
   const defaults = declared(run).filter((setting) => setting.default !== undefined);
   return { ...Object.fromEntries(defaults.map(({ key, default: value }) => [key, value])), ...own };
 }
 
-const viewOf = (run: PluginRun, values: JsonRecord): PluginSettingView[] =>
+const settingsView = (run: LoadedPlugin, values: JsonRecord): PluginSettingView[] =>
   declared(run).map((setting) => ({
     ...setting,
     scope: 'plugin',
@@ -44,12 +44,14 @@ const viewOf = (run: PluginRun, values: JsonRecord): PluginSettingView[] =>
 export function createPluginSettings(platform: string = process.platform): PluginSettings {
   const files = createSettingsFiles();
 
-  async function merge(run: PluginRun, changes: JsonRecord): Promise<JsonRecord> {
+  async function merge(run: LoadedPlugin, changes: JsonRecord): Promise<JsonRecord> {
     let next: JsonRecord = {};
     await files.edit(run, (stored) => {
       next = valuesOf(run, { ...valuesOf(run, stored), ...changes });
-      const { [THEME_VALUES]: themeValues } = stored;
-      return themeValues === undefined ? next : { ...next, [THEME_VALUES]: themeValues };
+      const { [THEME_VARIABLES_SETTINGS_KEY]: themeValues } = stored;
+      return themeValues === undefined
+        ? next
+        : { ...next, [THEME_VARIABLES_SETTINGS_KEY]: themeValues };
     });
     return next;
   }
@@ -60,7 +62,7 @@ export function createPluginSettings(platform: string = process.platform): Plugi
     throw invalid('plugin settings must be an object');
   }
 
-  const read = async (run: PluginRun) => valuesOf(run, await files.read(run));
+  const read = async (run: LoadedPlugin) => valuesOf(run, await files.read(run));
 
   return {
     read,
@@ -75,30 +77,30 @@ export function createPluginSettings(platform: string = process.platform): Plugi
       },
     },
 
-    view: async (run) => viewOf(run, await read(run)),
+    getPluginSettings: async (run) => settingsView(run, await read(run)),
 
-    async change(run, given) {
+    async setPluginSettings(run, given) {
       const changes = requireRecord(given);
       for (const [key, value] of Object.entries(changes)) {
         const setting = declared(run).find((one) => one.key === key);
         if (!setting) throw invalid(`unknown plugin setting: ${key}`);
-        const error = settingValueError(setting, value, platform);
+        const error = validateSettingValue(setting, value, platform);
         if (error) throw invalid(`setting ${key} ${error}`);
       }
       const next = await merge(run, changes);
       run.tell('plugin:settingsChanged', next);
-      return viewOf(run, next);
+      return settingsView(run, next);
     },
 
-    async themeValues(run, themeId) {
-      const { [THEME_VALUES]: values } = await files.read(run);
+    async readThemeVariableValues(run, themeId) {
+      const { [THEME_VARIABLES_SETTINGS_KEY]: values } = await files.read(run);
       return record(record(values)?.[themeId]) ?? {};
     },
     changeThemeValues: (run, themeId, values) =>
       files.edit(run, (stored) => {
-        const before = record(stored[THEME_VALUES]);
+        const before = record(stored[THEME_VARIABLES_SETTINGS_KEY]);
         const theme = { ...record(before?.[themeId]), ...values };
-        return { ...stored, [THEME_VALUES]: { ...before, [themeId]: theme } };
+        return { ...stored, [THEME_VARIABLES_SETTINGS_KEY]: { ...before, [themeId]: theme } };
       }),
   };
 }

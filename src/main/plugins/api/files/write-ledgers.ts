@@ -2,34 +2,34 @@ import { readFile, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { createInOrder, replaceFile } from '#main/core';
 import { record } from '#shared/values';
-import type { PluginRun } from '../../process/run.ts';
+import type { LoadedPlugin } from '../../process/loaded-plugin.ts';
 
-const MOST_FILES = 2000;
+const MAX_WRITE_LEDGER_ENTRIES = 2000;
 
 /** File systems round the time, and some programs set it anew without a change. */
 const TOLERANCE_MS = 1000;
 
 /** The files that plugins have written themselves. Some may delete those without a question. */
-export interface WrittenFiles {
+export interface WriteLedgers {
   /** Call it when the file stands. */
-  add(run: PluginRun, path: string): Promise<void>;
+  recordWrite(run: LoadedPlugin, path: string): Promise<void>;
   /** False as well for a file that somebody has changed or replaced since. */
-  isOwn(run: PluginRun, path: string): Promise<boolean>;
+  ownsWrite(run: LoadedPlugin, path: string): Promise<boolean>;
   /** Forgets a file that is gone: another one in its place is somebody else's. */
-  forget(run: PluginRun, path: string): Promise<void>;
+  forget(run: LoadedPlugin, path: string): Promise<void>;
 }
 
 /**
  * Keeps a list for each plugin in a folder that plugins can't write: by a list of their own making
  * they could delete any file of a project.
  */
-export function createWrittenFiles(folder: string): WrittenFiles {
+export function createWriteLedgers(folder: string): WriteLedgers {
   const lists = new Map<string, Promise<Map<string, number>>>();
   const save = createInOrder<string>();
   const unsaved = new Set<string>();
 
   // The plugin's data folder has its id in a form that is safe as a name.
-  const fileOf = ({ dataDir }: PluginRun) => join(folder, `${basename(dataDir)}.json`);
+  const fileOf = ({ dataDir }: LoadedPlugin) => join(folder, `${basename(dataDir)}.json`);
 
   async function read(file: string): Promise<Map<string, number>> {
     try {
@@ -42,7 +42,7 @@ export function createWrittenFiles(folder: string): WrittenFiles {
     }
   }
 
-  function listOf(run: PluginRun): Promise<Map<string, number>> {
+  function listOf(run: LoadedPlugin): Promise<Map<string, number>> {
     const file = fileOf(run);
     const list = lists.get(file) ?? read(file);
     lists.set(file, list);
@@ -50,7 +50,7 @@ export function createWrittenFiles(folder: string): WrittenFiles {
   }
 
   /** Many changes at once are written once. A list that can't be written lasts until the end. */
-  async function keep(run: PluginRun, list: Map<string, number>): Promise<void> {
+  async function keep(run: LoadedPlugin, list: Map<string, number>): Promise<void> {
     const file = fileOf(run);
     if (unsaved.has(file)) return;
     unsaved.add(file);
@@ -63,16 +63,16 @@ export function createWrittenFiles(folder: string): WrittenFiles {
   const timeOf = async (path: string) => (await stat(path)).mtimeMs;
 
   return {
-    async add(run, path) {
+    async recordWrite(run, path) {
       const list = await listOf(run);
       list.set(path, await timeOf(path).catch(() => Date.now()));
       for (const oldest of list.keys()) {
-        if (list.size <= MOST_FILES) break;
+        if (list.size <= MAX_WRITE_LEDGER_ENTRIES) break;
         list.delete(oldest);
       }
       void keep(run, list);
     },
-    async isOwn(run, path) {
+    async ownsWrite(run, path) {
       const written = (await listOf(run)).get(path);
       const current = await timeOf(path).catch(() => undefined);
       if (written === undefined || current === undefined) return false;

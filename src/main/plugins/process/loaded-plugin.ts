@@ -1,7 +1,7 @@
 import type {
-  PluginBusMessage,
+  BusMessage,
   PluginEvent,
-  PluginFsAccess,
+  PluginFsPolicy,
   PluginHostCalls,
   PluginManifest,
 } from '#shared/plugins';
@@ -25,15 +25,18 @@ export interface PluginIdentity {
   readonly path: string;
   /** The plugin's own files; removed with the plugin. */
   readonly dataDir: string;
-  readonly isDevelopment: boolean;
+  readonly development: boolean;
   /** The permissions that the manifest asks for and the user has allowed, by the names of today. */
-  readonly granted: ReadonlySet<string>;
+  readonly permissions: ReadonlySet<string>;
   /** The manifest's rules for files. */
-  readonly files: PluginFsAccess;
+  readonly fsPolicy: PluginFsPolicy;
 }
 
-/** One run of one plugin. A reload makes a new one; late news of the old one finds nobody. */
-export interface PluginRun extends PluginIdentity {
+/**
+ * A plugin that is loaded: one run of it. A reload makes a new one; late news of the old one finds
+ * nobody.
+ */
+export interface LoadedPlugin extends PluginIdentity {
   readonly id: string;
   readonly state: 'starting' | 'running' | 'ending' | 'gone';
   /** The plugin does not read what it is sent, and all of that waits in memory. */
@@ -58,5 +61,5 @@ export interface PluginRun extends PluginIdentity {
   /** Tells the plugin's listeners of an event. Lost on a process that does not keep up. */
   tell(event: PluginEvent, ...args: unknown[]): void;
   /** Hands the plugin what came for one of its subscriptions; lost in the same way. */
-  deliver(subscriptionId: string, message: PluginBusMessage): void;
+  deliver(subscriptionId: string, message: BusMessage): void;
 }
