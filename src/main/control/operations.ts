@@ -118,8 +118,14 @@ export type OperationId = (typeof IPC.invoke)[ReviewedKey] extends infer Channel
     : never
   : never;
 
+/** A reviewed operation, with the request behind it. */
+export interface ControlOperationSpec extends Omit<ControlOperation, 'pluginOnly'> {
+  id: OperationId;
+  channelKey: RequestKey;
+}
+
 export const CONTROL_OPERATION_SPECS = (Object.entries(REVIEWED) as [ReviewedKey, Row][]).map(
-  ([key, [risk, description, ...argumentShape]]) => {
+  ([key, [risk, description, ...argumentShape]]): ControlOperationSpec => {
     const id = IPC.invoke[key].slice('wexa-desktop/'.length) as OperationId;
     return { channelKey: key, id, description, risk, argumentShape };
   },

@@ -17,6 +17,7 @@ import {
   mentionsWords,
   mergeEntries,
   pendingIn,
+  sourceKey,
 } from './sources.ts';
 
 const MAX_QUERY_LENGTH = 200;
@@ -55,7 +56,7 @@ export function createMcpMarketAggregator({ readPublic, network, logger }: Serve
     { words }: ServerQuery,
     signal: AbortSignal,
   ): Promise<ServerAnswer> {
-    const key = `${source.id}|${source.url}`;
+    const key = sourceKey(source);
     const all = await (catalogCache.get(key) ??
       catalogCache.keep(key, loadCatalog(source, signal)));
     return { ...all, entries: all.entries.filter((entry) => mentionsWords(entry, words)) };

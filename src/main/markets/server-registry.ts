@@ -3,7 +3,7 @@ import { record, trimmed } from '#shared/values';
 import type { ReadPublic } from './read-public.ts';
 import { createRecall } from './recall.ts';
 import { mapRegistryServer } from './server-records.ts';
-import type { MarketAnswer } from './sources.ts';
+import { type MarketAnswer, sourceKey } from './sources.ts';
 
 const PAGE_SIZE = 100;
 /** Pages that are read at once, first and when more is wanted. For a query it is one: the best come first. */
@@ -85,7 +85,7 @@ export function createServerRegistries(readPublic: ReadPublic) {
     { words, more }: ServerQuery,
     signal: AbortSignal,
   ): Promise<MarketAnswer<McpCatalogEntry>> => {
-    const key = [source.id, source.url, words].join('|');
+    const key = `${sourceKey(source)}|${words}`;
     const open = async () => {
       const listing: RegistryPageState = { entries: new Map(), exhausted: false };
       await extendRegistry(source, words, listing, words ? 1 : INITIAL_PAGES, signal);

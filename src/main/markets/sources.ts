@@ -13,6 +13,9 @@ export interface MarketSource {
   url: string;
 }
 
+/** A source whose address was changed is another one. */
+export const sourceKey = ({ id, url }: { id: string; url: string }): string => `${id}|${url}`;
+
 export interface MarketAnswer<Entry> {
   entries: Entry[];
   /** There is nothing more. */

@@ -3,7 +3,7 @@ import { networkRefusalBehind, PublicNetworkPolicyError } from '#shared/network'
 import { record } from '#shared/values';
 import type { Guard } from './guard.ts';
 
-const MAX_REDIRECTS = 5;
+const MAX_HOPS = 5;
 
 /** The author of the first address. Redirects always count as written by others. */
 export type PublicOrigin = 'user' | 'third-party';
@@ -38,7 +38,7 @@ export function createFetchPublic({ guard, dispatchers, admitInsecure }: PublicF
     chosenBy: PublicOrigin = 'third-party',
   ): Promise<Response> => {
     let url = new URL(address);
-    for (let hop = 0; hop <= MAX_REDIRECTS; hop += 1) {
+    for (let hop = 0; hop <= MAX_HOPS; hop += 1) {
       const origin = hop === 0 ? chosenBy : 'third-party';
       guard.assertUrl(url, origin);
       if (url.protocol !== 'https:' && !admitInsecure(url.hostname)) {

@@ -48,7 +48,7 @@ export function createProtocol(options: {
   version: string;
 }): AnswerRequest {
   const tools = new Map(options.tools.map((tool) => [tool.name, tool]));
-  const listedTools = options.tools.map(({ execute: _, ...tool }) => tool);
+  const toolsList = options.tools.map(({ execute: _, ...tool }) => tool);
 
   function initialize({ protocolVersion }: JsonRecord) {
     const wanted = trimmed(protocolVersion) ?? '';
@@ -82,7 +82,7 @@ export function createProtocol(options: {
       case 'logging/setLevel':
         return reply({});
       case 'tools/list':
-        return reply({ tools: listedTools });
+        return reply({ tools: toolsList });
       case 'resources/list':
         return reply({ resources: [] });
       case 'tools/call': {

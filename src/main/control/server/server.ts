@@ -76,14 +76,14 @@ async function loadToken(dataDir: string): Promise<string> {
 export async function startMcpControlServer(
   options: McpControlServerOptions,
 ): Promise<McpControlServer> {
-  const { dataDir, desktopControl, version, port: wanted = DEFAULT_PORT, logger } = options;
-  if (!Number.isInteger(wanted) || wanted < 0 || wanted > 65_535) {
+  const { dataDir, desktopControl, version, port: requestedPort = DEFAULT_PORT, logger } = options;
+  if (!Number.isInteger(requestedPort) || requestedPort < 0 || requestedPort > 65_535) {
     throw new Error('invalid MCP control port');
   }
   const token = await loadToken(dataDir);
   const answer = createProtocol({ tools: createControlTools(desktopControl), version });
   const server = createServer({ requireHostHeader: false }, createEndpoint({ token, answer }));
-  server.listen(wanted, DEFAULT_HOST);
+  server.listen(requestedPort, DEFAULT_HOST);
   await once(server, 'listening');
 
   const { port } = server.address() as AddressInfo;

@@ -3,7 +3,7 @@ import { messageOf, stableCode } from '#shared/errors';
 import { type JsonRecord, record } from '#shared/values';
 import type { CommandPolicy } from '../launch/command.ts';
 import { unlessAborted } from './abort.ts';
-import { McpConnection, type OpenTransport } from './connection.ts';
+import { type CreateTransport, McpConnection } from './connection.ts';
 import { describeMcpContent } from './content.ts';
 import { createHttpTransport } from './http.ts';
 import { createStdioTransport } from './stdio.ts';
@@ -81,7 +81,7 @@ interface Session {
   tools: McpToolInfo[];
 }
 
-function transportOf(options: McpClientOptions): OpenTransport {
+function transportOf(options: McpClientOptions): CreateTransport {
   const { server, values = {}, rootPath = homedir(), commandPolicy, pluginId } = options;
   if (server.transport === 'http') {
     const { assertUrlAllowed } = options;
@@ -100,7 +100,7 @@ export function createMcpServerClient(options: McpClientOptions): McpServerClien
   const { server, pluginId, audit, auditScope = 'plugin.mcp' } = options;
   const { connectTimeoutMs = MCP_CONNECT_TIMEOUT_MS, callTimeoutMs = MCP_CALL_TIMEOUT_MS } =
     options;
-  const openTransport = transportOf(options);
+  const createTransport = transportOf(options);
   /** The connection that stands or is being made. */
   let connection: McpConnection | undefined;
   let session: Promise<Session> | undefined;
@@ -122,7 +122,7 @@ export function createMcpServerClient(options: McpClientOptions): McpServerClien
   });
 
   async function handshake(made: McpConnection, limitMs: number): Promise<McpToolInfo[]> {
-    await made.open(openTransport);
+    await made.open(createTransport);
     const hello = {
       protocolVersion: MCP_PROTOCOL_VERSION,
       capabilities: {},

@@ -7,7 +7,7 @@ interface Waiting {
   reject(error: unknown): void;
 }
 
-export type OpenTransport = (
+export type CreateTransport = (
   handlers: McpTransportHandlers,
 ) => McpTransport | Promise<McpTransport>;
 
@@ -36,8 +36,8 @@ export class McpConnection {
     return this.#isOpen;
   }
 
-  async open(openTransport: OpenTransport): Promise<void> {
-    const transport = await openTransport({
+  async open(createTransport: CreateTransport): Promise<void> {
+    const transport = await createTransport({
       onMessage: (message) => this.#receive(message),
       onClose: (reason) => this.#end(mcpError('UNAVAILABLE', reason)),
     });

@@ -31,6 +31,8 @@ export interface Callback {
   close(): void;
 }
 
+const loopbackRedirectUri = (port: number) => `http://127.0.0.1:${port}/callback`;
+
 async function listen(server: Server, port: number): Promise<void> {
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject);
@@ -81,7 +83,7 @@ export async function openCallback(
     await listen(server, 0);
   }
   return {
-    redirectUri: `http://127.0.0.1:${(server.address() as AddressInfo).port}/callback`,
+    redirectUri: loopbackRedirectUri((server.address() as AddressInfo).port),
     answer: (state, take, signal) =>
       new Promise((resolve, reject) => {
         const stop = () => reject(signal.reason);
