@@ -30,7 +30,7 @@ export const useTrouble = () =>
 function Banner(props: { isFatal?: boolean; text: string; children?: ReactNode }) {
   const { isFatal, text, children } = props;
   return (
-    <div className={joinClassNames('window-banner', isFatal && 'fatal')} role="status">
+    <div className={joinClassNames('window-banner', isFatal ? 'fatal' : 'warn')} role="status">
       {children === undefined && <Spinner size={14} />}
       <span>{text}</span>
       {children}

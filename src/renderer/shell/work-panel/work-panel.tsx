@@ -21,6 +21,7 @@ import {
   CrashBoundary,
   ExpandIcon,
   joinClassNames,
+  NewTaskIcon,
   ResizeHandle,
   scaledIcon,
   TitleBarNav,
@@ -115,6 +116,29 @@ function roomForTabs(header: HTMLElement): number {
   );
 }
 
+/** What stands in the title bar of the conversation, while the panel covers that. */
+function WindowNav() {
+  const { t } = useTranslator();
+  const isSidebarCollapsed = useWindowState((state) => state.sidebarCollapsed);
+  const startTask = () => runMenuCommand('newTask');
+  return isSidebarCollapsed ? (
+    <TitleBarNav
+      onToggleSidebar={toggleSidebar}
+      onNewTask={startTask}
+      sidebarToggleShortcut={shortcutLabel('toggleSidebar') ?? ''}
+    />
+  ) : (
+    <TooltipButton
+      className="icon-btn no-drag"
+      data-nav="new-task"
+      tooltip={t('nav.newTask')}
+      onClick={startTask}
+    >
+      <NewTaskIcon size={15} />
+    </TooltipButton>
+  );
+}
+
 /** The panel beside the conversation: the session's tabs, and the content of the chosen one. */
 export function WorkPanel({ isExiting }: { isExiting: boolean }) {
   const { t } = useTranslator();
@@ -123,7 +147,6 @@ export function WorkPanel({ isExiting }: { isExiting: boolean }) {
   useKeptKeyboard(panel);
   const widths = useWidths(isExiting);
   const isMaximized = useWindowState((state) => state.workPanelMaximized);
-  const isSidebarCollapsed = useWindowState((state) => state.sidebarCollapsed);
   const sessionId = useAppStore((state) => state.activeSessionId);
   const tabs = useAppStore((state) => state.workPanelTabs);
   const activeId = useAppStore((state) => state.activeWorkPanelTabId);
@@ -165,13 +188,7 @@ export function WorkPanel({ isExiting }: { isExiting: boolean }) {
         ref={header}
         className={joinClassNames('work-panel-header', isCrowded && 'is-crowded')}
       >
-        {isMaximized && isSidebarCollapsed && (
-          <TitleBarNav
-            onToggleSidebar={toggleSidebar}
-            onNewTask={() => runMenuCommand('newTask')}
-            sidebarToggleShortcut={shortcutLabel('toggleSidebar') ?? ''}
-          />
-        )}
+        {isMaximized && <WindowNav />}
         <div className="work-panel-tabbar">
           <TabStrip
             key={sessionId}
