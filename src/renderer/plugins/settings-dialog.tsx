@@ -115,8 +115,7 @@ export function PluginSettingsDialog({ plugin }: { plugin: PluginRecord }) {
   const { t } = useTranslator();
   // The list of plugins is read anew at any time; what was typed stays.
   const [settings] = useState(() => plugin.settings ?? []);
-  const [initial] = useState(() => valuesOf(settings));
-  const [values, setValues] = useState(initial);
+  const [values, setValues] = useState(() => valuesOf(settings));
   const [problem, setProblem] = useState<{ key?: string; text: string }>();
   const [isSaving, setSaving] = useState(false);
   const overrides = useAppStore((state) => state.settings?.keybindings) ?? NO_OVERRIDES;
@@ -152,7 +151,7 @@ export function PluginSettingsDialog({ plugin }: { plugin: PluginRecord }) {
       icon={<SettingsIcon size={17} />}
       className="is-settings"
       busy={isSaving}
-      staysOpen={values !== initial}
+      staysOpen
       onClose={closeDialog}
       buttons={
         <>

@@ -23,6 +23,7 @@ export function TemplatePicker() {
       title={t('plugins.newFromTemplateTitle')}
       className="plugin-dialog is-review"
       busy={isBusy}
+      staysOpen
       onClose={closeDialog}
     >
       <fieldset className="plugin-templates" disabled={isBusy}>
