@@ -81,16 +81,16 @@ let copied: { mentions: string; text: string; projectPath?: string | undefined }
   text: '',
 };
 
-const withPlainBreaks = (text: string) => text.replace(/\r\n?/g, '\n');
+const normalizeNewlines = (text: string) => text.replace(/\r\n?/g, '\n');
 
 /** Whether a text of the clipboard was cut or copied here last. */
 export function isOwnText(plain: string): boolean {
-  return withPlainBreaks(plain) === copied.mentions;
+  return normalizeNewlines(plain) === copied.mentions;
 }
 
 /** A text from elsewhere, as it goes into a draft. */
 export function foreignText(text: string): string {
-  return withoutFileTokens(withPlainBreaks(text));
+  return withoutFileTokens(normalizeNewlines(text));
 }
 
 /** Another project may have other files in the same places, so these get their whole paths. */

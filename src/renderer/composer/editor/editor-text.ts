@@ -1,4 +1,4 @@
-import { isFileToken } from '#renderer/store';
+import { isChipCharacter } from '#renderer/store';
 
 /*
  * The composer's field is an editable element. What it holds is one text to everybody else: a file
@@ -33,7 +33,7 @@ export function readAll(part: Node): string {
     else if (isLineBreak(node)) text += '\n';
     else if (isComposerChip(node)) {
       const { token = '' } = node.dataset;
-      if (isFileToken(token)) text += token;
+      if (isChipCharacter(token)) text += token;
     } else {
       if (isBlock(node) && text && !text.endsWith('\n')) text += '\n';
       node.childNodes.forEach(read);

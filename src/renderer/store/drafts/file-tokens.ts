@@ -18,7 +18,7 @@ const files = new Map<string, DraftFileReference>();
 let latest = 0;
 
 /** A character that stands for no file yet; the oldest again once all are taken. */
-function nextToken(): string {
+function nextChipCharacter(): string {
   for (let tried = 0; tried < COUNT; tried++) {
     latest = (latest + 1) % COUNT;
     const token = String.fromCharCode(FIRST + latest);
@@ -28,7 +28,7 @@ function nextToken(): string {
   return String.fromCharCode(FIRST + latest);
 }
 
-export function isFileToken(text: string): boolean {
+export function isChipCharacter(text: string): boolean {
   const code = text.length === 1 ? text.charCodeAt(0) : 0;
   return code >= FIRST && code < FIRST + COUNT;
 }
@@ -39,7 +39,7 @@ export function fileOfToken(token: string): DraftFileReference | undefined {
 
 /** Answers the character that stands for the file from now on. */
 export function addFileToken(file: DraftFileReference): string {
-  const token = nextToken();
+  const token = nextChipCharacter();
   files.set(token, { ...file, token });
   return token;
 }
@@ -79,7 +79,7 @@ export function adoptDraft({ text, fileReferences }: DraftText): DraftText {
     if (!isShownInLine) {
       if (token) tokens.set(token, '');
       if (!isSaving) others.push(file);
-    } else if (isFileToken(token)) {
+    } else if (isChipCharacter(token)) {
       const isKnown = files.get(token)?.path === file.path;
       tokens.set(token, isKnown ? token : addFileToken(file));
     }
