@@ -1,11 +1,16 @@
-import { type AppState, type DraftFileReference, fileKind, sessionInView } from '#renderer/store';
+import {
+  type AppState,
+  type ComposerFileReference,
+  fileKind,
+  sessionInView,
+} from '#renderer/store';
 import { fileReferenceName, formatFileInsert } from '#shared/composer';
 
 /** A file for a draft. Its kind is told by its path when nothing else tells it. */
 export function makeFileReference(
   path: string,
-  { name, kind, mimeType }: Partial<DraftFileReference> = {},
-): DraftFileReference {
+  { name, kind, mimeType }: Partial<ComposerFileReference> = {},
+): ComposerFileReference {
   return {
     path,
     name: fileReferenceName(path, name),
@@ -15,7 +20,7 @@ export function makeFileReference(
 }
 
 /** Files whose text can take the place of their chip. */
-export function isTextReference({ name, mimeType = '' }: DraftFileReference): boolean {
+export function isTextReference({ name, mimeType = '' }: ComposerFileReference): boolean {
   return mimeType.toLowerCase() === 'text/plain' || /\.txt$/i.test(name);
 }
 

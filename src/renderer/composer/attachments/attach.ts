@@ -2,10 +2,10 @@ import { focusComposer, showError } from '#renderer/commands';
 import { api, translator } from '#renderer/foundation';
 import {
   addFileToken,
+  type ComposerFileReference,
   changeDraft,
   changeFileToken,
   createSessionFromDraft,
-  type DraftFileReference,
   getDraft,
   HOME_DRAFT_KEY,
   isImageReference,
@@ -60,7 +60,7 @@ const isPicture = ({ mimeType }: Arrival) =>
  */
 class Place {
   readonly #keys: string[];
-  #file: DraftFileReference;
+  #file: ComposerFileReference;
   /** The character that stands for the file, if the file stands in the line. */
   readonly token: string | undefined;
   /** True when a blank was put before the file, to part it from others. */
@@ -81,7 +81,7 @@ class Place {
   }
 
   /** The copy is there; without one, the place is given up. */
-  settle(saved?: DraftFileReference): void {
+  settle(saved?: ComposerFileReference): void {
     if (this.token === undefined) {
       this.#settleBeside(saved);
       return;
@@ -103,7 +103,7 @@ class Place {
     }
   }
 
-  #settleBeside(saved?: DraftFileReference): void {
+  #settleBeside(saved?: ComposerFileReference): void {
     for (const key of this.#keys) {
       if (!getDraft(key).fileReferences.includes(this.#file)) continue;
       this.#change(key, (files) =>
@@ -112,7 +112,7 @@ class Place {
     }
   }
 
-  #change(key: string, change: (files: DraftFileReference[]) => DraftFileReference[]): void {
+  #change(key: string, change: (files: ComposerFileReference[]) => ComposerFileReference[]): void {
     changeDraft(key, { fileReferences: change(getDraft(key).fileReferences) });
   }
 }
@@ -122,7 +122,7 @@ async function attach(
   key: string,
   arrivals: readonly Arrival[],
   textOf: (tokens: string[]) => string,
-): Promise<DraftFileReference[]> {
+): Promise<ComposerFileReference[]> {
   const places = arrivals.map((arrival) => new Place(key, arrival));
   const text = textOf(places.map(({ token = '' }) => token));
   for (const place of places) place.hasBlank = text.includes(` ${place.token}`);
@@ -166,7 +166,7 @@ async function attachFiles(key: string, files: readonly File[]): Promise<void> {
   if (saved.length > 0) say('chat.filesPasted', { count: saved.length });
 }
 
-async function bytesOfImage({ path, mimeType }: DraftFileReference): Promise<ArrayBuffer> {
+async function bytesOfImage({ path, mimeType }: ComposerFileReference): Promise<ArrayBuffer> {
   const image = await api.fsReadImageDataUrl(path, mimeType);
   if (image.kind !== 'image') throw new Error(translator.t('chat.imagePreview.error'));
   const data = atob(image.dataUrl.slice(image.dataUrl.indexOf(',') + 1));
@@ -176,7 +176,7 @@ async function bytesOfImage({ path, mimeType }: DraftFileReference): Promise<Arr
 /** Adds pictures that lie in the folder of another session, which this one may not use. */
 export async function attachCopies(
   sessionId: string,
-  images: readonly DraftFileReference[],
+  images: readonly ComposerFileReference[],
 ): Promise<void> {
   const arrivals = images.map((image) => ({
     name: image.name,

@@ -11,16 +11,16 @@ import {
   type PreviewImage,
   Spinner,
 } from '#renderer/kit';
-import { type DraftFileReference, isImageReference, useDrafts } from '#renderer/store';
+import { type ComposerFileReference, isImageReference, useDrafts } from '#renderer/store';
 import { legibleName } from '#shared/legible';
 import { removeAttachment } from '../editor/file-actions.ts';
 
-async function readImage({ path, mimeType }: DraftFileReference): Promise<string | undefined> {
+async function readImage({ path, mimeType }: ComposerFileReference): Promise<string | undefined> {
   const image = await api.fsReadImageDataUrl(path, mimeType);
   return image.kind === 'image' ? image.dataUrl : undefined;
 }
 
-const previewOf = (file: DraftFileReference): PreviewImage => ({
+const previewOf = (file: ComposerFileReference): PreviewImage => ({
   id: file.path,
   name: legibleName(file.name),
   fileName: file.name,
@@ -28,7 +28,7 @@ const previewOf = (file: DraftFileReference): PreviewImage => ({
 });
 
 interface ImageAttachmentProps {
-  image: DraftFileReference;
+  image: ComposerFileReference;
   disabled: boolean;
   onOpen(): void;
   onRemove(): void;

@@ -1,6 +1,6 @@
 import './chips.css';
 import { translator } from '#renderer/foundation';
-import { type DraftFileReference, fileOfToken, isImageReference } from '#renderer/store';
+import { type ComposerFileReference, fileOfToken, isImageReference } from '#renderer/store';
 import { legibleName } from '#shared/legible';
 import { isTextReference } from '../references.ts';
 
@@ -19,14 +19,14 @@ const KINDS: [kind: FileReferenceKind, name: RegExp, type: RegExp][] = [
   ['video', /\.(?:avi|mkv|m4v|mov|mp4|webm)$/i, /^video\//i],
 ];
 
-export function fileReferenceKind(reference: DraftFileReference): FileReferenceKind {
+export function fileReferenceKind(reference: ComposerFileReference): FileReferenceKind {
   if (isImageReference(reference)) return 'image';
   const { name, mimeType = '' } = reference;
   return KINDS.find(([, names, types]) => names.test(name) || types.test(mimeType))?.[0] ?? 'file';
 }
 
 /** Says of a chip which file it is. */
-function describe(chip: HTMLImageElement, file: DraftFileReference): void {
+function describe(chip: HTMLImageElement, file: ComposerFileReference): void {
   const canExpand = isTextReference(file) && !file.isSaving;
   chip.alt = legibleName(file.name);
   chip.title = legibleName(file.path);

@@ -1,8 +1,8 @@
 import { showError } from '#renderer/commands';
 import { api, translator } from '#renderer/foundation';
 import {
+  type ComposerFileReference,
   changeDraft,
-  type DraftFileReference,
   fileOfToken,
   getDraft,
   useAppStore,
@@ -22,7 +22,7 @@ export function removeChipByToken(key: string, token: string): void {
 }
 
 /** Takes out a picture, or another file that does not stand in the text. */
-export function removeAttachment(key: string, file: DraftFileReference): void {
+export function removeAttachment(key: string, file: ComposerFileReference): void {
   const { fileReferences } = getDraft(key);
   changeDraft(key, { fileReferences: fileReferences.filter((other) => other !== file) });
 }

@@ -1,4 +1,4 @@
-import type { DraftFileReference } from './records.ts';
+import type { ComposerFileReference } from './records.ts';
 
 const IMAGE_PATH = /\.(?:avif|bmp|gif|heic|jpe?g|png|tiff?|webp)$/i;
 
@@ -10,10 +10,10 @@ export function isImagePath(path: string): boolean {
 export function fileKind({
   kind,
   path,
-}: Pick<DraftFileReference, 'kind' | 'path'>): 'image' | 'file' {
+}: Pick<ComposerFileReference, 'kind' | 'path'>): 'image' | 'file' {
   return kind ?? (isImagePath(path) ? 'image' : 'file');
 }
 
-export function isImageReference({ kind, mimeType = '' }: Partial<DraftFileReference>): boolean {
+export function isImageReference({ kind, mimeType = '' }: Partial<ComposerFileReference>): boolean {
   return kind === 'image' || /^image\//i.test(mimeType);
 }

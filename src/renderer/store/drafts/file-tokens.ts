@@ -1,6 +1,6 @@
 import { formatFileInsert } from '#shared/composer';
 import { isImageReference } from './file-kinds.ts';
-import type { DraftFileReference, DraftText } from './records.ts';
+import type { ComposerFileReference, DraftText } from './records.ts';
 
 /*
  * In the text of a draft, one character of the private use area stands for each file that is shown
@@ -14,7 +14,7 @@ const TOKEN = /[\uE000-\uF8FF]/g;
  * The files behind the characters, in all drafts. They are kept while the page lives: to undo
  * something can bring back any of them.
  */
-const files = new Map<string, DraftFileReference>();
+const files = new Map<string, ComposerFileReference>();
 let latest = 0;
 
 /** A character that stands for no file yet; the oldest again once all are taken. */
@@ -33,24 +33,24 @@ export function isChipCharacter(text: string): boolean {
   return code >= FIRST && code < FIRST + COUNT;
 }
 
-export function fileOfToken(token: string): DraftFileReference | undefined {
+export function fileOfToken(token: string): ComposerFileReference | undefined {
   return files.get(token);
 }
 
 /** Answers the character that stands for the file from now on. */
-export function addFileToken(file: DraftFileReference): string {
+export function addFileToken(file: ComposerFileReference): string {
   const token = nextChipCharacter();
   files.set(token, { ...file, token });
   return token;
 }
 
 /** The file behind a character has become another one. */
-export function changeFileToken(token: string, file: DraftFileReference): void {
+export function changeFileToken(token: string, file: ComposerFileReference): void {
   files.set(token, { ...file, token });
 }
 
 /** The files that stand in a text, each once, in their order. */
-export function filesIn(text: string): DraftFileReference[] {
+export function filesIn(text: string): ComposerFileReference[] {
   return [...new Set(text.match(TOKEN))].flatMap((token) => files.get(token) ?? []);
 }
 
@@ -73,7 +73,7 @@ export function withFileMentions(text: string): string {
  */
 export function adoptDraft({ text, fileReferences }: DraftText): DraftText {
   const tokens = new Map<string, string>();
-  const others: DraftFileReference[] = [];
+  const others: ComposerFileReference[] = [];
   for (const { token, isSaving, ...file } of fileReferences) {
     const isShownInLine = token && !isSaving && !isImageReference(file);
     if (!isShownInLine) {

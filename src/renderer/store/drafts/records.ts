@@ -1,5 +1,5 @@
 /** A file that a draft names. With a `token`, that text stands for it in the draft. */
-export interface DraftFileReference {
+export interface ComposerFileReference {
   /** Absolute, or within the project. */
   path: string;
   name: string;
@@ -12,7 +12,7 @@ export interface DraftFileReference {
 
 export interface DraftText {
   text: string;
-  fileReferences: DraftFileReference[];
+  fileReferences: ComposerFileReference[];
 }
 
 /** The content of a composer before it is sent. */

@@ -1,10 +1,10 @@
 import type { MessageAttachment, PromptAttachment, TranscriptMessage } from '#shared/chat';
 import { fileKind } from '../drafts/file-kinds.ts';
-import type { DraftFileReference } from '../drafts/records.ts';
+import type { ComposerFileReference } from '../drafts/records.ts';
 
 /** The attachments of a prompt. Other files that have a token are named in its text. */
 export function promptAttachmentsFromDraft(
-  fileReferences: readonly DraftFileReference[],
+  fileReferences: readonly ComposerFileReference[],
 ): PromptAttachment[] {
   return fileReferences
     .map((reference) => ({ ...reference, kind: fileKind(reference) }))
@@ -29,7 +29,7 @@ export function promptAttachmentsFromMessage(
 export function optimisticUserMessage(
   id: string,
   content: string,
-  fileReferences: readonly DraftFileReference[] = [],
+  fileReferences: readonly ComposerFileReference[] = [],
   createdAt = new Date().toISOString(),
 ): TranscriptMessage {
   const attachments = fileReferences

@@ -1,6 +1,6 @@
 import type { QueueSummary } from '#shared/chat';
 import { formatFileInsert, withFileNames } from '#shared/composer';
-import type { DraftFileReference, DraftText } from '../drafts/records.ts';
+import type { ComposerFileReference, DraftText } from '../drafts/records.ts';
 import { withoutRecordKey } from '../keyed.ts';
 import type { AppState, QueuedPromptItem } from '../state.ts';
 
@@ -50,11 +50,13 @@ export function withQueue(
 
 /** The draft for editing a prompt that this page did not write. */
 function draftOf({ content, attachments = [] }: QueueSummary): DraftText {
-  const fileReferences = attachments.map(({ size: _size, ...attachment }): DraftFileReference => {
-    const insert = formatFileInsert(attachment.path).trim();
-    const isNamed = attachment.kind === 'file' && content.includes(insert);
-    return { ...attachment, ...(isNamed && { token: insert }) };
-  });
+  const fileReferences = attachments.map(
+    ({ size: _size, ...attachment }): ComposerFileReference => {
+      const insert = formatFileInsert(attachment.path).trim();
+      const isNamed = attachment.kind === 'file' && content.includes(insert);
+      return { ...attachment, ...(isNamed && { token: insert }) };
+    },
+  );
   return { text: content, fileReferences };
 }
 
