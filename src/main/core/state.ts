@@ -15,10 +15,19 @@ export interface LauncherState {
   pluginLauncherBinding: string | null;
 }
 
+/** Room that is held for the work panel on the right of a window. */
+export interface WorkPanelReservation {
+  width: number;
+  /** How far the window had to move to the right for it. */
+  xOffset: number;
+}
+
+export const emptyWorkPanelReservationState: WorkPanelReservation = { width: 0, xOffset: 0 };
+
 /** The main window's place, and the room that the work panel takes beside it. */
 export interface WorkPanelState {
   requestedWorkPanelReservation: number;
-  workPanelReservation: { width: number; xOffset: number };
+  workPanelReservation: WorkPanelReservation;
   /** Names the display and its work area; a change means that the system moved the window. */
   workPanelDisplayKey: string | null;
   workPanelBaseBounds: Rectangle | null;
@@ -102,7 +111,7 @@ export function createMainProcessState(systemIsDark: boolean): MainProcessState 
     pluginLauncherBinding: null,
 
     requestedWorkPanelReservation: 0,
-    workPanelReservation: { width: 0, xOffset: 0 },
+    workPanelReservation: emptyWorkPanelReservationState,
     workPanelDisplayKey: null,
     workPanelBaseBounds: null,
     workPanelLastAppliedBounds: null,

@@ -9,9 +9,9 @@ import { messageOf } from '#shared/errors';
 import { record } from '#shared/values';
 import { type CrashedProcess, processTypeOfDump } from './minidump.ts';
 
-const FOLDER = 'crash-dumps';
-const MARKER_FILE = 'crash-dumps.json';
-const MAX_DEPTH = 3;
+const CRASH_DUMPS_DIR_NAME = 'crash-dumps';
+const CRASH_DUMP_MARKER_FILE = 'crash-dumps.json';
+const MAX_DUMP_SCAN_DEPTH = 3;
 
 export interface CrashReporterOptions {
   application: Pick<Application, 'setFolder'>;
@@ -23,7 +23,7 @@ export interface CrashReporterOptions {
 /** Has the dumps of crashed processes kept in the data folder. Only before the desktop is ready. */
 export function startCrashReporter(options: CrashReporterOptions): void {
   try {
-    const folder = join(options.dataDir, FOLDER);
+    const folder = join(options.dataDir, CRASH_DUMPS_DIR_NAME);
     mkdirSync(folder, { recursive: true });
     options.application.setFolder('crashDumps', folder);
     options.crashReporter.start({ productName: APP_NAME });
@@ -42,7 +42,7 @@ const unlessMissing = <Value>(reading: Promise<Value>) =>
     throw error;
   });
 
-async function collectDumpPaths(folder: string, depth = MAX_DEPTH): Promise<string[]> {
+async function collectDumpPaths(folder: string, depth = MAX_DUMP_SCAN_DEPTH): Promise<string[]> {
   const entries = (await unlessMissing(readdir(folder, { withFileTypes: true }))) ?? [];
   const found = await Promise.all(
     entries.map((entry) => {
@@ -55,7 +55,7 @@ async function collectDumpPaths(folder: string, depth = MAX_DEPTH): Promise<stri
 }
 
 /** The dumps in a folder, and those of them that are newer than a time. */
-async function describeCrashDumps(directory: string, since: number | undefined) {
+async function describeCrashDumps(directory: string, sinceMtimeMs: number | undefined) {
   const byProcessType: Partial<Record<CrashedProcess, number>> = {};
   let total = 0;
   let count = 0;
@@ -65,7 +65,7 @@ async function describeCrashDumps(directory: string, since: number | undefined) 
     if (time === undefined) continue;
     total += 1;
     newestMtimeMs = Math.max(time, newestMtimeMs ?? time);
-    if (since !== undefined && time <= since) continue;
+    if (sinceMtimeMs !== undefined && time <= sinceMtimeMs) continue;
     count += 1;
     const type = await processTypeOfDump(path);
     byProcessType[type] = (byProcessType[type] ?? 0) + 1;
@@ -74,7 +74,7 @@ async function describeCrashDumps(directory: string, since: number | undefined) 
 }
 
 /** When the newest dump that was reported had been written; nothing without a sound marker. */
-async function readMarker(path: string): Promise<number | undefined> {
+async function readCrashDumpMarker(path: string): Promise<number | undefined> {
   try {
     const marker = record(JSON.parse(await readFile(path, 'utf8')));
     const time = Number(marker?.newestMtimeMs ?? Number.NaN);
@@ -94,9 +94,9 @@ export interface CrashReportOptions {
 /** Logs the crashes since the last start, each once. Never fails, and deletes nothing. */
 export async function reportPreviousCrashDumps(options: CrashReportOptions): Promise<void> {
   const { dataDir, crashDumpsDirectory, logger } = options;
-  const marker = join(dataDir, MARKER_FILE);
+  const marker = join(dataDir, CRASH_DUMP_MARKER_FILE);
   try {
-    const reported = await readMarker(marker);
+    const reported = await readCrashDumpMarker(marker);
     const dumps = await describeCrashDumps(crashDumpsDirectory, reported);
     if (dumps.count === 0) return;
     const level = dumps.byProcessType.main ? 'error' : 'warn';

@@ -1,9 +1,10 @@
 import { APP_VERSION, PROTOCOL_VERSION } from '#shared/app';
 import { trimmed } from '#shared/values';
 
-/** The form for problems, with the template whose fields are filled in here. */
-const NEW_ISSUE_URL = 'https://issues.tessary.example/tessary/wexa-desktop/issues/new';
-const BUG_TEMPLATE = 'bug_report.yml';
+const GITHUB_ISSUE_ORIGIN = 'https://issues.tessary.example';
+const GITHUB_REPO = 'tessary/wexa-desktop';
+/** The form for problems, whose fields are filled in here. */
+const GITHUB_BUG_TEMPLATE = 'bug_report.yml';
 
 const SYSTEM_NAMES: Record<string, string> = {
   darwin: 'macOS',
@@ -27,10 +28,10 @@ export function buildBugReportUrl({ platform, arch, hostVersion }: BugReportInfo
     `host ${trimmed(hostVersion) ?? 'unknown'}`,
   ];
   const fields = new URLSearchParams({
-    template: BUG_TEMPLATE,
+    template: GITHUB_BUG_TEMPLATE,
     'app-version': APP_VERSION,
     os: SYSTEM_NAMES[platform] ?? 'Other',
     environment: environment.join(' · '),
   });
-  return `${NEW_ISSUE_URL}?${fields}`;
+  return `${GITHUB_ISSUE_ORIGIN}/${GITHUB_REPO}/issues/new?${fields}`;
 }

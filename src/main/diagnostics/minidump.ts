@@ -18,7 +18,7 @@ const KINDS = new Map<string | undefined, CrashedProcess>([
 ]);
 
 /** Annotations stand near the beginning or the end of a dump, which may be very large. */
-const SLICE_BYTES = 512 * 1024;
+const ANNOTATION_SCAN_SLICE = 512 * 1024;
 const SLICE_GAP = Buffer.alloc(4);
 
 const MAX_VALUE_BYTES = 32;
@@ -28,19 +28,21 @@ async function readDumpForAnnotations(path: string): Promise<Buffer> {
   const file = await open(path);
   try {
     const { size } = await file.stat();
-    if (size <= 2 * SLICE_BYTES) return await file.readFile();
+    if (size <= 2 * ANNOTATION_SCAN_SLICE) return await file.readFile();
     const read = async (position: number) => {
-      const { buffer, bytesRead } = await file.read(Buffer.alloc(SLICE_BYTES), { position });
+      const { buffer, bytesRead } = await file.read(Buffer.alloc(ANNOTATION_SCAN_SLICE), {
+        position,
+      });
       return buffer.subarray(0, bytesRead);
     };
-    return Buffer.concat([await read(0), SLICE_GAP, await read(size - SLICE_BYTES)]);
+    return Buffer.concat([await read(0), SLICE_GAP, await read(size - ANNOTATION_SCAN_SLICE)]);
   } finally {
     await file.close();
   }
 }
 
 /** Dumps write a text as its length in four bytes, its characters, and a zero. */
-function encodeText(text: string): Buffer {
+function encodeMinidumpUtf8Key(text: string): Buffer {
   const length = Buffer.alloc(4);
   length.writeUInt32LE(text.length);
   return Buffer.concat([length, Buffer.from(text, 'latin1'), Buffer.alloc(1)]);
@@ -50,7 +52,7 @@ function encodeText(text: string): Buffer {
  * Nothing when what stands there is not the short plain word that values are. Not every browser
  * ends them with a zero.
  */
-function readText(bytes: Buffer, offset: number): string | undefined {
+function readMinidumpUtf8(bytes: Buffer, offset: number): string | undefined {
   if (offset + 4 > bytes.length) return undefined;
   const length = bytes.readUInt32LE(offset);
   const end = offset + 4 + length;
@@ -60,11 +62,11 @@ function readText(bytes: Buffer, offset: number): string | undefined {
 }
 
 /** The value follows its name, after up to four bytes of padding. */
-function readAnnotation(bytes: Buffer, name: string): string | undefined {
-  const key = encodeText(name);
+function readDumpAnnotation(bytes: Buffer, name: string): string | undefined {
+  const key = encodeMinidumpUtf8Key(name);
   for (let at = bytes.indexOf(key); at >= 0; at = bytes.indexOf(key, at + 1)) {
     for (let padding = 0; padding <= MAX_PADDING; padding += 1) {
-      const value = readText(bytes, at + key.length + padding);
+      const value = readMinidumpUtf8(bytes, at + key.length + padding);
       if (value) return value;
     }
   }
@@ -74,7 +76,7 @@ function readAnnotation(bytes: Buffer, name: string): string | undefined {
 /** "unknown" also for a dump that can't be read. */
 export async function processTypeOfDump(path: string): Promise<CrashedProcess> {
   try {
-    return KINDS.get(readAnnotation(await readDumpForAnnotations(path), 'ptype')) ?? 'unknown';
+    return KINDS.get(readDumpAnnotation(await readDumpForAnnotations(path), 'ptype')) ?? 'unknown';
   } catch {
     return 'unknown';
   }

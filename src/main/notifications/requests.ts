@@ -33,10 +33,10 @@ function withdrawAnswered(
       waiting.set(event.request.toolCallId, event.request.requestId);
     } else if (event.type === 'tool_update' || event.type === 'tool_end') {
       const question = waiting.get(event.toolCallId);
-      if (question) questions.settle(question);
+      if (question) questions.dismiss(question);
       waiting.delete(event.toolCallId);
     } else if (event.type === 'planning_state' && event.state !== 'awaiting_approval') {
-      if (event.proposalId) questions.settle(event.proposalId);
+      if (event.proposalId) questions.dismiss(event.proposalId);
     }
   });
 }
@@ -44,8 +44,8 @@ function withdrawAnswered(
 /** Registers the requests about the inbox, and keeps the system's notifications in step with it. */
 export function registerNotificationIpc(options: NotificationIpcOptions): void {
   const { registrar, backends, state, notifications, events, sendToRenderer } = options;
-  const tasks = new ShownNotifications();
-  const questions = new ShownNotifications();
+  const taskNativeNotifications = new ShownNotifications();
+  const interactiveNativeNotifications = new ShownNotifications();
 
   async function activate(id: string, sessionId: string): Promise<void> {
     if (isOpen(state.mainWindow)) bringForward(state.mainWindow);
@@ -62,7 +62,7 @@ export function registerNotificationIpc(options: NotificationIpcOptions): void {
     const kind = request.kind === 'interactive' ? 'interactive' : 'task';
     if (!id || !sessionId || !title) return false;
     if (!shouldShowNativeNotification(state, { kind, sessionId })) return false;
-    const shown = kind === 'task' ? tasks : questions;
+    const shown = kind === 'task' ? taskNativeNotifications : interactiveNativeNotifications;
     if (!shown.isNews(id, Date.parse(request.createdAt ?? ''))) return false;
 
     const notification = notifications.show({ title, body });
@@ -71,13 +71,13 @@ export function registerNotificationIpc(options: NotificationIpcOptions): void {
     return true;
   }
   speakForAbsentPage({ events, backends, state, show: showNative });
-  withdrawAnswered(events, questions);
+  withdrawAnswered(events, interactiveNativeNotifications);
 
   /** Everything that was in the inbox when the user asked; not what came while host-core worked. */
-  async function settleAll(method: 'notification.markAllRead' | 'notification.clear') {
+  async function dismissAll(method: 'notification.markAllRead' | 'notification.clear') {
     const askedAt = Date.now();
     const answer = await backends.host().call(method);
-    if (answer.ok !== false) tasks.settleAll(askedAt);
+    if (answer.ok !== false) taskNativeNotifications.dismissAll(askedAt);
     events.notifications.emit({});
     return answer;
   }
@@ -88,12 +88,12 @@ export function registerNotificationIpc(options: NotificationIpcOptions): void {
   registrar.handle('notificationMarkRead', async (request) => {
     const answer = await backends.host().call('notification.markRead', request);
     const id = trimmed(request?.id);
-    if (id && answer.ok !== false) tasks.settle(id);
+    if (id && answer.ok !== false) taskNativeNotifications.dismiss(id);
     events.notifications.emit({});
     return answer;
   });
-  registrar.handle('notificationMarkAllRead', () => settleAll('notification.markAllRead'));
-  registrar.handle('notificationClear', () => settleAll('notification.clear'));
+  registrar.handle('notificationMarkAllRead', () => dismissAll('notification.markAllRead'));
+  registrar.handle('notificationClear', () => dismissAll('notification.clear'));
   registrar.handle('notificationSetViewingSession', (request) => {
     state.notificationViewingSessionId = trimmed(request?.sessionId) ?? null;
     return { ok: true };

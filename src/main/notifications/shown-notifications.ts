@@ -1,6 +1,6 @@
 import type { SystemNotification } from '#platform';
 
-const MAX_REMEMBERED = 512;
+const MAX_DISMISSED_TASK_NOTIFICATION_IDS = 512;
 
 /**
  * The system's notifications of one kind, by the id of what they tell. None is shown again once the
@@ -9,13 +9,15 @@ const MAX_REMEMBERED = 512;
 export class ShownNotifications {
   readonly #shown = new Map<string, SystemNotification>();
   /** Dealt with; the newest last. */
-  readonly #settled = new Set<string>();
-  /** Notifications up to this time are settled. In milliseconds since the epoch. */
-  #settledUntil = 0;
+  readonly #dismissedIds = new Set<string>();
+  /** Notifications up to this time are dismissed. In milliseconds since the epoch. */
+  #dismissedBefore = 0;
 
   isNews(id: string, createdAt: number): boolean {
     // A task without a time is judged by its id alone.
-    return !(createdAt <= this.#settledUntil) && !this.#shown.has(id) && !this.#settled.has(id);
+    return (
+      !(createdAt <= this.#dismissedBefore) && !this.#shown.has(id) && !this.#dismissedIds.has(id)
+    );
   }
 
   follow(id: string, notification: SystemNotification): void {
@@ -30,7 +32,7 @@ export class ShownNotifications {
   }
 
   /** Takes it off the screen, and keeps it from ever getting there. */
-  settle(id: string): void {
+  dismiss(id: string): void {
     const notification = this.#shown.get(id);
     this.#shown.delete(id);
     this.#remember(id);
@@ -41,15 +43,16 @@ export class ShownNotifications {
     }
   }
 
-  settleAll(until: number): void {
-    this.#settledUntil = Math.max(until, this.#settledUntil);
-    for (const id of [...this.#shown.keys()]) this.settle(id);
+  dismissAll(until: number): void {
+    this.#dismissedBefore = Math.max(until, this.#dismissedBefore);
+    for (const id of [...this.#shown.keys()]) this.dismiss(id);
   }
 
   #remember(id: string): void {
-    this.#settled.delete(id);
-    this.#settled.add(id);
-    const [oldest] = this.#settled;
-    if (this.#settled.size > MAX_REMEMBERED && oldest) this.#settled.delete(oldest);
+    this.#dismissedIds.delete(id);
+    this.#dismissedIds.add(id);
+    const [oldest] = this.#dismissedIds;
+    if (this.#dismissedIds.size > MAX_DISMISSED_TASK_NOTIFICATION_IDS && oldest)
+      this.#dismissedIds.delete(oldest);
   }
 }

@@ -6,6 +6,7 @@ import { record, trimmed } from '#shared/values';
 
 const MIB = 1024 * 1024;
 const CACHE_MS = 60_000;
+const LIMITS = { maxBuffer: 10 * MIB };
 
 /** Runs a program of the system and answers what it wrote. */
 export type RunProgram = (
@@ -26,7 +27,7 @@ const MAC_SCRIPT =
   'ObjC.deepUnwrap(ObjC.castRefToObject($.CTFontManagerCopyAvailableFontFamilyNames()))' +
   ".join('\\n')";
 
-async function macFamilies(run: RunProgram): Promise<string[]> {
+async function darwinFontFamilies(run: RunProgram): Promise<string[]> {
   const limits = { maxBuffer: 8 * MIB, timeout: 15_000 };
   const names = await run('osascript', ['-l', 'JavaScript', '-e', MAC_SCRIPT], limits)
     .then(linesOf)
@@ -52,23 +53,21 @@ foreach ($family in [Windows.Media.Fonts]::SystemFontFamilies) {
   if ($names.ContainsKey($chinese)) { $names[$chinese] } else { $names[$english] }
 }`;
 
-async function familiesOn(platform: string, run: RunProgram): Promise<string[]> {
-  if (platform === 'darwin') return macFamilies(run);
-  const limits = { maxBuffer: 10 * MIB };
-  if (platform === 'win32') {
-    const script = Buffer.from(WINDOWS_SCRIPT, 'utf16le').toString('base64');
-    return linesOf(
-      await run(
-        windowsProgram('powershell.exe', process.env),
-        ['-NoProfile', '-EncodedCommand', script],
-        limits,
-      ),
-    );
-  }
-  return platform === 'linux'
-    ? linesOf(await run('fc-list', ['-f', '%{family[0]}\n'], limits))
-    : [];
+async function win32FontFamilies(run: RunProgram): Promise<string[]> {
+  const script = Buffer.from(WINDOWS_SCRIPT, 'utf16le').toString('base64');
+  const program = windowsProgram('powershell.exe', process.env);
+  return linesOf(await run(program, ['-NoProfile', '-EncodedCommand', script], LIMITS));
 }
+
+async function linuxFontFamilies(run: RunProgram): Promise<string[]> {
+  return linesOf(await run('fc-list', ['-f', '%{family[0]}\n'], LIMITS));
+}
+
+const FONT_FAMILIES: Partial<Record<string, (run: RunProgram) => Promise<string[]>>> = {
+  darwin: darwinFontFamilies,
+  win32: win32FontFamilies,
+  linux: linuxFontFamilies,
+};
 
 /** Some names carry marks for the direction of writing, which no style sheet would match. */
 const DIRECTION_MARKS = /[\u200e\u200f\u202a-\u202e\u2066-\u2069]/g;
@@ -78,7 +77,7 @@ export async function listInstalledFonts(
   platform: string = process.platform,
   run: RunProgram = runProgram,
 ): Promise<string[]> {
-  const names = await familiesOn(platform, run);
+  const names = (await FONT_FAMILIES[platform]?.(run)) ?? [];
   const plain = names.map((name) => name.replace(DIRECTION_MARKS, '').trim());
   // The system keeps those with a point for itself.
   const offered = new Set(plain.filter((name) => name && !name.startsWith('.')));

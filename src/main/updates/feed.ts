@@ -21,7 +21,7 @@ export interface DownloadSite {
   releasesUrl: string;
 }
 
-export function downloadSiteFor(origin: string, platform: string, arch: string): DownloadSite {
+export function platformUpdateFeed(origin: string, platform: string, arch: string): DownloadSite {
   const target = TARGETS[`${platform}-${arch}`];
   if (!target) return { releasesUrl: `${origin}/` };
   const file = platform === 'darwin' ? 'latest-mac.yml' : 'latest.yml';

@@ -6,13 +6,14 @@ import { messageOf } from '#shared/errors';
 import type { UpdateState } from '#shared/ipc';
 import { TESSARY_ORIGIN } from '#shared/models';
 import { formatChangelogNotes } from '#shared/release-notes';
-import { downloadSiteFor, findRelease, type Release } from './feed.ts';
+import { findRelease, platformUpdateFeed, type Release } from './feed.ts';
 import { ManualUpdateReminderTracker } from './reminders.ts';
 
 const AUTO_CHECK_INITIAL_DELAY_MS = 15_000;
 const AUTO_CHECK_INTERVAL_MS = 6 * 60 * 60 * 1000;
 const AUTO_CHECK_TIMEOUT_MS = 8000;
 const MANUAL_CHECK_TIMEOUT_MS = 15_000;
+const UPDATE_CHECK_TIMEOUT_CODE = 'UPDATE_CHECK_TIMEOUT';
 const MAX_FEED_NOTES_LENGTH = 65_536;
 
 export interface AppUpdaterOptions {
@@ -34,13 +35,13 @@ export interface AppUpdaterOptions {
 
 /** A check that has got no answer in its time. It goes on, and may still find something. */
 class CheckTimeout extends Error {
-  readonly code = 'UPDATE_CHECK_TIMEOUT';
+  readonly code = UPDATE_CHECK_TIMEOUT_CODE;
   constructor() {
     super('update check timed out');
   }
 }
 
-function withinTime<Value>(work: Promise<Value>, ms: number): Promise<Value> {
+function raceWithTimeout<Value>(work: Promise<Value>, ms: number): Promise<Value> {
   let timer: NodeJS.Timeout;
   const timeout = new Promise<never>((_, reject) => {
     timer = setTimeout(() => reject(new CheckTimeout()), ms);
@@ -59,15 +60,15 @@ export class AppUpdaterController {
   /** The release on offer. */
   #release: Release | undefined;
   #settingsLoaded: Promise<void> | undefined;
-  #isDisposed = false;
-  #isStarted = false;
+  #disposed = false;
+  #autoCheckStarted = false;
   #timers: NodeJS.Timeout[] = [];
   #searches = 0;
 
   constructor(options: AppUpdaterOptions) {
     const { isPackaged, currentVersion = APP_VERSION } = options;
     const { platform = process.platform, arch = process.arch } = options;
-    const site = downloadSiteFor(options.origin ?? TESSARY_ORIGIN, platform, arch);
+    const site = platformUpdateFeed(options.origin ?? TESSARY_ORIGIN, platform, arch);
     this.#options = options;
     this.#feedUrl = isPackaged ? site.feedUrl : undefined;
     this.#currentVersion = currentVersion;
@@ -91,10 +92,10 @@ export class AppUpdaterController {
 
   /** Checks a moment after the start, and then every few hours. */
   async startAutoCheck(): Promise<void> {
-    if (this.#isStarted || this.#state.mode === 'disabled') return;
-    this.#isStarted = true;
-    await this.#loadSettings();
-    if (this.#isDisposed) return;
+    if (this.#autoCheckStarted || this.#state.mode === 'disabled') return;
+    this.#autoCheckStarted = true;
+    await this.#ensureSettingsLoaded();
+    if (this.#disposed) return;
     // The result or failure of a check stands in the state.
     const check = () => void this.check().catch(() => {});
     this.#timers = [
@@ -104,13 +105,13 @@ export class AppUpdaterController {
   }
 
   dispose(): void {
-    this.#isDisposed = true;
+    this.#disposed = true;
     for (const timer of this.#timers) clearTimeout(timer);
   }
 
   /** Fails only when the user asked; a check that nobody waits for just says so in the state. */
   async check({ manual = false } = {}): Promise<UpdateState> {
-    await this.#loadSettings();
+    await this.#ensureSettingsLoaded();
     if (!this.#feedUrl) {
       throw new Error('updates are disabled in development builds');
     }
@@ -119,7 +120,7 @@ export class AppUpdaterController {
     this.#setState({ manual, status: 'checking', error: undefined });
     const search = this.#search(this.#feedUrl);
     try {
-      await withinTime(search, manual ? MANUAL_CHECK_TIMEOUT_MS : AUTO_CHECK_TIMEOUT_MS);
+      await raceWithTimeout(search, manual ? MANUAL_CHECK_TIMEOUT_MS : AUTO_CHECK_TIMEOUT_MS);
     } catch (error) {
       if (error instanceof CheckTimeout) {
         search.catch(() => {});
@@ -160,7 +161,7 @@ export class AppUpdaterController {
       releaseNotes: this.#notes(),
       error: undefined,
       status: this.#release ? 'available' : 'up-to-date',
-      manualReminder: this.#remind(),
+      manualReminder: this.#release ? this.#manualReminderFor(this.#release.version) : false,
     });
   }
 
@@ -178,7 +179,7 @@ export class AppUpdaterController {
   }
 
   /** Reads what the last run has left, once: also later callers get by with what a failure left. */
-  #loadSettings(): Promise<void> {
+  #ensureSettingsLoaded(): Promise<void> {
     this.#settingsLoaded ??= this.#readSettings();
     return this.#settingsLoaded;
   }
@@ -192,20 +193,19 @@ export class AppUpdaterController {
     }
   }
 
-  /** Whether the user is to be told of the release on offer. */
-  #remind(): boolean {
-    const lastNotifiedUpdateVersion = this.#release?.version;
-    if (!lastNotifiedUpdateVersion) return false;
-    const { show, isNew } = this.#reminders.observe(lastNotifiedUpdateVersion);
-    if (isNew) void this.#store({ lastNotifiedUpdateVersion });
+  /** Whether the user is to be told of a release. */
+  #manualReminderFor(version: string): boolean {
+    const { show, persist } = this.#reminders.observe(version);
+    if (persist) void this.#persistLastNotifiedVersion(version);
     return show;
   }
 
-  async #store(settings: { lastNotifiedUpdateVersion: string }): Promise<void> {
+  async #persistLastNotifiedVersion(version: string): Promise<void> {
     try {
-      await this.#options.backends.host().call('settings.set', settings);
+      const { backends } = this.#options;
+      await backends.host().call('settings.set', { lastNotifiedUpdateVersion: version });
     } catch (error) {
-      const data = { detail: messageOf(error), version: settings.lastNotifiedUpdateVersion };
+      const data = { detail: messageOf(error), version };
       this.#log('warn', 'manual update reminder persistence failed', data);
     }
   }
@@ -221,7 +221,7 @@ export class AppUpdaterController {
   }
 
   #setState(change: Partial<UpdateState>): void {
-    if (this.#isDisposed) return;
+    if (this.#disposed) return;
     this.#state = { ...this.#state, ...change };
     this.#options.sendToRenderer('updatesState', this.#state);
   }

@@ -12,7 +12,7 @@ import type {
   TranscriptMessage,
 } from '#shared/chat';
 import type { NotificationRecord, Onboarding, WorkspaceRecord } from '#shared/host';
-import type { PluginRecord, PluginTheme, PluginViewDescriptor, RequestAnswer } from '#shared/ipc';
+import type { AppVersionInfo, PluginRecord, PluginTheme, PluginViewDescriptor } from '#shared/ipc';
 import type { ModelInfo, ProviderRow } from '#shared/models';
 import type { SessionOutcome } from '#shared/notices';
 import type { SessionMeta, SessionSort } from '#shared/sessions';
@@ -211,7 +211,7 @@ export interface AppState extends SessionState {
   /** The first reads have settled, well or not. */
   ready: boolean;
   healthOk: boolean;
-  version: RequestAnswer<'appGetVersion'> | null;
+  version: AppVersionInfo | null;
   settings: AppSettings | null;
   onboarding: Onboarding | null;
 

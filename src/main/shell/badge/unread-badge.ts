@@ -39,7 +39,7 @@ export function createTaskbarUnreadBadge(options: UnreadBadgeOptions) {
   }
 
   /** Windows: a small picture on the taskbar button. Of several at once, the newest wins. */
-  async function paintOverlay(count: number): Promise<void> {
+  async function paintWin32(count: number): Promise<void> {
     const window = state.mainWindow;
     if (!window || window.isDestroyed) return;
     paintRevision += 1;
@@ -63,7 +63,7 @@ export function createTaskbarUnreadBadge(options: UnreadBadgeOptions) {
     desiredCount = wanted;
     if (!force && wanted === appliedCount) return;
     if (options.platform === 'win32') {
-      await paintOverlay(wanted);
+      await paintWin32(wanted);
       return;
     }
     try {

@@ -34,7 +34,7 @@ export function createShellShortcuts(options: ShellShortcutOptions) {
   const refused = new Map<string, string>();
 
   /** The binding in force, which no plugin may take from now on; null when switched off. */
-  function claim(
+  function recordHostGlobalBinding(
     id: 'openPluginLauncher' | 'toggleWindow',
     keybindings: KeybindingOverrides | undefined,
   ): string | null {
@@ -98,7 +98,7 @@ export function createShellShortcuts(options: ShellShortcutOptions) {
 
     applyPluginLauncherShortcut(keybindings?: KeybindingOverrides): void {
       if (!application.isReady) return;
-      const binding = claim('openPluginLauncher', keybindings);
+      const binding = recordHostGlobalBinding('openPluginLauncher', keybindings);
       state.pluginLauncherBinding = binding;
       tellHostLauncherBinding();
       const isWatchedByHost = platform === 'win32' && binding === HOST_CHORD;
@@ -107,7 +107,7 @@ export function createShellShortcuts(options: ShellShortcutOptions) {
 
     applyToggleWindowShortcut(keybindings?: KeybindingOverrides): void {
       if (!application.isReady) return;
-      const binding = claim('toggleWindow', keybindings);
+      const binding = recordHostGlobalBinding('toggleWindow', keybindings);
       register('toggleWindowAccelerator', binding, options.toggleMainWindow);
     },
   };

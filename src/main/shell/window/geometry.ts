@@ -1,11 +1,5 @@
+import type { WorkPanelReservation } from '#main/core';
 import type { Display, Rectangle } from '#platform';
-
-/** Room that is held for the work panel on the right of a window. */
-export interface WorkPanelReservation {
-  width: number;
-  /** How far the window had to move to the right for it. */
-  xOffset: number;
-}
 
 /**
  * How the display under a window came to be another, or to have another work area: not at all, by

@@ -77,13 +77,13 @@ interface OpenedWindow {
   /** The place in which the window was meant to open; nothing when the system chose. */
   restoredBounds: Rectangle | undefined;
   /** Its end is decided. */
-  closeAccepted: boolean;
+  windowCloseAccepted: boolean;
   /** Its page could not be loaded. */
   hasFailed: boolean;
   /** When its page had loaded. */
   loadedAt: number;
   /** Whether it still is the main window, with a page. */
-  isLive(): boolean;
+  isLiveWindow(): boolean;
 }
 
 export function createMainWindowFactory(options: MainWindowOptions) {
@@ -128,10 +128,10 @@ export function createMainWindowFactory(options: MainWindowOptions) {
     const opened: OpenedWindow = {
       window,
       restoredBounds: bounds,
-      closeAccepted: false,
+      windowCloseAccepted: false,
       hasFailed: false,
       loadedAt: Number.POSITIVE_INFINITY,
-      isLive: () => !opened.hasFailed && state.mainWindow === window && isOpen(window),
+      isLiveWindow: () => !opened.hasFailed && state.mainWindow === window && isOpen(window),
     };
     return opened;
   }
@@ -169,7 +169,7 @@ export function createMainWindowFactory(options: MainWindowOptions) {
       state.notificationViewingSessionId = null;
       recoverRendererAfterGone({
         ...details,
-        isWanted: () => opened.isLive() && !state.quitting && !opened.closeAccepted,
+        isWanted: () => opened.isLiveWindow() && !state.quitting && !opened.windowCloseAccepted,
         reload: () => page.reload(),
       });
     });
@@ -177,12 +177,12 @@ export function createMainWindowFactory(options: MainWindowOptions) {
 
   /** Keeps the window in its place and within reach, from its first showing to its end. */
   function followWindow(opened: OpenedWindow): void {
-    const { window, isLive } = opened;
+    const { window, isLiveWindow } = opened;
     const recovery = keepWithinReach({
       window,
       probe: createBoundsProbe(env.WEXA_DESKTOP_BOUNDS_PROBE),
       platform,
-      isLive,
+      isLiveWindow,
       moveTo(place) {
         state.workPanelUserMovePending = false;
         placement.moveTo(place);
@@ -197,7 +197,7 @@ export function createMainWindowFactory(options: MainWindowOptions) {
       displays: options.displays,
       dataDir: options.dataDir,
       platform,
-      isLive,
+      isLiveWindow,
       isRecovering,
     });
     followWindowState({
@@ -216,7 +216,7 @@ export function createMainWindowFactory(options: MainWindowOptions) {
       wasVisible = false;
     });
     window.onReadyToShow(() => {
-      if (!isLive()) return;
+      if (!isLiveWindow()) return;
       window.show();
       window.focus();
       recovery.shown();
@@ -226,7 +226,7 @@ export function createMainWindowFactory(options: MainWindowOptions) {
     });
     window.onClose(({ refuse }) => {
       placement.persistNormalWindowState();
-      if (opened.hasFailed || options.mayClose(window)) opened.closeAccepted = true;
+      if (opened.hasFailed || options.mayClose(window)) opened.windowCloseAccepted = true;
       else refuse();
     });
     window.onClosed(() => {
@@ -237,7 +237,11 @@ export function createMainWindowFactory(options: MainWindowOptions) {
       const stoodMs = Date.now() - opened.loadedAt;
       // One that never loaded is missed by whoever opens it.
       const isMissed =
-        window.isLost && !opened.closeAccepted && wasVisible && !state.quitting && stoodMs >= 0;
+        window.isLost &&
+        !opened.windowCloseAccepted &&
+        wasVisible &&
+        !state.quitting &&
+        stoodMs >= 0;
       state.mainWindow = null;
       options.events.mainWindow.emit(null);
       if (!isMac) state.pluginLauncherWindow?.close();

@@ -37,10 +37,14 @@ export function toggleMaximize(window: ShellWindow): void {
   else window.maximize();
 }
 
-const flagsOf = (window: ShellWindow | null): WindowFlags => ({
-  maximized: window?.isMaximized ?? false,
-  fullScreen: window?.isFullScreen ?? false,
-});
+/** Both are false for a window that has gone. */
+export function flagsOf(window: ShellWindow | null): WindowFlags {
+  const isThere = window !== null && !window.isDestroyed;
+  return {
+    maximized: isThere && window.isMaximized,
+    fullScreen: isThere && window.isFullScreen,
+  };
+}
 
 export interface NativeActionOptions {
   getMainWindow(): ShellWindow | null;

@@ -19,7 +19,7 @@ export interface OffscreenRecoveryOptions {
   window: ShellWindow;
   probe: BoundsProbe | undefined;
   platform: NodeJS.Platform;
-  isLive(): boolean;
+  isLiveWindow(): boolean;
   /** Puts the window there as if it had always been. */
   moveTo(bounds: Rectangle): void;
 }
@@ -32,15 +32,16 @@ export function keepWithinReach({
   window,
   probe,
   platform,
-  isLive,
+  isLiveWindow,
   moveTo,
 }: OffscreenRecoveryOptions) {
-  let isRecovering = false;
+  /** From the beginning of a rescue until its own moves have been told. */
+  let boundsGuard = false;
   /** The window is resized on purpose, for a picture of it. */
   let isHeld = false;
   let emptyAnswers = 0;
   const release = new Delay(GUARD_MS, () => {
-    isRecovering = false;
+    boundsGuard = false;
   });
   const unpin = new Delay(PIN_MS, () => window.setAlwaysOnTop(false));
 
@@ -52,12 +53,12 @@ export function keepWithinReach({
   }
 
   function ensureStableBounds(): void {
-    if (!isLive() || isRecovering || isHeld || window.isMinimized || !window.isVisible) return;
+    if (!isLiveWindow() || boundsGuard || isHeld || window.isMinimized || !window.isVisible) return;
     const before = { window: window.bounds, system: probe?.read() };
     const shelved = isShelved();
     if (!shelved && !isTiny(window.bounds)) return;
 
-    isRecovering = true;
+    boundsGuard = true;
     release.start();
     window.setMinimumSize({ width: WINDOW_MIN_WIDTH, height: WINDOW_MIN_HEIGHT });
     // The system lets go of a shelved window only when it comes up anew.
@@ -74,17 +75,19 @@ export function keepWithinReach({
   }
 
   const checkSettled = new Delay(WINDOW_BOUNDS_SETTLE_MS, ensureStableBounds);
-  const watchdog = platform === 'darwin' ? setInterval(ensureStableBounds, WATCHDOG_MS) : undefined;
+  const scheduleBoundsCheck = () => checkSettled.start();
+  const boundsWatchdog =
+    platform === 'darwin' ? setInterval(ensureStableBounds, WATCHDOG_MS) : undefined;
   let followUps: NodeJS.Timeout[] = [];
 
-  window.onMove(() => checkSettled.start());
-  window.onResize(() => checkSettled.start());
+  window.onMove(scheduleBoundsCheck);
+  window.onResize(scheduleBoundsCheck);
   window.onShow(ensureStableBounds);
   window.onFocus(ensureStableBounds);
   window.onStateChange(ensureStableBounds);
 
   return {
-    isRecovering: () => isRecovering,
+    isRecovering: () => boundsGuard,
 
     /** While true, the window may have any size. */
     hold(held: boolean): void {
@@ -98,7 +101,7 @@ export function keepWithinReach({
 
     dispose(): void {
       for (const delay of [release, unpin, checkSettled]) delay.stop();
-      for (const timer of [watchdog, ...followUps]) clearTimeout(timer);
+      for (const timer of [boundsWatchdog, ...followUps]) clearTimeout(timer);
     },
   };
 }

@@ -19,8 +19,10 @@ import type { WorkPanelRuntime } from './work-panel.ts';
 
 const DEFAULT_SIZE = { width: 1200, height: 800 };
 const STATE_SAVE_DELAY_MS = 600;
-/** A move counts as the user's until this long after its last step. */
-const USER_MOVE_PENDING_MS = 2220;
+/** A move is over when no step of it follows for this long. */
+const WORK_PANEL_MOVE_SETTLE_MS = 220;
+/** After that, a new display still counts as the user's choice for a while. */
+const WORK_PANEL_USER_MOVE_RETIRE_MS = 2000;
 
 const within = (size: Size, area: Size): Size => ({
   width: Math.min(size.width, area.width),
@@ -52,7 +54,7 @@ export interface PlacementOptions {
   displays: Displays;
   dataDir: string;
   platform: NodeJS.Platform;
-  isLive(): boolean;
+  isLiveWindow(): boolean;
   /** Nothing is saved while the window is only being brought back into reach. */
   isRecovering(): boolean;
 }
@@ -62,7 +64,7 @@ export interface PlacementOptions {
  * system or the application made do not count.
  */
 export function followPlacement(options: PlacementOptions) {
-  const { window, state, workPanel, displays, isLive } = options;
+  const { window, state, workPanel, displays, isLiveWindow } = options;
 
   const isPlaced = (bounds: Rectangle) => {
     state.workPanelBaseBounds = bounds;
@@ -71,7 +73,7 @@ export function followPlacement(options: PlacementOptions) {
 
   function persistNormalWindowState(): void {
     saveLater.stop();
-    if (!isLive() || options.isRecovering()) return;
+    if (!isLiveWindow() || options.isRecovering()) return;
     const bounds = window.normalBounds;
     const display = displays.matching(bounds);
     const displayKey = displayWorkAreaKey(display);
@@ -90,12 +92,13 @@ export function followPlacement(options: PlacementOptions) {
   }
 
   const saveLater = new Delay(STATE_SAVE_DELAY_MS, persistNormalWindowState);
-  const retireMove = new Delay(USER_MOVE_PENDING_MS, () => {
+  const scheduleStateSave = () => saveLater.start();
+  const retireMove = new Delay(WORK_PANEL_MOVE_SETTLE_MS + WORK_PANEL_USER_MOVE_RETIRE_MS, () => {
     state.workPanelUserMovePending = false;
   });
 
   function noteUserWindowMove(): void {
-    if (!isLive()) return;
+    if (!isLiveWindow()) return;
     const expected = state.expectedWorkPanelBounds;
     state.expectedWorkPanelBounds = null;
     if (expected && windowBoundsEqual(expected, window.bounds)) return;
@@ -118,12 +121,12 @@ export function followPlacement(options: PlacementOptions) {
 
   window.onMove(() => {
     noteUserWindowMove();
-    saveLater.start();
+    scheduleStateSave();
   });
-  window.onResize(() => saveLater.start());
+  window.onResize(scheduleStateSave);
   window.onStateChange(() => {
     const isPassing = window.isMinimized || window.isFullScreen;
-    if (isLive() && !isPassing) writeIsMaximized(options.dataDir, window.isMaximized);
+    if (isLiveWindow() && !isPassing) writeIsMaximized(options.dataDir, window.isMaximized);
   });
   const stopWatchingDisplays = displays.onChange(() => {
     state.workPanelUserMovePending = false;
@@ -136,7 +139,7 @@ export function followPlacement(options: PlacementOptions) {
     /** After full screen or maximised, on a display that may have shrunk meanwhile. */
     refitWindowToWorkArea(): void {
       const isNormal = !window.isMaximized && !window.isFullScreen && !window.isMinimized;
-      if (options.platform === 'darwin' || !isLive() || !isNormal) return;
+      if (options.platform === 'darwin' || !isLiveWindow() || !isNormal) return;
       const { workArea } = displays.matching(window.bounds);
       window.setMinimumSize(minimumSizeIn(workArea));
       const fitted = clampBoundsToWorkArea(window.bounds, workArea);

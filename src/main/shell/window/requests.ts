@@ -7,7 +7,7 @@ import { record } from '#shared/values';
 import type { MenuCommands } from '../menu/menu-commands.ts';
 import { parseTraySessionPreferences } from '../tray/preferences.ts';
 import type { TraySessions } from '../tray/sessions.ts';
-import { type NativeActions, toggleMaximize } from './native-actions.ts';
+import { flagsOf, type NativeActions, toggleMaximize } from './native-actions.ts';
 import { isWindowColor, type WindowPaper } from './window-paper.ts';
 import {
   parseWorkPanelChatWidth,
@@ -84,11 +84,12 @@ export function registerWindowIpc(registrar: IpcRegistrar, options: WindowComman
       throw new Error('unsupported window control action');
     }
     const window = state.mainWindow;
-    if (!window || window.isDestroyed) return { maximized: false };
-    if (action === 'minimize') window.minimize();
-    else if (action === 'toggleMaximize') toggleMaximize(window);
-    else if (action === 'close') window.close();
-    return { maximized: window.isMaximized };
+    if (window && !window.isDestroyed) {
+      if (action === 'minimize') window.minimize();
+      else if (action === 'toggleMaximize') toggleMaximize(window);
+      else if (action === 'close') window.close();
+    }
+    return { maximized: flagsOf(window).maximized };
   });
 
   registrar.handle('closeBehaviorGet', () => ({

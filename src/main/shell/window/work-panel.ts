@@ -1,12 +1,11 @@
-import type { WorkPanelState } from '#main/core';
+import {
+  emptyWorkPanelReservationState,
+  type WorkPanelReservation,
+  type WorkPanelState,
+} from '#main/core';
 import type { Rectangle } from '#platform';
 import { record } from '#shared/values';
-import {
-  baseWindowBounds,
-  type DisplayTransition,
-  reconcileBaseWindowBounds,
-  type WorkPanelReservation,
-} from './geometry.ts';
+import { baseWindowBounds, type DisplayTransition, reconcileBaseWindowBounds } from './geometry.ts';
 
 const WORK_PANEL_MIN_WIDTH = 244;
 const WORK_PANEL_MAX_WIDTH = 720;
@@ -81,7 +80,7 @@ export function createWorkPanelRuntime({
 
     applyWorkPanelReservation(): WorkPanelReservation {
       state.requestedWorkPanelReservation = 0;
-      state.workPanelReservation = { width: 0, xOffset: 0 };
+      state.workPanelReservation = emptyWorkPanelReservationState;
       return state.workPanelReservation;
     },
   };

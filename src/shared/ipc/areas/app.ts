@@ -1,16 +1,7 @@
 import type { Onboarding } from '#shared/host';
 
 export interface AppRequests {
-  /** Without the members of host-core while there is none. */
-  appGetVersion(): {
-    name: string;
-    version: string;
-    protocolVersion: number;
-    hostProtocolVersion?: number;
-    hostVersion?: string;
-    platform: string;
-    arch: string;
-  };
+  appGetVersion(): AppVersionInfo;
   appHealth(): { ok: boolean };
   appGetOnboarding(): Onboarding;
   appDismissOnboarding(): { ok: boolean };
@@ -83,4 +74,15 @@ export interface HostStatus {
   /** With the message "STORE_DAMAGED", for which `appRenewStore` is the way out. */
   damage?: { file: string; reason: string };
   archMismatch?: { platform: string; processArch: string; machineArch: string };
+}
+
+/** Without the members of host-core while there is none. */
+export interface AppVersionInfo {
+  name: string;
+  version: string;
+  protocolVersion: number;
+  hostProtocolVersion?: number;
+  hostVersion?: string;
+  platform: string;
+  arch: string;
 }
