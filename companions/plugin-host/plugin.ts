@@ -92,7 +92,7 @@ export function createPlugin(port: Port, calls: Calls): Plugin {
     },
   };
 
-  /** A listener that fails keeps the next ones from nothing. `subject` tells the log of whom and what. */
+  /** A listener that fails keeps the next ones from nothing; `subject` begins its line in the log. */
   async function tell(subject: string, listener: (...args: unknown[]) => unknown, args: unknown[]) {
     try {
       await listener(...args);

@@ -1,7 +1,7 @@
 import type { Contributions } from '#main/contributions';
 import type { UrlSchemes } from '#platform';
 import type { PluginRecord } from '#shared/ipc';
-import { notFound } from './api/refusal.ts';
+import { notFound } from './api/api-error.ts';
 import type { PluginSettings } from './api/settings/settings.ts';
 import type { PluginThemes } from './api/themes.ts';
 import type { AgentExtensionBridge } from './extensions/bridge.ts';

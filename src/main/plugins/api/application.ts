@@ -6,9 +6,9 @@ import { loggableUrl, parseAllowedExternalUrl } from '#shared/network';
 import { resolvePluginLocalizedString } from '#shared/plugins';
 import { record, trimmed } from '#shared/values';
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
+import { apiError, invalid, notFound } from './api-error.ts';
 import type { Handler, Handlers } from './handler.ts';
 import { createRunRate } from './rate.ts';
-import { invalid, notFound, refusal } from './refusal.ts';
 
 /** The plugin's own window, as it is to be shown. */
 export interface PluginPanelOpenRequest {
@@ -51,7 +51,7 @@ export function panelOf(
   if (!panel) throw notFound('plugin does not declare ui.panel');
   const htmlPath = join(path, panel);
   if (htmlPath === path || !pathIsWithin(path, htmlPath)) {
-    throw refusal('INVALID_PARAMS', `panel html must stay inside the plugin: ${panel}`);
+    throw apiError('INVALID_PARAMS', `panel html must stay inside the plugin: ${panel}`);
   }
   if (!existsSync(htmlPath)) throw notFound(`panel html missing: ${panel}`);
   const ownTitle = resolvePluginLocalizedString(title, locale, manifest.name);
@@ -59,11 +59,11 @@ export function panelOf(
 }
 
 /** Refuses all that needs a sound device: none can be reached yet. */
-const noDevice =
+const refuseAudio =
   (name: keyof Handlers<'audio'>): Handler =>
   ({ audit }) => {
     audit({ ok: false, errorCode: 'UNSUPPORTED' });
-    throw refusal('UNSUPPORTED', `host api not available: ${name}`);
+    throw apiError('UNSUPPORTED', `host api not available: ${name}`);
   };
 
 /** Calls about the application and its window, and those that open something beside it. */
@@ -88,20 +88,20 @@ export function createApplicationHandlers(options: ApplicationHandlerOptions): A
     async 'shell.openExternal'({ run, audit }, given) {
       const url = parseAllowedExternalUrl(given);
       if (!url) throw invalid('only http(s)/mailto URLs allowed');
-      if (!mayOpenPage(run)) throw refusal('LIMIT_EXCEEDED', 'too many pages at once');
+      if (!mayOpenPage(run)) throw apiError('LIMIT_EXCEEDED', 'too many pages at once');
       await options.openExternal(url);
       audit({ ok: true, url: loggableUrl(url) });
     },
 
-    'audio.getInputDevices': noDevice('audio.getInputDevices'),
-    'audio.openInput': noDevice('audio.openInput'),
-    'audio.closeInput': noDevice('audio.closeInput'),
-    'audio.getCaptureState': noDevice('audio.getCaptureState'),
-    'audio.onInputFrame': noDevice('audio.onInputFrame'),
-    'audio.offInputFrame': noDevice('audio.offInputFrame'),
-    'audio.openOutput': noDevice('audio.openOutput'),
-    'audio.writeOutput': noDevice('audio.writeOutput'),
-    'audio.stopOutput': noDevice('audio.stopOutput'),
-    'audio.closeOutput': noDevice('audio.closeOutput'),
+    'audio.getInputDevices': refuseAudio('audio.getInputDevices'),
+    'audio.openInput': refuseAudio('audio.openInput'),
+    'audio.closeInput': refuseAudio('audio.closeInput'),
+    'audio.getCaptureState': refuseAudio('audio.getCaptureState'),
+    'audio.onInputFrame': refuseAudio('audio.onInputFrame'),
+    'audio.offInputFrame': refuseAudio('audio.offInputFrame'),
+    'audio.openOutput': refuseAudio('audio.openOutput'),
+    'audio.writeOutput': refuseAudio('audio.writeOutput'),
+    'audio.stopOutput': refuseAudio('audio.stopOutput'),
+    'audio.closeOutput': refuseAudio('audio.closeOutput'),
   };
 }

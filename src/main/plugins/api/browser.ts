@@ -1,8 +1,8 @@
 import type { BrowserState } from '#shared/ipc';
 import { BROWSER_PLUGIN_ID } from '#shared/plugins';
 import { record } from '#shared/values';
+import { apiError } from './api-error.ts';
 import type { Handler, Handlers, HostCall } from './handler.ts';
-import { refusal } from './refusal.ts';
 
 /**
  * A tab of the built-in browser. Without a tab's id, the one that the session has last shown is meant;
@@ -64,7 +64,7 @@ export function createBrowserHandlers(browser: PluginBrowser | undefined): Handl
   const withBrowser =
     (work: (browser: PluginBrowser, call: HostCall, ...args: unknown[]) => unknown): Handler =>
     (call, ...args) => {
-      if (!browser) throw refusal('UNAVAILABLE', 'browser host missing');
+      if (!browser) throw apiError('UNAVAILABLE', 'browser host missing');
       return work(browser, call, ...args);
     };
 

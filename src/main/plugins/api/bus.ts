@@ -6,8 +6,8 @@ import {
   matchesBusTopic,
 } from '#shared/plugins';
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
+import { apiError, invalid } from './api-error.ts';
 import type { Handlers, HostCall } from './handler.ts';
-import { invalid, refusal } from './refusal.ts';
 
 const MAX_BUS_PAYLOAD_BYTES = 64 * 1024;
 const MAX_BUS_SUBSCRIPTIONS_PER_PLUGIN = 16;
@@ -84,7 +84,7 @@ export function createBusHandlers(now: () => number = Date.now): Handlers<'bus'>
       const topic = textOf(given);
       const refuse = (errorCode: string, code: string, message: string) => {
         auditBus(call, 'publish', topic, { ok: false, errorCode });
-        return refusal(code, message);
+        return apiError(code, message);
       };
       if (!isValidBusTopic(topic)) throw invalid(`invalid bus topic: ${topic}`);
       if (!busTopicAllowed(run.manifest.contributes?.bus?.publish ?? [], topic)) {
@@ -118,7 +118,7 @@ export function createBusHandlers(now: () => number = Date.now): Handlers<'bus'>
       const pattern = textOf(given);
       const refuse = (errorCode: string, code: string, message: string) => {
         auditBus(call, 'subscribe', pattern, { ok: false, errorCode });
-        return refusal(code, message);
+        return apiError(code, message);
       };
       if (!isValidBusTopicPattern(pattern)) throw invalid(`invalid bus topic pattern: ${pattern}`);
       if (!busSubscribeAllowed(run.manifest.contributes?.bus?.subscribe, pattern)) {

@@ -1,9 +1,9 @@
 import type { DesktopControl } from '#main/control';
 import { stableCode } from '#shared/errors';
 import { record, trimmed } from '#shared/values';
+import { apiError, denied } from './api-error.ts';
 import type { PluginConsent } from './consent.ts';
 import type { Handlers, HostCall } from './handler.ts';
-import { denied, refusal } from './refusal.ts';
 
 export interface DesktopControlHandlerOptions {
   desktopControl: DesktopControl;
@@ -27,7 +27,7 @@ function plain(args: unknown[]): unknown[] {
   try {
     return JSON.parse(JSON.stringify(args));
   } catch {
-    throw refusal('INVALID_PARAMS', 'desktop.invoke args must be JSON');
+    throw apiError('INVALID_PARAMS', 'desktop.invoke args must be JSON');
   }
 }
 
@@ -45,11 +45,11 @@ export function createDesktopControlHandlers(
 
     async 'desktop.invoke'(call, request) {
       const input = record(request);
-      if (!input) throw refusal('INVALID_PARAMS', 'desktop.invoke input must be an object');
+      if (!input) throw apiError('INVALID_PARAMS', 'desktop.invoke input must be an object');
       const { args: given = [], confirm } = input;
       const operation = typeof input.operation === 'string' ? input.operation : '';
       if (!Array.isArray(given)) {
-        throw refusal('INVALID_PARAMS', 'desktop.invoke args must be an array');
+        throw apiError('INVALID_PARAMS', 'desktop.invoke args must be an array');
       }
       const args = plain(given);
       if (operation === 'session/create') assertOwnPermissions(call, args);
@@ -59,7 +59,7 @@ export function createDesktopControlHandlers(
       const facts = { operation, ...(risk && { risk }) };
       if (risk === 'dangerous') {
         if (confirm !== true) {
-          throw refusal('CONFIRMATION_REQUIRED', `confirm=true is required for ${operation}`);
+          throw apiError('CONFIRMATION_REQUIRED', `confirm=true is required for ${operation}`);
         }
         const known = desktopControl.operations.find(({ id }) => id === operation);
         const { description = '' } = known ?? {};

@@ -3,9 +3,9 @@ import { bringForward, isOpen } from '#main/shell';
 import type { Notifications } from '#platform';
 import { APP_NAME } from '#shared/app';
 import { cutText, record, trimmed } from '#shared/values';
+import { apiError } from './api-error.ts';
 import type { Handlers } from './handler.ts';
 import { createRunRate } from './rate.ts';
-import { refusal } from './refusal.ts';
 
 const MAX_TITLE_LENGTH = 100;
 const MAX_BODY_LENGTH = 240;
@@ -43,7 +43,7 @@ export function createNotificationHandlers(
   const mayTell = createRunRate(MOST_A_MINUTE, 60_000);
 
   const assertMayTell = (run: Parameters<typeof mayTell>[0]) => {
-    if (!mayTell(run)) throw refusal('LIMIT_EXCEEDED', 'too many notifications in a minute');
+    if (!mayTell(run)) throw apiError('LIMIT_EXCEEDED', 'too many notifications in a minute');
   };
 
   async function showPluginNativeNotification(title: string, body: string) {

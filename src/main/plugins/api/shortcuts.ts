@@ -14,8 +14,8 @@ import { CONTRIBUTION_KINDS } from '#shared/plugins';
 import { record } from '#shared/values';
 import type { Audit } from '../declared/audit.ts';
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
+import { apiError, invalid } from './api-error.ts';
 import type { Handlers } from './handler.ts';
-import { invalid, refusal } from './refusal.ts';
 
 export interface PluginShortcutsOptions {
   contributions: Contributions;
@@ -97,12 +97,12 @@ export function createPluginShortcuts({
 
   /** Fails with the code that says why the plugin can't have the keys. */
   function hold(run: LoadedPlugin, { id, accelerator, command }: Wish): PluginShortcutEntry {
-    const conflict = (message: string) => refusal('SHORTCUT_CONFLICT', message);
+    const conflict = (message: string) => apiError('SHORTCUT_CONFLICT', message);
     const binding = normalize(accelerator);
     const serviceAccelerator = keybindingToAccelerator(binding, platform);
     if (binding === null || !serviceAccelerator || !isAllowedKeybinding(binding)) {
       const message = `accelerator is not a valid shortcut: ${accelerator}`;
-      throw refusal('INVALID_ACCELERATOR', message);
+      throw apiError('INVALID_ACCELERATOR', message);
     }
     if (isReservedKeybinding(binding, platform)) {
       throw conflict(`${binding} is reserved by the system`);
@@ -115,7 +115,7 @@ export function createPluginShortcuts({
       throw conflict(`${binding} is already registered by another plugin`);
     }
     if (!before && own.size >= MAX_PLUGIN_GLOBAL_SHORTCUTS) {
-      throw refusal(
+      throw apiError(
         'LIMIT_EXCEEDED',
         `a plugin may register at most ${MAX_PLUGIN_GLOBAL_SHORTCUTS} global shortcuts`,
       );
@@ -135,7 +135,7 @@ export function createPluginShortcuts({
       };
       if (!shortcuts.register(serviceAccelerator, pressed)) {
         const message = `${binding} could not be registered with the operating system`;
-        throw refusal('SHORTCUT_UNAVAILABLE', message);
+        throw apiError('SHORTCUT_UNAVAILABLE', message);
       }
       // The old keys go only now: a refusal would else leave the plugin with none.
       if (before) shortcuts.unregister(before.serviceAccelerator);

@@ -20,8 +20,8 @@ import { record, trimmed } from '#shared/values';
 import { type Audit, createSkipped } from '../declared/audit.ts';
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import type { ThemeAssets } from '../surfaces/theme-assets.ts';
+import { apiError, invalid, notFound } from './api-error.ts';
 import type { Handlers } from './handler.ts';
-import { invalid, notFound, refusal } from './refusal.ts';
 import type { PluginSettings } from './settings/settings.ts';
 import { createSpacedWork } from './spaced-work.ts';
 
@@ -104,7 +104,7 @@ export function createPluginThemes(options: PluginThemesOptions): PluginThemes {
       join(run.path, theme.path),
       THEME_CSS_MAX_BYTES + Buffer.byteLength('\uFEFF') + 1,
     ).catch(() => {
-      throw refusal('NOT_FOUND', theme.path);
+      throw apiError('NOT_FOUND', theme.path);
     });
     const files = await assets.resolveThemeAssets(run, theme.id, theme.assets ?? []);
     if (files.dropped > 0) {
@@ -112,8 +112,8 @@ export function createPluginThemes(options: PluginThemesOptions): PluginThemes {
       skipped(run, 'INVALID_ASSET', { themeId: theme.id, message });
     }
     const clean = sanitizeThemeCss(sheet.bytes.toString('utf8'), files);
-    if (!clean.ok) throw refusal('INVALID_CSS', clean.error);
-    if (ownTheme(run, id)) throw refusal('DUPLICATE', id);
+    if (!clean.ok) throw apiError('INVALID_CSS', clean.error);
+    if (ownTheme(run, id)) throw apiError('DUPLICATE', id);
     files.accept();
     const rule = await themeVariablesCss(run, theme);
     const windowBackground = resolveWindowBackground(run);
@@ -209,7 +209,7 @@ export function createPluginThemes(options: PluginThemesOptions): PluginThemes {
           const id = pluginThemeId(run.id, themeId);
           const before = ownTheme(run, id);
           if (!before && ownIds(run).size >= MOST_THEMES) {
-            throw refusal('LIMIT_EXCEEDED', `a plugin may have at most ${MOST_THEMES} themes`);
+            throw apiError('LIMIT_EXCEEDED', `a plugin may have at most ${MOST_THEMES} themes`);
           }
           const clean = await cleanCss(run, typeof css === 'string' ? css : '');
           enter(run, {

@@ -49,7 +49,7 @@ it('gives up a plugin whose code loops, also when nobody asks it anything', asyn
 it('gives it up soon after a question that it has not answered', async () => {
   const { channel, state } = setUp();
   state.isWell = false;
-  const asked = channel.ask({ t: 'call', method: 'command.run', payload: { id: 'x' } });
+  const asked = channel.sendToChild({ t: 'call', method: 'command.run', payload: { id: 'x' } });
   asked.catch(() => {});
   await vi.advanceTimersByTimeAsync(30_000);
   await expect(asked).rejects.toThrow('plugin a did not answer call');

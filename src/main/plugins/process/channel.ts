@@ -52,7 +52,7 @@ export interface AskOptions {
 
 /** The conversation between the main process and the process of one run. */
 export interface Channel {
-  ask(question: Question, options?: AskOptions): Promise<unknown>;
+  sendToChild(question: Question, options?: AskOptions): Promise<unknown>;
   /** Lost while the process does not keep up. */
   tell(event: PluginHostEvent): void;
   /** Fails all that still waits. Nothing is asked or answered from now on. */
@@ -135,13 +135,13 @@ export function createChannel(options: ChannelOptions): Channel {
     if (isLooking || closed) return;
     isLooking = true;
     const question = { t: 'call', method: 'service.stop', payload: { id: '' } } as const;
-    await ask(question, { limitMs }).catch((error) => {
+    await sendToChild(question, { limitMs }).catch((error) => {
       if (stableCode(error) === 'TIMEOUT') options.onLost('it does not answer any more');
     });
     isLooking = false;
   }
 
-  function ask(question: Question, { signal, limitMs }: AskOptions = {}): Promise<unknown> {
+  function sendToChild(question: Question, { signal, limitMs }: AskOptions = {}): Promise<unknown> {
     const invocationId = question.t === 'call' ? question.invocationId : undefined;
     const usualMs =
       question.t === 'call' ? PLUGIN_CALL_TIMEOUTS_MS[question.method] : PLUGIN_LOAD_TIMEOUT_MS;
@@ -189,7 +189,7 @@ export function createChannel(options: ChannelOptions): Channel {
   const pulse = setInterval(() => void lookForLife(LONGEST_WORK_MS), PULSE_MS).unref();
 
   return {
-    ask,
+    sendToChild,
 
     tell(event) {
       if (closed) return;

@@ -85,7 +85,10 @@ export class PluginProcess implements LoadedPlugin {
   async load(limitMs?: number): Promise<void> {
     const { manifest, path } = this;
     const { id: pluginId, main } = manifest;
-    await this.#channel.ask({ t: 'init', pluginId, pluginPath: path, main, manifest }, { limitMs });
+    await this.#channel.sendToChild(
+      { t: 'init', pluginId, pluginPath: path, main, manifest },
+      { limitMs },
+    );
   }
 
   /** All that it brings is there. */
@@ -103,7 +106,7 @@ export class PluginProcess implements LoadedPlugin {
   /** Lets the plugin tidy up, for as long as that may take. Never fails. */
   async unload(limitMs?: number): Promise<void> {
     const question = { t: 'call', method: 'lifecycle.unload', payload: {} } as const;
-    await this.#channel.ask(question, { limitMs }).catch(() => {});
+    await this.#channel.sendToChild(question, { limitMs }).catch(() => {});
   }
 
   /** Ends the process and all that waits for it or was made for it. */
@@ -123,9 +126,9 @@ export class PluginProcess implements LoadedPlugin {
     method: Method,
     payload: PluginHostCalls[Method]['payload'],
   ): Promise<PluginHostCalls[Method]['answer']> {
-    const question = { t: 'call', method, payload } as Parameters<Channel['ask']>[0];
+    const question = { t: 'call', method, payload } as Parameters<Channel['sendToChild']>[0];
     // The answer is the plugin's: who asks for more than its being there checks it.
-    return this.#channel.ask(question) as Promise<PluginHostCalls[Method]['answer']>;
+    return this.#channel.sendToChild(question) as Promise<PluginHostCalls[Method]['answer']>;
   }
 
   runTool(
@@ -137,7 +140,7 @@ export class PluginProcess implements LoadedPlugin {
     const { sessionId, turnId } = session;
     const call = { run: this, toolName: name, sessionId, turnId };
     return this.#invocations.during(call, signal, (invocation) =>
-      this.#channel.ask(
+      this.#channel.sendToChild(
         {
           t: 'call',
           method: 'tool.execute',

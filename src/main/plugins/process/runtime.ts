@@ -128,6 +128,7 @@ export function createPluginRuntime(options: PluginRuntimeServices): PluginRunti
   const invocations = createPluginToolInvocations();
   const dispatchHostCall = createGate({ api: options.api, invocations, audit });
   const services = createServices({ audit, onChange: options.onServiceChange });
+  const { startServices, stopServices, getServiceStates } = services;
   const inTurn = createInOrder<string>();
   const loaded = new Map<string, PluginProcess>();
   const devPlugins = new Map<string, DevPluginRecord>();
@@ -243,9 +244,9 @@ export function createPluginRuntime(options: PluginRuntimeServices): PluginRunti
     }
     contributions.add('plugins', run, { pluginId, name, path: run.path });
     audit({ pluginId, api: 'plugin.load.success', ok: true });
-    void services
-      .start(run, restarts.count(pluginId))
-      .then(() => run.state === 'running' && restarts.scheduleHealthyReset(pluginId));
+    void startServices(run, restarts.count(pluginId)).then(
+      () => run.state === 'running' && restarts.scheduleHealthyReset(pluginId),
+    );
     return manifest;
   }
 
@@ -257,7 +258,7 @@ export function createPluginRuntime(options: PluginRuntimeServices): PluginRunti
     const run = loaded.get(pluginId);
     if (!run) return;
     run.beginEnd('Plugin unloaded');
-    const tidying = services.stop(run).then(() => run.unload());
+    const tidying = stopServices(run).then(() => run.unload());
     await inTime(tidying, limits.unloadMs ?? PLUGIN_HOOK_TIMEOUT_MS);
     run.finish('Plugin unloaded');
     audit({ pluginId, api: 'plugin.unload', ok: true });
@@ -345,7 +346,7 @@ export function createPluginRuntime(options: PluginRuntimeServices): PluginRunti
       audit,
       registerDroppedFile: options.registerDroppedFile,
     }),
-    getServiceStates: services.states,
+    getServiceStates,
     cancelSessionTools: invocations.cancelSession,
 
     async disposeAll() {
@@ -356,7 +357,7 @@ export function createPluginRuntime(options: PluginRuntimeServices): PluginRunti
       const all = [...loaded.values()];
       for (const run of all) run.beginEnd('Application shutting down');
       const ending = all.map(async (run) => {
-        await services.stop(run);
+        await stopServices(run);
         await run.unload(PLUGIN_SHUTDOWN_HOOK_TIMEOUT_MS);
       });
       await inTime(Promise.all(ending), PLUGIN_DISPOSE_ALL_TIMEOUT_MS);

@@ -24,17 +24,17 @@ export interface Services {
    * Starts the services one after the other. One that can't start stays "failed", and the plugin
    * runs on.
    */
-  start(run: LoadedPlugin, restarts: number): Promise<void>;
-  stop(run: LoadedPlugin): Promise<void>;
+  startServices(run: LoadedPlugin, restarts: number): Promise<void>;
+  stopServices(run: LoadedPlugin): Promise<void>;
   /** Marks all that a plugin declares as failed. */
   fail(manifest: PluginManifest, restarts: number, message: string): void;
   /** By plugin, then by service. */
-  states(): PluginServiceState[];
+  getServiceStates(): PluginServiceState[];
   clear(): void;
 }
 
 export function createServices({ audit, onChange }: ServicesOptions): Services {
-  const states = new Map<string, PluginServiceState>();
+  const serviceStates = new Map<string, PluginServiceState>();
   const keyOf = (pluginId: string, serviceId: string) => `${pluginId}:${serviceId}`;
 
   function setServiceState(
@@ -49,7 +49,7 @@ export function createServices({ audit, onChange }: ServicesOptions): Services {
       ...news,
       updatedAt: Date.now(),
     };
-    states.set(keyOf(pluginId, id), state);
+    serviceStates.set(keyOf(pluginId, id), state);
     onChange(state);
   }
 
@@ -72,7 +72,7 @@ export function createServices({ audit, onChange }: ServicesOptions): Services {
   }
 
   return {
-    async start(run, restarts) {
+    async startServices(run, restarts) {
       const declared = run.manifest.contributes?.services ?? [];
       if (declared.length === 0) return;
       const skipped = { pluginId: run.id, api: 'plugin.services.skipped', ok: false };
@@ -87,13 +87,13 @@ export function createServices({ audit, onChange }: ServicesOptions): Services {
       }
     },
 
-    async stop(run) {
+    async stopServices(run) {
       for (const { id } of declaredServices(run.manifest)) {
         const key = keyOf(run.id, id);
-        const state = states.get(key);
+        const state = serviceStates.get(key);
         if (!state) continue;
         if (state.state !== 'failed') await run.ask('service.stop', { id }).catch(() => {});
-        states.delete(key);
+        serviceStates.delete(key);
         onChange({ ...state, state: 'stopped', updatedAt: Date.now() });
         audit({ pluginId: run.id, api: 'plugin.service.stop', ok: true, serviceId: id });
       }
@@ -105,12 +105,12 @@ export function createServices({ audit, onChange }: ServicesOptions): Services {
       }
     },
 
-    states: () =>
-      [...states.values()].sort(
+    getServiceStates: () =>
+      [...serviceStates.values()].sort(
         (one, other) =>
           one.pluginId.localeCompare(other.pluginId) ||
           one.serviceId.localeCompare(other.serviceId),
       ),
-    clear: () => states.clear(),
+    clear: () => serviceStates.clear(),
   };
 }

@@ -9,7 +9,7 @@ import {
   type ScenicThemeCardContribution,
   type ScenicThemesContribution,
 } from '#shared/plugins';
-import { denied, invalid, notFound } from '../api/refusal.ts';
+import { denied, invalid, notFound } from '../api/api-error.ts';
 import type { PluginSettings } from '../api/settings/settings.ts';
 import type { PluginThemes } from '../api/themes.ts';
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';

@@ -1,6 +1,6 @@
 import type { Clipboard } from '#platform';
+import { textOf } from '../api-error.ts';
 import type { Handlers } from '../handler.ts';
-import { textOf } from '../refusal.ts';
 import { createSpacedWork } from '../spaced-work.ts';
 import type { ClipboardHistoryEntry, PluginClipboardHistory } from './history.ts';
 

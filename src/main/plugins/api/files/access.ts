@@ -4,10 +4,10 @@ import process from 'node:process';
 import { pathIsWithin } from '#main/core';
 import { resolveRealPathForCreateWithinRoot, resolveRealPathWithinRoot } from '#main/workspace';
 import { isDeniedFsPath, isFsPathInScope, type PluginFsMode } from '#shared/plugins';
+import { denied, invalid, notFound } from '../api-error.ts';
 import type { FsConsentRequest, PluginConsent } from '../consent.ts';
 import type { HostCall } from '../handler.ts';
 import type { RunLimit } from '../limit.ts';
-import { denied, invalid, notFound } from '../refusal.ts';
 import { placeIn, type ResolvedFsPath, type Roots } from './roots.ts';
 import type { WriteLedgers } from './write-ledgers.ts';
 

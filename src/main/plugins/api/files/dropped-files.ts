@@ -3,7 +3,7 @@ import { realpath, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, resolve } from 'node:path';
 import { isDeniedFsPath } from '#shared/plugins';
 import type { LoadedPlugin } from '../../process/loaded-plugin.ts';
-import { denied, notFound } from '../refusal.ts';
+import { denied, notFound } from '../api-error.ts';
 import type { ResolvedFsPath, Roots } from './roots.ts';
 
 interface DroppedFileGrant {

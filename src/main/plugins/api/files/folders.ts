@@ -5,7 +5,7 @@ import process from 'node:process';
 import { setImmediate as nextTask } from 'node:timers/promises';
 import { pathIsWithin } from '#main/core';
 import { fsGlobTest, isDeniedFsPath, normalizeFsPath, type PluginFsRule } from '#shared/plugins';
-import { denied, invalid, notFound } from '../refusal.ts';
+import { denied, invalid, notFound } from '../api-error.ts';
 import { placeIn } from './roots.ts';
 
 /** One row of a listing. Folders have neither size nor time. */

@@ -7,11 +7,11 @@ import { messageOf, stableCode } from '#shared/errors';
 import { normalizeFsPath } from '#shared/plugins';
 import { record } from '#shared/values';
 import type { LoadedPlugin } from '../../process/loaded-plugin.ts';
+import { apiError, invalid, LONGEST_PATH, notFound, pathOf, textOf } from '../api-error.ts';
 import { MAX_DELETES_PER_WINDOW, type PluginConsent } from '../consent.ts';
 import type { Handler, Handlers, HostCall } from '../handler.ts';
 import { createRunLimit } from '../limit.ts';
 import { createRunRate } from '../rate.ts';
-import { invalid, LONGEST_PATH, notFound, pathOf, refusal, textOf } from '../refusal.ts';
 import { createFileAccess } from './access.ts';
 import { createDroppedFiles, shownName } from './dropped-files.ts';
 import { findFiles, listFolder, type View } from './folders.ts';
@@ -166,13 +166,13 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
         const place = await access.show(call, pathOf(path));
         tell(place.rel);
         await requireFile(place, refused);
-        if (!mayShow(call.run)) throw refusal('RATE_LIMITED', 'too many files at once');
+        if (!mayShow(call.run)) throw apiError('RATE_LIMITED', 'too many files at once');
         try {
           if ((await show(place.full)) !== false) return;
         } catch (error) {
-          throw refusal(failure, messageOf(error));
+          throw apiError(failure, messageOf(error));
         }
-        throw refusal(failure, `the user refused to open ${place.rel}`);
+        throw apiError(failure, `the user refused to open ${place.rel}`);
       });
 
   return {

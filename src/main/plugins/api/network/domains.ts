@@ -2,8 +2,8 @@ import { loggableUrl } from '#shared/network';
 import { isNetSocketUrlAllowed, isNetUrlAllowed, parseNetDomains } from '#shared/plugins';
 import { record } from '#shared/values';
 import type { LoadedPlugin } from '../../process/loaded-plugin.ts';
+import { denied } from '../api-error.ts';
 import type { HostCall } from '../handler.ts';
-import { denied } from '../refusal.ts';
 
 /** The hosts that a plugin's manifest names. */
 export function netDomains({ manifest }: LoadedPlugin): string[] {

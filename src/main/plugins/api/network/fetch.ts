@@ -3,9 +3,9 @@ import { withTimeLimit } from '#main/core';
 import { reasonOf } from '#main/network';
 import { isCredentialHeader, loggableUrl, networkRefusalBehind } from '#shared/network';
 import { record } from '#shared/values';
+import { apiError, denied, invalid } from '../api-error.ts';
 import type { Handler, HostCall } from '../handler.ts';
 import { createRunLimit } from '../limit.ts';
-import { denied, invalid, refusal } from '../refusal.ts';
 import { assertEgress, headersOf } from './domains.ts';
 
 /** The answer to a plugin's request, also when the server refuses. */
@@ -46,7 +46,7 @@ async function readBody({ body }: Response): Promise<string> {
   for await (const chunk of body ?? []) {
     size += chunk.byteLength;
     if (size > LONGEST_BODY) {
-      throw refusal('PAYLOAD_TOO_LARGE', `the answer is larger than ${LONGEST_BODY} bytes`);
+      throw apiError('PAYLOAD_TOO_LARGE', `the answer is larger than ${LONGEST_BODY} bytes`);
     }
     text += decoder.decode(chunk, { stream: true });
   }
@@ -77,7 +77,7 @@ export function createPluginFetch(dispatcher: Dispatcher): Handler {
       }
       await response.body?.cancel();
       if (redirects === NET_FETCH_MAX_REDIRECTS) {
-        throw refusal('UNAVAILABLE', `too many redirects: ${first}`);
+        throw apiError('UNAVAILABLE', `too many redirects: ${first}`);
       }
 
       const next = new URL(location, url);
@@ -109,8 +109,8 @@ export function createPluginFetch(dispatcher: Dispatcher): Handler {
       const refused = networkRefusalBehind(error);
       if (refused?.reason === 'non-public-address') throw denied(`${refused.message}; ${LOCAL}`);
       if (refused) throw denied(refused.message);
-      if (error?.name === 'TimeoutError') throw refusal('TIMEOUT', 'the server took too long');
-      if (error instanceof TypeError) throw refusal('NETWORK_ERROR', reasonOf(error));
+      if (error?.name === 'TimeoutError') throw apiError('TIMEOUT', 'the server took too long');
+      if (error instanceof TypeError) throw apiError('NETWORK_ERROR', reasonOf(error));
       throw error;
     });
     const { status, headers } = answer.response;

@@ -4,8 +4,8 @@ import { CodedError, messageOf, stableCode } from '#shared/errors';
 import { loggableUrl } from '#shared/network';
 import { record } from '#shared/values';
 import type { LoadedPlugin } from '../../process/loaded-plugin.ts';
+import { apiError, invalid, notFound } from '../api-error.ts';
 import type { Handlers, HostCall } from '../handler.ts';
-import { invalid, notFound, refusal } from '../refusal.ts';
 import { assertEgress, headersOf } from './domains.ts';
 import { openSocket, type Socket } from './socket.ts';
 
@@ -76,7 +76,7 @@ export function createPluginSockets({
   /** Answers the id once the connection stands. */
   function connect(run: LoadedPlugin, url: string, request: Record<string, unknown>) {
     if (ownIds(run).length >= MAX_SOCKETS_PER_PLUGIN) {
-      throw refusal(
+      throw apiError(
         'LIMIT_EXCEEDED',
         `a plugin may hold at most ${MAX_SOCKETS_PER_PLUGIN} sockets`,
       );
@@ -95,7 +95,7 @@ export function createPluginSockets({
       const fail = (code: string, message: string) => {
         clearTimeout(timer);
         // Before the end of the connection brings failures of its own.
-        reject(refusal(code, message));
+        reject(apiError(code, message));
         release(socketId);
       };
       const timer = setTimeout(
@@ -144,7 +144,7 @@ export function createPluginSockets({
       } catch (error) {
         const errorCode = stableCode(error) ?? 'CONNECT_FAILED';
         call.audit({ ok: false, url: loggableUrl(url), errorCode });
-        throw error instanceof CodedError ? error : refusal(errorCode, messageOf(error));
+        throw error instanceof CodedError ? error : apiError(errorCode, messageOf(error));
       }
     },
 
@@ -156,10 +156,10 @@ export function createPluginSockets({
         const size = sizeOf(frame);
         if (size > LARGEST_PLUGIN_MESSAGE) {
           const limit = `the ${LARGEST_PLUGIN_MESSAGE} byte limit`;
-          throw refusal('LIMIT_EXCEEDED', `frame of ${size} bytes exceeds ${limit}`);
+          throw apiError('LIMIT_EXCEEDED', `frame of ${size} bytes exceeds ${limit}`);
         }
         if (socket.waiting + size > MAX_BUFFERED_BYTES) {
-          throw refusal('LIMIT_EXCEEDED', 'send queue is full; wait for the socket to drain');
+          throw apiError('LIMIT_EXCEEDED', 'send queue is full; wait for the socket to drain');
         }
         socket.send(frame);
         return { ok: true };

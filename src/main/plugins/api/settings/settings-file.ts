@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { readRegularFile, replaceFile } from '#main/core';
 import { type JsonRecord, record } from '#shared/values';
 import type { LoadedPlugin } from '../../process/loaded-plugin.ts';
-import { invalid } from '../refusal.ts';
+import { invalid } from '../api-error.ts';
 import { createSpacedWork } from '../spaced-work.ts';
 
 /** Largest file of settings. Plugins with more data keep files of their own. */

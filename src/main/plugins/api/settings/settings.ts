@@ -2,8 +2,8 @@ import { mkdir } from 'node:fs/promises';
 import type { PluginSettingContribution, PluginSettingView } from '#shared/plugins';
 import { type JsonRecord, record } from '#shared/values';
 import type { LoadedPlugin } from '../../process/loaded-plugin.ts';
+import { invalid } from '../api-error.ts';
 import type { Handlers } from '../handler.ts';
-import { invalid } from '../refusal.ts';
 import { validateSettingValue } from './setting-values.ts';
 import { createSettingsFiles } from './settings-file.ts';
 

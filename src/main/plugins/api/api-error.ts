@@ -1,11 +1,11 @@
 import { CodedError } from '#shared/errors';
 
 /** The error for a plugin that asks for something that it can't have. */
-export const refusal = (code: string, message: string) => new CodedError(code, message);
+export const apiError = (code: string, message: string) => new CodedError(code, message);
 
-export const invalid = (message: string) => refusal('INVALID_ARGUMENT', message);
-export const denied = (message: string) => refusal('PERMISSION_DENIED', message);
-export const notFound = (message: string) => refusal('NOT_FOUND', message);
+export const invalid = (message: string) => apiError('INVALID_ARGUMENT', message);
+export const denied = (message: string) => apiError('PERMISSION_DENIED', message);
+export const notFound = (message: string) => apiError('NOT_FOUND', message);
 
 /** No system knows longer paths. */
 export const LONGEST_PATH = 4096;
