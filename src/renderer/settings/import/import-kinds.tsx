@@ -98,6 +98,7 @@ export function SessionImportWorkbench() {
       lookOf={lookOf}
       textOf={textOfSession}
       foundText={(count) => t('settings.importFound', { count })}
+      countText={(count) => t('settings.importSessionCount', { count })}
       emptyText={t('settings.importNone')}
       selectAllText={t('settings.importSelectAll')}
       selectGroupText={(name) => t('settings.importSelectGroup', { name })}

@@ -103,11 +103,13 @@ export interface ImportGroupRowsProps<Item> extends Omit<RowsProps<Item>, 'items
   isOpen: boolean;
   /** The name of the box that chooses all of them. */
   checkLabel: string;
+  /** Says what is counted. */
+  countLabel: string;
   onToggle(id: string): void;
 }
 
 function GroupRows<Item extends ImportItem>(props: ImportGroupRowsProps<Item>) {
-  const { group, keys, isOpen, checkLabel, onToggle, ...rows } = props;
+  const { group, keys, isOpen, checkLabel, countLabel, onToggle, ...rows } = props;
   const { id, name, path, items } = group;
   const runs = useMemo(
     () =>
@@ -122,7 +124,9 @@ function GroupRows<Item extends ImportItem>(props: ImportGroupRowsProps<Item>) {
         <CheckAll keys={keys} chosen={rows.chosen} label={checkLabel} onChange={rows.onChoose} />
         <button type="button" aria-expanded={isOpen} onClick={() => onToggle(id)}>
           <h3 className="truncate">{name}</h3>
-          <span className="tabular">{items.length}</span>
+          <span className="tabular" title={countLabel}>
+            {items.length}
+          </span>
           <ChevronIcon size={14} />
         </button>
         {path && (

@@ -34,6 +34,8 @@ export interface ImportWorkbenchProps<Item> {
   /** All that a search looks at. */
   textOf(item: Item): string;
   foundText(count: number): string;
+  /** The same for one group, where that needs other words. */
+  countText?(count: number): string;
   emptyText: string;
   selectAllText: string;
   /** The same for one group. */
@@ -55,6 +57,7 @@ const reasons = (all: { name: string; error: string }[]) =>
 /** Looks for things of other tools, has the user choose, and takes over what they have chosen. */
 export function ImportWorkbench<Item extends ImportItem>(props: ImportWorkbenchProps<Item>) {
   const { scan, run, refresh, groupsOf, lookOf, textOf, option } = props;
+  const { foundText, countText = foundText } = props;
   const { t } = useTranslator();
   const [found, setFound] = useState<ImportScan<Item>>();
   const [chosen, setChosen] = useState<ReadonlySet<string>>(new Set());
@@ -165,7 +168,7 @@ export function ImportWorkbench<Item extends ImportItem>(props: ImportWorkbenchP
       )}
       <div className="import-found">
         <CheckAll keys={allKeys} chosen={chosen} label={props.selectAllText} onChange={choose} />
-        <span aria-live="polite">{props.foundText(count)}</span>
+        <span aria-live="polite">{foundText(count)}</span>
         {chosen.size > 0 && (
           <span>{t('settings.importSelectedCount', { count: chosen.size })}</span>
         )}
@@ -178,6 +181,7 @@ export function ImportWorkbench<Item extends ImportItem>(props: ImportWorkbenchP
           group={group}
           keys={keys}
           checkLabel={props.selectGroupText(group.name)}
+          countLabel={countText(group.items.length)}
           isOpen={!closed.has(group.id)}
           chosen={chosen}
           lookOf={lookOf}

@@ -64,8 +64,8 @@ function SkillCategoryIcon({ skill }: { skill: Skill | undefined }) {
 }
 
 /** Skills to find, read and install. */
-export function SkillMarket(props: { installed: readonly string[]; onBack(): void }) {
-  const { installed, onBack } = props;
+export function SkillMarket(props: { installedIds: readonly string[]; onBack(): void }) {
+  const { installedIds, onBack } = props;
   const { t } = useTranslator();
   const [choice, onChoose] = useState(EVERYTHING);
   const [open, setOpen] = useState<Skill>();
@@ -113,14 +113,14 @@ export function SkillMarket(props: { installed: readonly string[]; onBack(): voi
           <InstallButton
             area="settings.sklm"
             name={skill.name}
-            isInstalled={installed.includes(skill.id)}
+            isInstalled={installedIds.includes(skill.id)}
             homepage={skill.homepage}
             onClick={() => setOpen(skill)}
           />
         ),
       };
     },
-    [installed, sources, t],
+    [installedIds, sources, t],
   );
   return (
     <MarketPage
@@ -152,7 +152,7 @@ export function SkillMarket(props: { installed: readonly string[]; onBack(): voi
       />
       <SkillPreviewSheet
         skill={open}
-        isInstalled={open !== undefined && installed.includes(open.id)}
+        isInstalled={open !== undefined && installedIds.includes(open.id)}
         onClose={() => setOpen(undefined)}
         onInstalled={onBack}
       />

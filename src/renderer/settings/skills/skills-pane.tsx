@@ -78,8 +78,8 @@ export function SkillsPane() {
     api.revealUserSkill(item.id, place).catch(showError);
 
   if (isMarket) {
-    const installed = (entries.all ?? []).map(({ item }) => item.id);
-    return <SkillMarket installed={installed} onBack={() => setMarket(false)} />;
+    const installedIds = (entries.all ?? []).map(({ item }) => item.id);
+    return <SkillMarket installedIds={installedIds} onBack={() => setMarket(false)} />;
   }
   return (
     <>

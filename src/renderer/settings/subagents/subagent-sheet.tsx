@@ -40,7 +40,7 @@ export interface SubagentEditorSheetProps {
   open: boolean;
   start: SubagentDraft;
   /** The template that it begins with; empty for none. */
-  presetId?: string;
+  initialPresetId?: string;
   /** Shows it in the list before the sheet closes. */
   settle(): Promise<void>;
   onClose(): void;
@@ -51,7 +51,7 @@ export function SubagentEditorSheet(props: SubagentEditorSheetProps) {
   const { open, start, onClose } = props;
   const { t, language } = useTranslator();
   const isNew = start.id === '';
-  const [presetId, setPresetId] = useState(props.presetId ?? '');
+  const [presetId, setPresetId] = useState(props.initialPresetId ?? '');
   const [isAdvanced, setAdvanced] = useState(!isNew);
   const providers = useAppStore((state) => state.providers);
   const choices = useMemo(() => subagentModelChoices(providers), [providers]);

@@ -66,7 +66,7 @@ export function SubagentsPane() {
   const { t } = useTranslator();
   const [query, setQuery] = useState('');
   const entries = useCapabilityData<Subagent>(loadSubagentLists);
-  const { sheet, open } = useSheet<{ start: SubagentDraft; presetId?: string }>();
+  const { sheet, open } = useSheet<{ start: SubagentDraft; initialPresetId?: string }>();
 
   const nameOf = (subagent: Subagent) =>
     isOwn(subagent) ? subagent.name || subagent.id : subagentDisplayName(subagent.name, t);
@@ -124,7 +124,7 @@ export function SubagentsPane() {
                   value: name,
                 })}
                 onClick={() =>
-                  open({ start: subagentDraftFromDefinition(item), presetId: item.name })
+                  open({ start: subagentDraftFromDefinition(item), initialPresetId: item.name })
                 }
               >
                 <CopyIcon size={15} />
