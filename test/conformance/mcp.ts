@@ -61,7 +61,7 @@ async function meetServer(url: string): Promise<void> {
     logger: { app: (_, __, message, fields) => console.error(message, fields) },
     allowInsecureUserEndpointsEnabled: () => false,
     openExternal: browse,
-    renderPage: (isSignedIn, message) => `${isSignedIn} ${message}`,
+    renderHtml: (isSignedIn, message) => `${isSignedIn} ${message}`,
     emit: (event) => ['done', 'error'].includes(event.kind) && end(event),
     onAuthorized: async ({ id }) => ({ serverId: id, state: 'ready', toolCount: 0, updatedAt: 0 }),
   });

@@ -39,7 +39,7 @@ export function composeMcp(options: McpOptions): {
     logger,
     allowInsecureUserEndpointsEnabled: network.allowInsecureUserEndpointsEnabled,
     openExternal: options.safeOpenExternal,
-    renderPage: (isSignedIn, message) =>
+    renderHtml: (isSignedIn, message) =>
       renderSignInPage(resolveLocale(state.updaterLocale), isSignedIn, message),
     emit: (event) => sendToRenderer('mcpOauth', event),
     async onAuthorized(server) {

@@ -46,7 +46,7 @@ async function listen(server: Server, port: number): Promise<void> {
 /** On the port that an earlier sign-in has used, if it is free: the service may know only that one. */
 export async function openCallback(
   preferredPort: number | undefined,
-  renderPage: CallbackPage,
+  renderHtml: CallbackPage,
 ): Promise<Callback> {
   let waiting: { state: string; come(params: URLSearchParams): Promise<void> } | undefined;
   let hasCome = false;
@@ -59,19 +59,19 @@ export async function openCallback(
     const asked = URL.parse(request.url ?? '/', 'http://127.0.0.1');
     if (asked?.pathname !== '/callback') {
       response.writeHead(404, { 'content-type': 'text/plain' }).end('Not Found');
-    } else if (hasCome) answer(409, renderPage(false, 'Authorization already completed'));
-    else if (!waiting) answer(503, renderPage(false, 'Authorization is not ready'));
+    } else if (hasCome) answer(409, renderHtml(false, 'Authorization already completed'));
+    else if (!waiting) answer(503, renderHtml(false, 'Authorization is not ready'));
     else if (asked.searchParams.get('state') !== waiting.state) {
-      answer(400, renderPage(false, 'Invalid OAuth callback state'));
+      answer(400, renderHtml(false, 'Invalid OAuth callback state'));
     } else {
       hasCome = true;
       try {
         await waiting.come(asked.searchParams);
-        answer(200, renderPage(true));
+        answer(200, renderHtml(true));
       } catch (error) {
         const { status, pageText } =
           error instanceof CallbackError ? error : new CallbackError(messageOf(error), 500);
-        answer(status, renderPage(false, pageText));
+        answer(status, renderHtml(false, pageText));
       }
     }
   });

@@ -16,6 +16,10 @@ export interface McpOAuthMetadata {
 const isLoopbackHostname = (host: string) =>
   /^(?:localhost|127(?:\.\d{1,3}){3}|\[::1\])$/i.test(host);
 
+/** A name with a dot at its end is the same. */
+const sameHostname = (left: string, right: string) =>
+  left.replace(/\.+$/, '') === right.replace(/\.+$/, '');
+
 /**
  * Throws for an address to which codes and tokens would go in the clear. The host that the user has
  * entered may be asked so where the settings allow it.
@@ -33,7 +37,7 @@ export const createAssertTlsProtectedUrl =
     const isUsersOwn =
       allowInsecureUserEndpointsEnabled() &&
       isUserSuppliedHostname(hostname) &&
-      hostname === new URL(server).hostname;
+      sameHostname(hostname, new URL(server).hostname);
     if (isLoopbackHostname(hostname) || isUsersOwn) return;
     throw new Error(
       `${refusal}; use HTTPS or enable plaintext endpoints for hosts you entered yourself in settings`,

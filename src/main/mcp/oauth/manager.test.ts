@@ -97,7 +97,7 @@ beforeEach(() => {
     logger: { app() {} },
     allowInsecureUserEndpointsEnabled: () => false,
     openExternal: (page) => browse(page),
-    renderPage: (isSignedIn, message) => `${isSignedIn} ${message}`,
+    renderHtml: (isSignedIn, message) => `${isSignedIn} ${message}`,
     emit: (event) => events.push(event),
     onAuthorized: async ({ id }) => ({ serverId: id, state: 'ready', toolCount: 2, updatedAt: 0 }),
   });

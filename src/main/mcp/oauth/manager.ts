@@ -41,7 +41,7 @@ export interface McpOAuthManagerDeps {
   allowInsecureUserEndpointsEnabled(): boolean;
   /** Opens the browser. */
   openExternal(url: string): Promise<void>;
-  renderPage: CallbackPage;
+  renderHtml: CallbackPage;
   emit(event: McpOAuthEvent): void;
   /** Connects the server with its new token. */
   onAuthorized(server: McpServerRecord): Promise<McpServerStatus>;
@@ -96,7 +96,7 @@ interface McpOAuthLogin {
 }
 
 export function createMcpOAuthManager(options: McpOAuthManagerDeps): McpOAuthManager {
-  const { backends, logger, openExternal, renderPage, emit, onAuthorized } = options;
+  const { backends, logger, openExternal, renderHtml, emit, onAuthorized } = options;
   const log: Log = (level, message, data) => logger.app('plugin', level, message, { data });
   const assertTlsProtectedUrl = createAssertTlsProtectedUrl(
     options.allowInsecureUserEndpointsEnabled,
@@ -173,7 +173,7 @@ export function createMcpOAuthManager(options: McpOAuthManagerDeps): McpOAuthMan
   ): Promise<void> {
     const place = await discoverMetadata(server.url, assertTlsProtectedUrl, signal);
     const earlier = await tokens.readStoredToken(server.id);
-    const callback = await openCallback(preferredLoopbackPort(earlier), renderPage);
+    const callback = await openCallback(preferredLoopbackPort(earlier), renderHtml);
     try {
       const client = await chooseClient(place, earlier, callback.redirectUri, { signal, log });
       await signInWith(callback, server, place, client, signal, (url, opened) =>
