@@ -154,7 +154,7 @@ it('shows a page only in the view of the plugin that has made room for it', asyn
   await expectShown();
 });
 
-it('tells why a page can not be had, and tries it again when asked to', async () => {
+it('tells why a page can not be had, and tries it again when asked to, or when its tab is chosen again', async () => {
   const { host, states, expectShown } = one;
   host.setChromeSession('a', '1', 'one.example');
   await expectShown('http://one.example/');
@@ -168,11 +168,15 @@ it('tells why a page can not be had, and tries it again when asked to', async ()
   await expect(host.snapshot({})).rejects.toMatchObject({ errorCode: 'UNAVAILABLE' });
   expect(await host.console(undefined, {})).toEqual({ messages: [] });
 
-  states.length = 0;
-  host.action('reload', {});
-  await vi.waitFor(() =>
-    expect(states.map(({ isLoading }) => isLoading)).toEqual(expect.arrayContaining([true, false])),
-  );
+  const comeBack = () => {
+    host.setChromeSession('b', '2');
+    host.setChromeSession('a', '1');
+  };
+  for (const ask of [() => host.action('reload', {}), comeBack]) {
+    ask();
+    expect(host.getState({})).toMatchObject({ url: 'http://gone.invalid/', isLoading: true });
+    await vi.waitFor(() => expect(states.at(-1)?.loadError).toBe('ERR_NAME_NOT_RESOLVED'));
+  }
   host.action('back', {});
   await expectShown('http://one.example/');
 });

@@ -138,7 +138,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     else active.pane.show({ window, bounds, holes: current?.holes ?? [] });
   }
 
-  async function navigate(page: BrowserPage, to: string): Promise<BrowserState | null> {
+  async function navigatePage(page: BrowserPage, to: string): Promise<BrowserState | null> {
     locations.set(keyOf(page.sessionId, page.tabId), to);
     const state = await page.pane.navigateAndWait(to, () => options.getFileRoot(page.sessionId));
     return state && pages.includes(page) ? stateOf(page) : null;
@@ -149,7 +149,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     page.announced = address;
     selectedTabs.delete(sessionId);
     options.openTab(sessionId, address);
-    return navigate(page, address);
+    return navigatePage(page, address);
   }
 
   function end(ended: readonly BrowserPage[]): void {
@@ -159,19 +159,20 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   }
 
   /** Each tab opens at its last location when the browser is back. */
-  function endAll(): void {
+  function disposeGuest(): void {
     hole = undefined;
     end(pages);
   }
 
   events.mainWindow.event((next) => {
     window = next;
-    if (!next) endAll();
-    else next.page.onLoadStarted(endAll);
+    if (!next) disposeGuest();
+    else next.page.onLoadStarted(disposeGuest);
   });
   dock.onChange(applyGuest);
   contributions.onChange((kinds) => {
-    if (kinds.includes('plugins') && !contributions.find('plugins', BROWSER_PLUGIN_ID)) endAll();
+    if (kinds.includes('plugins') && !contributions.find('plugins', BROWSER_PLUGIN_ID))
+      disposeGuest();
   });
 
   /** The page that a call is about: the one of a tab, of the agent's session, or on screen. */
@@ -206,7 +207,9 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       active?.pane.hide();
       active = page;
       const target = locations.get(keyOf(sessionId, chosen)) ?? wanted;
-      if (target && !page.pane.state) void navigate(page, target);
+      // What has failed may work by now: a server of the project's own was started, perhaps.
+      const isDue = !page.pane.state || page.pane.state.loadError !== undefined;
+      if (target && isDue) void navigatePage(page, target);
       events.browser.emit(stateOf(page));
       applyGuest();
     },
@@ -238,14 +241,14 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       const { sessionId, tabId } = tab;
       const known = pageOf(tab);
       if (known) {
-        const state = await navigate(known, to);
+        const state = await navigatePage(known, to);
         // Only the user's address bar names a tab.
         if (tabId) known.pane.raise();
         return state;
       }
       if (!sessionId || tabId) return null;
       const chosen = selectedTabs.get(sessionId);
-      return chosen ? navigate(create(sessionId, chosen), to) : open(sessionId, to);
+      return chosen ? navigatePage(create(sessionId, chosen), to) : open(sessionId, to);
     },
     action(action, tab) {
       const pane = pageOf(tab)?.pane;

@@ -140,7 +140,7 @@ export class BrowserPane {
     this.#options.onChange();
     await this.#endHanging();
     if (this.#phase !== loading) return undefined;
-    const reason = await this.#load(this.#open(), loading);
+    const reason = await this.#load(this.#ensureView(), loading);
     if (this.#phase !== loading) return undefined;
     if (reason !== undefined) return this.#fail(loading.target, reason);
     this.#phase = { name: 'shown' };
@@ -270,7 +270,7 @@ export class BrowserPane {
     }
   }
 
-  #open(): Page {
+  #ensureView(): Page {
     if (this.#view) return this.#view.page;
     const { windows, session } = this.#options;
     const view = windows.createView({

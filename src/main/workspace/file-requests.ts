@@ -85,7 +85,7 @@ export function registerFileCommands(options: FileCommandOptions): void {
     return roots;
   }
 
-  async function scratchOf(sessionId: unknown): Promise<string | undefined> {
+  async function sessionScratchRoot(sessionId: unknown): Promise<string | undefined> {
     const id = trimmed(sessionId);
     const host = id && backends.getHost();
     if (!host) return undefined;
@@ -138,7 +138,7 @@ export function registerFileCommands(options: FileCommandOptions): void {
     if (!trimmed(ref)) return { match: null };
     const root = await workspaceRoot();
     const project = groups.workspaceRootsFor(root).roots ?? (root ? [loneRoot(root)] : []);
-    const scratch = await scratchOf(sessionId);
+    const scratch = await sessionScratchRoot(sessionId);
     return {
       match: await resolveChatFileRef(ref, {
         project,
@@ -151,7 +151,7 @@ export function registerFileCommands(options: FileCommandOptions): void {
   const picked = new PickedFiles();
   let isPicking = false;
 
-  async function pick({ page }: RequestSender, filters?: (typeof IMAGES)[]) {
+  async function openComposerPicker({ page }: RequestSender, filters?: (typeof IMAGES)[]) {
     const canceled = { token: null, canceled: true };
     if (isPicking) return canceled;
     isPicking = true;
@@ -176,8 +176,8 @@ export function registerFileCommands(options: FileCommandOptions): void {
     return id;
   }
 
-  registrar.handleWithEvent('composerPickFiles', (sender) => pick(sender));
-  registrar.handleWithEvent('composerPickPhotos', (sender) => pick(sender, [IMAGES]));
+  registrar.handleWithEvent('composerPickFiles', (sender) => openComposerPicker(sender));
+  registrar.handleWithEvent('composerPickPhotos', (sender) => openComposerPicker(sender, [IMAGES]));
   registrar.handleWithEvent('composerImportFiles', async ({ page }, { sessionId, token }) => {
     const id = await requireSession(sessionId);
     return { files: await importComposerFiles(dataDir, id, picked.take(token, page)) };

@@ -21,13 +21,20 @@ export const pluginName = ({ id, name }: PluginRecord) => name || id;
 const isLaunchablePlugin = ({ enabled, status, ui }: PluginRecord) =>
   enabled && status !== 'error' && !!ui?.panel;
 
+/** A name as it is spoken, and as the first letters of its syllables. */
+function pinyinKeys(name: string, romanize: Romanize) {
+  const syllables = romanize(name);
+  return {
+    full: normalizeSearchText(syllables.join('')),
+    initials: normalizeSearchText(syllables.map(([first = '']) => first).join('')),
+  };
+}
+
 /** How well a plugin answers the query: 1 is best, nothing is no answer at all. */
 function scoreOf(plugin: PluginRecord, query: string, romanize: Romanize): number | undefined {
   if (query === '') return 0;
   const names = [pluginName(plugin), plugin.id].map(normalizeSearchText);
-  const syllables = romanize(pluginName(plugin));
-  const full = normalizeSearchText(syllables.join(''));
-  const initials = normalizeSearchText(syllables.map(([first = '']) => first).join(''));
+  const { full, initials } = pinyinKeys(pluginName(plugin), romanize);
   const tests = [
     names.includes(query),
     names.some((name) => name.startsWith(query)),

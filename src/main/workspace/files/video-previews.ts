@@ -81,7 +81,7 @@ export class VideoPreviewService {
   }
 
   /** Looks at the file anew each time: it may have been replaced, or the project left. */
-  async #open(wanted: string): Promise<OpenVideo> {
+  async #openVideo(wanted: string): Promise<OpenVideo> {
     const path = await this.#options.resolvePath(wanted);
     if (!path) throw new Error('Video is outside allowed roots or missing');
     await requireRegularFile(path).catch(() => {
@@ -107,7 +107,7 @@ export class VideoPreviewService {
 
   async acquire(wanted: string): Promise<VideoSource> {
     const epoch = this.#epoch;
-    const { file, path, name, mimeType } = await this.#open(wanted);
+    const { file, path, name, mimeType } = await this.#openVideo(wanted);
     await file.close();
     if (epoch !== this.#epoch) throw new Error('Video preview canceled');
     if (this.#sources.size >= MAX_SOURCES) throw new Error('Too many active video previews');
@@ -129,7 +129,7 @@ export class VideoPreviewService {
   async respond({ method, url, headers, signal }: SchemeRequest): Promise<SchemeResponse> {
     if (method !== 'GET' && method !== 'HEAD') return { status: 405 };
     const path = this.#sources.get(url);
-    const video = path && (await this.#open(path).catch(() => undefined));
+    const video = path && (await this.#openVideo(path).catch(() => undefined));
     if (!video) return { status: 404 };
     const { file, size, mimeType } = video;
     const common = {
@@ -169,12 +169,12 @@ export class VideoPreviewService {
   async save(url: string): Promise<{ canceled: boolean }> {
     const path = this.#sources.get(url);
     if (!path) throw new Error('Video preview expired');
-    const { file: looked, name } = await this.#open(path);
+    const { file: looked, name } = await this.#openVideo(path);
     await looked.close();
     const target = await this.#options.chooseSavePath(name);
     if (!target) return { canceled: true };
 
-    const { file } = await this.#open(path);
+    const { file } = await this.#openVideo(path);
     const draft = `${target}.${randomUUID()}.tmp`;
     try {
       const own = await file.stat();
