@@ -43,7 +43,7 @@ export function createDesktopControlHandlers(
       return operations.map(({ id, description, risk }) => ({ id, description, risk }));
     },
 
-    async 'desktop.invoke'(call, request) {
+    async 'desktop.invoke'(call, request = {}) {
       const input = record(request);
       if (!input) throw apiError('INVALID_PARAMS', 'desktop.invoke input must be an object');
       const { args: given = [], confirm } = input;

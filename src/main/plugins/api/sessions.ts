@@ -98,7 +98,7 @@ export function createSessionHandlers(options: SessionHandlerOptions): SessionHa
       if (answer.imported > 0) announce(call, 'plugin.session.importBatch');
       return answer;
     }),
-    'project.create': limited(async ({ run }, given) => {
+    'project.create': limited(async ({ run }, given = {}) => {
       const input = record(given);
       if (!input) throw new CodedError('INVALID_PARAMS', 'project input must be an object');
       const { path } = input;
