@@ -74,7 +74,7 @@ async function assemble() {
     modelsDevCatalog,
     userMcp: { setRecords() {}, toolsForProject: async () => [] },
     untilPluginsStarted: async () => {},
-    getCurrentWorkspacePath: () => null,
+    currentWorkspacePath: () => null,
   });
   createSidecarEquipment({
     ...common,

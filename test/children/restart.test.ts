@@ -2,7 +2,7 @@ import { statSync, truncateSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { createBackendLifecycle } from '#main/agent';
+import { createRuntimeLifecycle } from '#main/agent';
 import { AgentSidecar, type ChildrenState, createHostRuntime } from '#main/children';
 import { createBackends, createMainEvents } from '#main/core';
 import { freeze } from '#test/frozen-programs';
@@ -34,7 +34,7 @@ function setUp() {
     ...common,
     superviseRestart: (kind) => lifecycle.superviseRestart(kind),
   });
-  const lifecycle = createBackendLifecycle({
+  const lifecycle = createRuntimeLifecycle({
     ...common,
     state,
     backends: createBackends(state),

@@ -8,7 +8,7 @@ import {
   createSessionProjects,
   type InvokeInternal,
 } from '#main/core';
-import { registerImportIpc } from '#main/imports';
+import { registerAgentImportIpc } from '#main/imports';
 import { createProviderCatalogRuntime } from '#main/providers';
 import { registerSessionIpc } from '#main/sessions';
 import type { HostClient } from '#shared/host';
@@ -37,7 +37,7 @@ beforeAll(async () => {
       () => null,
     ),
   };
-  registerImportIpc({ ...common, logger: { app() {} }, refreshUserMcp: async () => {} });
+  registerAgentImportIpc({ ...common, logger: { app() {} }, refreshUserMcp: async () => {} });
   registerSessionIpc({
     ...common,
     coordination: createSessionCoordination({

@@ -183,7 +183,7 @@ export async function startDesktopAgent(
   registerScheduledIpc({
     registrar,
     backends,
-    scheduledRuns: coordination.scheduledRuns,
+    scheduledRunsBySession: coordination.scheduledRunsBySession,
     assertChatAccount,
     prompt: chat.prompt,
     isQuitting: () => state.quitting,

@@ -13,12 +13,12 @@ export { createSubagentModelResolver } from './launch/subagent-model.ts';
 export { createPlanRuntime } from './plans/runtime.ts';
 export type * from './ports.ts';
 export { createAgentAnnouncer } from './runtime/agent-events.ts';
-export {
-  type BackendLifecycle,
-  createBackendLifecycle,
-} from './runtime/backend-lifecycle.ts';
 export { createLegacyScheduleImport } from './runtime/legacy-schedule.ts';
 export { createPageCatchUp, type PageCatchUp } from './runtime/page-catch-up.ts';
 export { createEventPersistence } from './runtime/persistence.ts';
+export {
+  createRuntimeLifecycle,
+  type RuntimeLifecycle,
+} from './runtime/runtime-lifecycle.ts';
 export { createSidecarRuntime, type SidecarRuntimeOptions } from './runtime/sidecar.ts';
 export { createSessionCoordination, type SessionCoordination } from './turns/coordination.ts';

@@ -11,7 +11,7 @@ import type { CurrentWorkspace } from './current-workspace.ts';
 import { showFailedStart } from './failed-start.ts';
 import { type ApplicationOptions, type Foundation, layFoundation } from './foundation.ts';
 import { buildParts } from './parts.ts';
-import { registerRequests } from './requests.ts';
+import { registerIpcHandlers } from './requests.ts';
 import { registerShutdownHandlers } from './shutdown.ts';
 import { type BootReport, registerApplicationActivation, startUp } from './start-up.ts';
 import { takeTerminalPath } from './terminal-path.ts';
@@ -65,7 +65,7 @@ export function createApplication(options: ApplicationOptions): DesktopApplicati
   function prepare(): void {
     lookBack(foundation);
     state.closeBehavior = readCloseBehavior(dataDir) ?? state.closeBehavior;
-    registerRequests(foundation, parts);
+    registerIpcHandlers(foundation, parts);
     if (application.isPackaged) void takeTerminalPath(env, backends, runtime.whenBooted());
     void parts.remoteHosts.open();
     void parts.modelsDevCatalog.ensureLoaded();

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import process from 'node:process';
 import { setTimeout as wait } from 'node:timers/promises';
-import type { BootState } from '#main/core';
+import type { ApplicationLifecycleState } from '#main/core';
 import type { WindowCapture } from '#main/shell';
 import {
   runBootProbe,
@@ -36,7 +36,7 @@ const probeSupervision: Automation = ({ children, logger }) =>
 const terminalRoad: Automation = async (application) => {
   const { state, dataDir, invokeInternal, events, workspace } = application;
   if (!state.mainWindow) return;
-  const project = workspace.getCurrentWorkspacePath();
+  const project = workspace.currentWorkspacePath();
   await walkTerminalRoad({
     folder: join(dataDir, 'terminal'),
     page: state.mainWindow.page,
@@ -51,7 +51,7 @@ const terminalRoad: Automation = async (application) => {
   // The sample is no project to come back to.
   events.sessions.emit({ reason: 'terminal', projectPath: project });
   const deadline = Date.now() + PAGE_TIME_MS;
-  while (workspace.getCurrentWorkspacePath() !== project && Date.now() < deadline) await wait(50);
+  while (workspace.currentWorkspacePath() !== project && Date.now() < deadline) await wait(50);
 };
 
 /** Pictures of the window in several sizes; nothing where nobody wants them. */
@@ -61,7 +61,7 @@ export function captureOf(
     dataDir,
     state,
     quit,
-  }: { dataDir: string; state: Pick<BootState, 'applicationBooted'>; quit(): void },
+  }: { dataDir: string; state: Pick<ApplicationLifecycleState, 'applicationBooted'>; quit(): void },
 ): WindowCapture | undefined {
   if (env.WEXA_DESKTOP_CAPTURE !== '1') return undefined;
   return async (run) => {

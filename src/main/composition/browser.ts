@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { type BrowserHost, createBrowserHost } from '#main/browser';
 import type { Contributions } from '#main/contributions';
-import type { AppearanceState, Backends, MainEvents, SendToRenderer } from '#main/core';
+import type { ApplicationAppearanceState, Backends, MainEvents, SendToRenderer } from '#main/core';
 import type { Logger } from '#main/log';
 import { BROWSER_PARTITION } from '#main/network';
 import { type DockedPlace, windowKeys } from '#main/plugins';
@@ -17,7 +17,7 @@ import { record } from '#shared/values';
 export interface BrowserCompositionOptions {
   shell: Pick<Shell, 'windows' | 'sessions' | 'system'>;
   events: Pick<MainEvents, 'mainWindow' | 'browser' | 'sessions'>;
-  state: Pick<AppearanceState, 'keybindings' | 'updaterLocale'>;
+  state: Pick<ApplicationAppearanceState, 'keybindings' | 'updaterLocale'>;
   dock: DockedPlace;
   contributions: Contributions;
   backends: Backends;
@@ -26,7 +26,7 @@ export interface BrowserCompositionOptions {
   sendToRenderer: SendToRenderer;
   safeOpenExternal(url: string): Promise<void>;
   projectOfSession(sessionId: string): Promise<string | undefined>;
-  getCurrentWorkspacePath(): string | null;
+  currentWorkspacePath(): string | null;
 }
 
 /** The built-in browser, and where its pages' links lead. */
@@ -68,7 +68,7 @@ export function composeBrowser(options: BrowserCompositionOptions): BrowserHost 
     getScratchDir: scratchOf,
     async getFileRoot(sessionId) {
       const project = sessionId && (await options.projectOfSession(sessionId));
-      return project || options.getCurrentWorkspacePath() || undefined;
+      return project || options.currentWorkspacePath() || undefined;
     },
     openTab: (sessionId, url) => sendToRenderer('browserPreview', { sessionId, url }),
     onOpenUrl: (url, sessionId) =>

@@ -14,7 +14,7 @@ export interface CurrentWorkspaceOptions {
 export interface CurrentWorkspace {
   /** Which folders belong to one project. */
   groups: ProjectGroups;
-  getCurrentWorkspacePath(): string | null;
+  currentWorkspacePath(): string | null;
   setCurrentWorkspacePath(path: string | null): void;
   /** Takes the place of what was remembered. What plugins add is listed in the order of the rows. */
   rememberPluginScopes(rows: InstalledPluginRecord[]): void;
@@ -27,11 +27,11 @@ export interface CurrentWorkspace {
 export function createCurrentWorkspace(options: CurrentWorkspaceOptions): CurrentWorkspace {
   const { backends, contributions, events } = options;
   const groups = createProjectGroups();
-  const scopes = new Map<string, unknown>();
+  const pluginScopes = new Map<string, unknown>();
   let current: string | null = null;
 
   function pluginActiveInProject(pluginId: string, projectPath?: string): boolean {
-    const scope = scopes.get(pluginId);
+    const scope = pluginScopes.get(pluginId);
     return !scope || isActiveInProject({ enabled: true, scope }, projectPath);
   }
 
@@ -39,7 +39,7 @@ export function createCurrentWorkspace(options: CurrentWorkspaceOptions): Curren
 
   return {
     groups,
-    getCurrentWorkspacePath: () => current,
+    currentWorkspacePath: () => current,
 
     setCurrentWorkspacePath(path) {
       if (path === current) return;
@@ -55,8 +55,8 @@ export function createCurrentWorkspace(options: CurrentWorkspaceOptions): Curren
 
     rememberPluginScopes(rows) {
       contributions.arrange(rows.map(({ id }) => id));
-      scopes.clear();
-      for (const { id, scope } of rows) if (id && scope) scopes.set(id, scope);
+      pluginScopes.clear();
+      for (const { id, scope } of rows) if (id && scope) pluginScopes.set(id, scope);
     },
 
     pluginActiveInProject,

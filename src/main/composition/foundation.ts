@@ -32,6 +32,8 @@ export interface ApplicationOptions {
   env: NodeJS.ProcessEnv;
 }
 
+const DEVELOPMENT_INSTALLATION_NAME = 'Wexa-Desktop Dev';
+
 /**
  * The desktop's own folder for us. The lock belongs to it, so there is one for each data folder,
  * however that was named.
@@ -40,7 +42,8 @@ function userDataFolder(application: Application, dataDir: string): string {
   const home = application.folder('home');
   const isUsual = (development: boolean) =>
     dataDir === resolveDataDir({ override: undefined, development, home });
-  const usual = (isUsual(false) && 'Wexa-Desktop') || (isUsual(true) && 'Wexa-Desktop Dev');
+  const usual =
+    (isUsual(false) && 'Wexa-Desktop') || (isUsual(true) && DEVELOPMENT_INSTALLATION_NAME);
   return usual ? join(application.folder('applicationData'), usual) : join(dataDir, 'shell');
 }
 

@@ -1,4 +1,10 @@
-import type { AppearanceState, Backends, Ends, MainEvents, SendToRenderer } from '#main/core';
+import type {
+  ApplicationAppearanceState,
+  Backends,
+  Ends,
+  MainEvents,
+  SendToRenderer,
+} from '#main/core';
 import type { Logger } from '#main/log';
 import {
   createMcpOAuthManager,
@@ -14,7 +20,7 @@ import { resolveLocale } from '#shared/locales';
 export interface McpOptions {
   backends: Backends;
   logger: Pick<Logger, 'app'>;
-  state: Pick<AppearanceState, 'updaterLocale'>;
+  state: Pick<ApplicationAppearanceState, 'updaterLocale'>;
   network: Pick<Network, 'allowInsecureUserEndpointsEnabled'>;
   safeOpenExternal(address: unknown): Promise<void>;
   sendToRenderer: SendToRenderer;

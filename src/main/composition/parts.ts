@@ -227,7 +227,7 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     sendToRenderer,
     safeOpenExternal,
     projectOfSession: (sessionId) => sessionProjects.of(sessionId),
-    getCurrentWorkspacePath: () => workspace.getCurrentWorkspacePath(),
+    currentWorkspacePath: () => workspace.currentWorkspacePath(),
   });
   const reporting = createReporting({ events });
   ends.add('withdrawing from the desktop', () => reporting.dispose());
@@ -312,7 +312,7 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     desktopTools: DESKTOP_TOOLS,
     sessionProjects,
     pluginActiveInProject: workspace.pluginActiveInProject,
-    getCurrentWorkspacePath: workspace.getCurrentWorkspacePath,
+    currentWorkspacePath: workspace.currentWorkspacePath,
     untilPluginsStarted: () => pluginStart.ready(),
   });
   const { pluginActiveInProject } = workspace;

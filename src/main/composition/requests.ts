@@ -3,7 +3,7 @@ import { registerAccountIpc, registerReportingIpc } from '#main/account';
 import { registerAgentIpc } from '#main/agent';
 import { registerBrowserIpc } from '#main/browser';
 import { registerDiagnosticsIpc } from '#main/diagnostics';
-import { registerImportIpc } from '#main/imports';
+import { registerAgentImportIpc } from '#main/imports';
 import { registerMarketIpc } from '#main/markets';
 import { registerMcpIpc } from '#main/mcp';
 import { registerNotificationIpc } from '#main/notifications';
@@ -26,7 +26,7 @@ import {
   registerSettingsIpc,
 } from '#main/settings';
 import { registerAppIpc } from '#main/shell';
-import { registerSkillIpc } from '#main/skills';
+import { registerSkillsIpc } from '#main/skills';
 import { createSpeechService, registerSpeechIpc } from '#main/speech';
 import { registerUpdateIpc } from '#main/updates';
 import { registerVoiceIpc } from '#main/voice';
@@ -42,7 +42,7 @@ function seedWorkspacePath({ env, isDevelopmentBuild, files }: Foundation): stri
 }
 
 /** Has every area register the requests that it answers. */
-export function registerRequests(foundation: Foundation, parts: Parts): void {
+export function registerIpcHandlers(foundation: Foundation, parts: Parts): void {
   const { shell, dataDir, logger } = foundation;
   const { registrar, backends, state, events, sendToRenderer, safeOpenExternal } = parts;
   const { desktopShell, updater, network, workspace, composer, launch, turns } = parts;
@@ -129,7 +129,7 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     clipboardHistory: parts.pluginDesktop.clipboardHistory,
     seedWorkspacePath: seedWorkspacePath(foundation),
     groups: workspace.groups,
-    getCurrentWorkspacePath: workspace.getCurrentWorkspacePath,
+    currentWorkspacePath: workspace.currentWorkspacePath,
     setCurrentWorkspacePath: workspace.setCurrentWorkspacePath,
   });
   registerProviderIpc({
@@ -153,7 +153,7 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
   registerScheduledIpc({
     registrar,
     backends,
-    scheduledRuns: coordination.scheduledRuns,
+    scheduledRunsBySession: coordination.scheduledRunsBySession,
     assertChatAccount,
     prompt: chat.prompt,
     isQuitting: () => state.quitting,
@@ -175,8 +175,8 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     themes: parts.pluginDesktop.themes,
     assets: parts.pluginDesktop.assets,
   });
-  const { getCurrentWorkspacePath } = workspace;
-  registerSkillIpc({
+  const { currentWorkspacePath } = workspace;
+  registerSkillsIpc({
     registrar,
     backends,
     events,
@@ -184,7 +184,7 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     dialogs: shell.dialogs,
     system,
     extensions: launch,
-    getCurrentWorkspacePath,
+    currentWorkspacePath,
   });
   registerMcpIpc({
     registrar,
@@ -193,9 +193,9 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     userMcp: parts.userMcp,
     mcpOAuth: parts.mcpOAuth,
     refreshUserMcp: () => launch.refreshUserMcp(),
-    getCurrentWorkspacePath,
+    currentWorkspacePath,
   });
-  registerImportIpc({
+  registerAgentImportIpc({
     registrar,
     backends,
     events,
@@ -216,7 +216,7 @@ export function registerRequests(foundation: Foundation, parts: Parts): void {
     browserTabs: parts.browserHost,
     state,
     pluginActiveInProject: workspace.pluginActiveInProject,
-    getCurrentWorkspacePath,
+    currentWorkspacePath,
   });
   registerAgentExtensionIpc({ registrar, backends, agentExtensions: parts.agentExtensions });
   registerExtensionImportIpc({

@@ -1,7 +1,7 @@
 import type { Logger } from '#main/log';
 
 /** Running turns and their transcripts get this long before the application quits without them. */
-const SETTLE_BUDGET_MS = 2000;
+const QUIT_TURN_SETTLE_BUDGET_MS = 2000;
 const ABORT_BUDGET_MS = 800;
 const FLUSH_INTERVAL_MS = 50;
 
@@ -33,7 +33,7 @@ function atMost(ms: number, work: Promise<unknown>): Promise<void> {
 /** Ends the running turns and brings their last words to host-core, as far as the time allows. */
 export async function settleRunningTurnsForQuit(options: SettleOptions): Promise<void> {
   const { activeTurns, outbox, logger } = options;
-  const deadline = Date.now() + SETTLE_BUDGET_MS;
+  const deadline = Date.now() + QUIT_TURN_SETTLE_BUDGET_MS;
   const left = () => deadline - Date.now();
   const running = [...activeTurns.keys()];
 

@@ -1,12 +1,12 @@
 import process from 'node:process';
-import type { Ends, MainWindowState, QuitState } from '#main/core';
+import type { Ends, MainWindowState, ShutdownState } from '#main/core';
 import type { Logger } from '#main/log';
 import type { Application } from '#platform';
 import { messageOf } from '#shared/errors';
 
 export interface ShutdownOptions {
   application: Pick<Application, 'quit' | 'onQuitRequested' | 'onSessionEnd'>;
-  state: QuitState & Pick<MainWindowState, 'mainWindow'>;
+  state: ShutdownState & Pick<MainWindowState, 'mainWindow'>;
   /** A process without the lock started nothing, so it has nothing to end. */
   hasSingleInstanceLock: boolean;
   env: NodeJS.ProcessEnv;
@@ -28,7 +28,8 @@ const AUTOMATIONS = [
 /** The end of the last window is the end of the application, except where it lives on in the tray. */
 export function quitWithLastWindow(
   application: Pick<Application, 'quit' | 'onAllWindowsClosed'>,
-  state: Pick<QuitState, 'closeBehavior' | 'tray'> & Pick<MainWindowState, 'windowCreationPromise'>,
+  state: Pick<ShutdownState, 'closeBehavior' | 'tray'> &
+    Pick<MainWindowState, 'windowCreationPromise'>,
   platform: string = process.platform,
 ): void {
   application.onAllWindowsClosed(async () => {

@@ -1,17 +1,17 @@
 import type { Account, Reporting } from '#main/account';
 import {
-  type BackendLifecycle,
   type ChatCommands,
   createAgentAnnouncer,
-  createBackendLifecycle,
   createChatCommands,
   createEventPersistence,
   createLegacyScheduleImport,
   createPageCatchUp,
   createPlanRuntime,
+  createRuntimeLifecycle,
   createSessionCoordination,
   createSidecarRuntime,
   type PageCatchUp,
+  type RuntimeLifecycle,
   type SessionCoordination,
   type SessionLaunchRuntime,
 } from '#main/agent';
@@ -109,7 +109,7 @@ export interface Turns {
   /** Messages that host-core has yet to store. */
   persistenceOutbox: PersistenceOutbox;
   /** Brings the back ends up and watches them. */
-  runtime: BackendLifecycle;
+  runtime: RuntimeLifecycle;
   /** Tells the page what it has missed of turns that run. */
   pageCatchUp: PageCatchUp;
   /** Tells a running sidecar the way into the network anew. */
@@ -182,7 +182,7 @@ export function composeTurns(options: TurnsOptions): Turns {
       getPlugins().cancelSessionTools(sessionId, reason);
       userMcp.cancelSessionCalls(sessionId);
     },
-    optionalWorkspaceRoot: async () => workspace.getCurrentWorkspacePath(),
+    optionalWorkspaceRoot: async () => workspace.currentWorkspacePath(),
     buildComposerCommands: options.composer.buildComposerCommands,
     expandTemplate: options.composer.expandTemplate,
   });
@@ -274,7 +274,8 @@ export function composeTurns(options: TurnsOptions): Turns {
     events,
     sendToRenderer,
     emitAgentEvent,
-    findToolCall: (sessionId, toolCallId) => coordination.toolCalls.find(sessionId, toolCallId),
+    findToolCall: (sessionId, toolCallId) =>
+      coordination.activeToolCalls.find(sessionId, toolCallId),
     isTurnDispatchable: coordination.isTurnDispatchable,
     runningTurns: () => [...coordination.activeTurns.values()],
     togglePluginLauncher: desktopShell.togglePluginLauncher,
@@ -288,7 +289,7 @@ export function composeTurns(options: TurnsOptions): Turns {
     superviseRestart,
     isQuitting,
   });
-  const runtime = createBackendLifecycle({
+  const runtime = createRuntimeLifecycle({
     state: children,
     backends,
     dataDir,

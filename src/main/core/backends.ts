@@ -43,3 +43,11 @@ export function createBackends(children: {
     sidecar: () => present(children.sidecar, 'sidecar'),
   };
 }
+
+/** Tells plugins the language of the interface. A host-core that is away is told when it starts. */
+export async function syncPluginDisplayLocale(
+  host: HostClient | null,
+  locale: string,
+): Promise<void> {
+  await host?.call('plugins.setLocale', { locale }).catch(() => {});
+}

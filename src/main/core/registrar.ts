@@ -94,7 +94,7 @@ type AnyHandler = (...args: unknown[]) => unknown;
 
 export function createRegistrar(options: RegistrarOptions) {
   const registered = new Set<RequestKey>();
-  const handlers = new Map<RequestKey, AnyHandler>();
+  const ipcHandlers = new Map<RequestKey, AnyHandler>();
 
   const refuse = (who: string) => new CodedError('PERMISSION_DENIED', `renderer is not ${who}`);
 
@@ -133,7 +133,7 @@ export function createRegistrar(options: RegistrarOptions) {
       const answer = await handler(...args);
       return router ? router.complete(key, args, answer) : answer;
     });
-    handlers.set(key, handler);
+    ipcHandlers.set(key, handler);
   }
 
   const registrar: IpcRegistrar = {
@@ -145,7 +145,7 @@ export function createRegistrar(options: RegistrarOptions) {
   };
 
   const invokeInternal = (async (key: RequestKey, ...args: unknown[]) => {
-    const handler = handlers.get(key);
+    const handler = ipcHandlers.get(key);
     if (!handler) {
       throw new CodedError(
         'NOT_FOUND',

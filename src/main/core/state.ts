@@ -53,7 +53,7 @@ export interface MenuReadyGate {
   open(): void;
 }
 
-export interface BootState {
+export interface ApplicationLifecycleState {
   /** While the back ends come up: settles when they are up, or have failed. */
   backendsStarting: Promise<void> | null;
   /** True from the moment that the page has been told how the start went. */
@@ -62,7 +62,7 @@ export interface BootState {
   readonly pendingApplicationMenuCommands: AppMenuCommand[];
 }
 
-export interface QuitState {
+export interface ShutdownState {
   quitting: boolean;
   /** The question is on the screen. */
   quitQuestionOpen: boolean;
@@ -76,7 +76,7 @@ export interface QuitState {
   tray: TrayIcon | null;
 }
 
-export interface AppearanceState {
+export interface ApplicationAppearanceState {
   /** Language of menus, dialogs, release notes and plugins. */
   updaterLocale: string;
   pluginPanelTheme: 'light' | 'dark';
@@ -98,9 +98,9 @@ export interface MainProcessState
   extends LauncherState,
     WorkPanelState,
     MainWindowState,
-    BootState,
-    QuitState,
-    AppearanceState {}
+    ApplicationLifecycleState,
+    ShutdownState,
+    ApplicationAppearanceState {}
 
 export function createMainProcessState(systemIsDark: boolean): MainProcessState {
   return {

@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
-  type AppearanceState,
+  type ApplicationAppearanceState,
   type Backends,
   type IpcRegistrar,
   type MainWindowState,
@@ -13,7 +13,7 @@ import { buildBugReportUrl } from './feedback.ts';
 
 export interface DiagnosticsIpcOptions {
   registrar: IpcRegistrar;
-  state: Pick<MainWindowState, 'mainWindow'> & Pick<AppearanceState, 'developerMode'>;
+  state: Pick<MainWindowState, 'mainWindow'> & Pick<ApplicationAppearanceState, 'developerMode'>;
   system: Pick<SystemShell, 'openPath'>;
   dataDir: string;
   backends: Backends;

@@ -1,4 +1,4 @@
 /**
  * Takes over chats, models, skills and servers that other coding tools have left on this machine.
  */
-export { registerImportIpc } from './requests.ts';
+export { registerAgentImportIpc } from './requests.ts';

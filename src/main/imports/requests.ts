@@ -6,7 +6,7 @@ import { createServerImport } from './servers/import.ts';
 import { createSessionImport } from './sessions/import.ts';
 import { createSkillImport } from './skills/import.ts';
 
-export interface ImportIpcOptions {
+export interface AgentImportIpcOptions {
   registrar: Pick<IpcRegistrar, 'handle'>;
   backends: Pick<Backends, 'host' | 'getHost'>;
   events: Pick<MainEvents, 'sessions' | 'plugins'>;
@@ -16,7 +16,7 @@ export interface ImportIpcOptions {
 }
 
 /** Registers the requests that take over what other coding tools have left. */
-export function registerImportIpc(options: ImportIpcOptions): void {
+export function registerAgentImportIpc(options: AgentImportIpcOptions): void {
   const { registrar, backends, events, logger } = options;
   const { host, getHost } = backends;
   const sessions = createSessionImport({ logger });

@@ -46,7 +46,7 @@ function setUp() {
     },
     mcpOAuth,
     refreshUserMcp: async () => {},
-    getCurrentWorkspacePath: () => '/work',
+    currentWorkspacePath: () => '/work',
   });
   return { host, invoke, mcpOAuth };
 }

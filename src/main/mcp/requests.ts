@@ -18,7 +18,7 @@ export interface McpIpcOptions {
   >;
   /** Hands the servers of the current project to the runtime anew. Never fails. */
   refreshUserMcp(): Promise<unknown>;
-  getCurrentWorkspacePath(): string | null;
+  currentWorkspacePath(): string | null;
 }
 
 /** Registers the requests about the user's MCP servers, which host-core keeps. */
@@ -38,7 +38,7 @@ export function registerMcpIpc(options: McpIpcOptions): void {
   /** A first start may have to fetch the server, which no prompt should wait for. */
   async function testAside(server: McpServerRecord): Promise<void> {
     if (server.enabled !== true) return;
-    const statuses = await userMcp.refreshStatuses(options.getCurrentWorkspacePath());
+    const statuses = await userMcp.refreshStatuses(options.currentWorkspacePath());
     const isReady = statuses.some(
       ({ serverId, state }) => serverId === server.id && state === 'ready',
     );
@@ -65,7 +65,7 @@ export function registerMcpIpc(options: McpIpcOptions): void {
 
   /** A sign-in goes by the server's id, which one of another level may share. */
   async function isStillUsed(serverId: string): Promise<boolean> {
-    const projectPath = options.getCurrentWorkspacePath();
+    const projectPath = options.currentWorkspacePath();
     const places: Place[] = [
       {},
       ...(projectPath ? [{ level: 'project', projectPath } as const] : []),
@@ -77,7 +77,7 @@ export function registerMcpIpc(options: McpIpcOptions): void {
   registrar.handle('mcpList', async (place = {}) => {
     const listed = await host().call('mcp.list', place);
     await refreshUserMcp();
-    const statuses = await userMcp.refreshStatuses(options.getCurrentWorkspacePath());
+    const statuses = await userMcp.refreshStatuses(options.currentWorkspacePath());
     return { ...listed, statuses: await Promise.all(statuses.map(withSignIn)) };
   });
 

@@ -1,4 +1,10 @@
-import type { AppearanceState, Backends, MainEvents, MainWindowState, QuitState } from '#main/core';
+import type {
+  ApplicationAppearanceState,
+  Backends,
+  MainEvents,
+  MainWindowState,
+  ShutdownState,
+} from '#main/core';
 import { isOpen } from '#main/shell';
 import type { NativeNotificationRequest } from '#shared/ipc';
 import { resolveLocale } from '#shared/locales';
@@ -9,8 +15,8 @@ export interface AbsentPageOptions {
   events: Pick<MainEvents, 'agent' | 'notifications'>;
   backends: Backends;
   state: Pick<MainWindowState, 'mainWindow'> &
-    Pick<QuitState, 'quitting'> &
-    Pick<AppearanceState, 'updaterLocale'>;
+    Pick<ShutdownState, 'quitting'> &
+    Pick<ApplicationAppearanceState, 'updaterLocale'>;
   show(request: NativeNotificationRequest): void;
 }
 

@@ -10,7 +10,7 @@ export interface ScheduledIpcOptions {
   registrar: IpcRegistrar;
   backends: Backends;
   /** Session to the run that its turn serves. The end of the turn takes it out and closes it. */
-  scheduledRuns: Map<string, string>;
+  scheduledRunsBySession: Map<string, string>;
   /** Fails while nobody is signed in who may chat. */
   assertChatAccount(): Promise<unknown>;
   /** Sends the prompts, by the same rules as those of the page. */
@@ -39,11 +39,11 @@ async function storeRefusal(host: HostClient, launch: ScheduledLaunch, error: un
 
 /** Registers the requests about tasks that run by themselves. Host-core keeps and times them. */
 export function registerScheduledIpc(options: ScheduledIpcOptions): void {
-  const { registrar, backends, scheduledRuns } = options;
+  const { registrar, backends, scheduledRunsBySession } = options;
   const { host } = backends;
 
   /** Opens a run and sends its prompt. A run whose prompt is not taken is closed as failed. */
-  async function execute(id: string, automatic: boolean): Promise<ScheduledLaunch> {
+  async function executeScheduledTask(id: string, automatic: boolean): Promise<ScheduledLaunch> {
     const client = host();
     // Each run makes a session, which would stay empty.
     await options.assertChatAccount();
@@ -53,10 +53,10 @@ export function registerScheduledIpc(options: ScheduledIpcOptions): void {
       if (options.isQuitting() || backends.getHost() !== client) {
         throw new Error('scheduled runtime stopped');
       }
-      scheduledRuns.set(sessionId, runId);
+      scheduledRunsBySession.set(sessionId, runId);
       await options.prompt({ sessionId, content: prompt });
     } catch (error) {
-      if (scheduledRuns.get(sessionId) === runId) scheduledRuns.delete(sessionId);
+      if (scheduledRunsBySession.get(sessionId) === runId) scheduledRunsBySession.delete(sessionId);
       // The run's own end tells of the failure, too.
       await storeRefusal(client, launch, error).catch(() => {});
       const failed = { runId, status: 'error', errorCode: 'SCHEDULE_DISPATCH_FAILED' };
@@ -82,13 +82,13 @@ export function registerScheduledIpc(options: ScheduledIpcOptions): void {
   registrar.handle('scheduledDelete', (id) => host().call('scheduled.delete', { id }));
   registrar.handle('scheduledRun', async (id) => {
     const launch = await host().call('scheduled.run', { id });
-    scheduledRuns.set(launch.sessionId, launch.runId);
+    scheduledRunsBySession.set(launch.sessionId, launch.runId);
     return launch;
   });
   registrar.handle('scheduledExecute', (id, automatic = false) => {
     if (typeof id !== 'string' || typeof automatic !== 'boolean') {
       throw new Error('invalid task request');
     }
-    return execute(id, automatic);
+    return executeScheduledTask(id, automatic);
   });
 }

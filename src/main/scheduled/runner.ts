@@ -43,7 +43,7 @@ export function createScheduledRunner(options: ScheduledRunnerOptions): Schedule
     }
   }
 
-  async function poll(): Promise<void> {
+  async function tick(): Promise<void> {
     const host = backends.getHost();
     if (isPolling || !host) return;
     isPolling = true;
@@ -61,9 +61,9 @@ export function createScheduledRunner(options: ScheduledRunnerOptions): Schedule
   return {
     start() {
       if (timer || isStopped) return;
-      timer = setInterval(poll, POLL_MS);
+      timer = setInterval(tick, POLL_MS);
       timer.unref();
-      void poll();
+      void tick();
     },
     stop() {
       isStopped = true;

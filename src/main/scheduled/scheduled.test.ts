@@ -16,28 +16,28 @@ function setUp() {
     'session.appendMessage': { ok: true },
   });
   const { registrar, invoke } = createRequests();
-  const scheduledRuns = new Map<string, string>();
+  const scheduledRunsBySession = new Map<string, string>();
   const prompt = vi.fn(async (_request: unknown) => ({ turnId: 't', accepted: true }));
   const surroundings = { host: host as HostClient | null, isQuitting: false };
   const assertChatAccount = vi.fn(async () => {});
   registerScheduledIpc({
     registrar,
     backends: fakeBackends(() => surroundings.host),
-    scheduledRuns,
+    scheduledRunsBySession,
     assertChatAccount,
     prompt,
     isQuitting: () => surroundings.isQuitting,
   });
-  return { host, invoke, scheduledRuns, prompt, surroundings, assertChatAccount };
+  return { host, invoke, scheduledRunsBySession, prompt, surroundings, assertChatAccount };
 }
 
 describe('a task that is run', () => {
   it('has its prompt sent, in a run that the turn will close', async () => {
-    const { host, invoke, scheduledRuns, prompt } = setUp();
+    const { host, invoke, scheduledRunsBySession, prompt } = setUp();
     expect(await invoke('scheduledExecute', 'task')).toEqual(LAUNCH);
     expect(host.calls).toEqual([['scheduled.run', { id: 'task', automatic: false }]]);
     expect(prompt).toHaveBeenCalledWith({ sessionId: 's', content: 'Tidy up' });
-    expect(scheduledRuns).toEqual(new Map([['s', 'r']]));
+    expect(scheduledRunsBySession).toEqual(new Map([['s', 'r']]));
   });
 
   it('makes no session while nobody is signed in', async () => {
@@ -48,7 +48,7 @@ describe('a task that is run', () => {
   });
 
   it('leaves no open run and no empty session behind when its prompt is refused', async () => {
-    const { host, invoke, scheduledRuns, prompt } = setUp();
+    const { host, invoke, scheduledRunsBySession, prompt } = setUp();
     prompt.mockRejectedValue(new Error('sign in first'));
     await expect(invoke('scheduledExecute', 'task', true)).rejects.toThrow('sign in first');
     const stored = host.calls.flatMap(([name, request]) =>
@@ -59,7 +59,7 @@ describe('a task that is run', () => {
       { message: { status: 'error', error: { message: 'sign in first' } } },
     ]);
     expect(host.calls.at(-1)).toEqual(['scheduled.finishRun', FAILED]);
-    expect(scheduledRuns.size).toBe(0);
+    expect(scheduledRunsBySession.size).toBe(0);
 
     host.answers['scheduled.finishRun'] = () => Promise.reject(new Error('gone'));
     await expect(invoke('scheduledExecute', 'task')).rejects.toMatchObject({

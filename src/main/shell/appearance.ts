@@ -1,11 +1,16 @@
 import type { Contributions } from '#main/contributions';
-import type { Appearance, AppearanceState, MainEvents, MainWindowState } from '#main/core';
+import type {
+  Appearance,
+  ApplicationAppearanceState,
+  MainEvents,
+  MainWindowState,
+} from '#main/core';
 import type { Theme } from '#platform';
 import { isThemeColorScheme } from '#shared/settings';
 import { isOpen } from './window/window-access.ts';
 
 export interface AppearanceOptions {
-  state: AppearanceState & Pick<MainWindowState, 'mainWindow'>;
+  state: ApplicationAppearanceState & Pick<MainWindowState, 'mainWindow'>;
   events: Pick<MainEvents, 'plugins' | 'appearance'>;
   theme: Theme;
   platform: NodeJS.Platform;

@@ -1,4 +1,9 @@
-import type { AppearanceState, Backends, MainEvents } from '#main/core';
+import {
+  type ApplicationAppearanceState,
+  type Backends,
+  type MainEvents,
+  syncPluginDisplayLocale,
+} from '#main/core';
 import type { DialogLook } from '#platform';
 import { type KeybindingOverrides, migrateKeybindingOverrides } from '#shared/keys';
 import {
@@ -9,7 +14,7 @@ import {
 } from '#shared/settings';
 
 export interface MenuSettingsOptions {
-  state: AppearanceState;
+  state: ApplicationAppearanceState;
   /** The system's own. */
   systemLocale: string;
   backends: Backends;
@@ -31,9 +36,7 @@ export function createMenuSettings(options: MenuSettingsOptions) {
   const { state } = options;
 
   async function tellPluginsTheLocale(locale: string): Promise<void> {
-    const host = options.backends.getHost();
-    // A host-core that is away is told when it starts.
-    await host?.call('plugins.setLocale', { locale }).catch(() => {});
+    await syncPluginDisplayLocale(options.backends.getHost(), locale);
     options.events.plugins.emit({ reason: 'locale' });
   }
 

@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest';
 import { createMainEvents } from '#main/core';
 import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { createRequests } from '#test/requests';
-import { registerSkillIpc } from './index.ts';
+import { registerSkillsIpc } from './index.ts';
 
 function setUp(paths: string[]) {
   const host = createFakeHost({
@@ -15,7 +15,7 @@ function setUp(paths: string[]) {
   events.plugins.event(told);
   const dialogs = { open: vi.fn(async () => ({ paths })) };
   const system = { showItemInFolder: vi.fn() };
-  registerSkillIpc({
+  registerSkillsIpc({
     registrar,
     backends: fakeBackends(() => host),
     events,
@@ -26,7 +26,7 @@ function setUp(paths: string[]) {
       activeUserSubagentDocuments: async () => [],
       disabledBuiltinSubagents: async () => [],
     },
-    getCurrentWorkspacePath: () => null,
+    currentWorkspacePath: () => null,
   });
   return { host, invoke, told, dialogs, system };
 }

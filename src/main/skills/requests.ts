@@ -1,4 +1,4 @@
-import type { AppearanceState, MainWindowState } from '#main/core';
+import type { ApplicationAppearanceState, MainWindowState } from '#main/core';
 import { type Backends, type IpcRegistrar, type MainEvents, stripWinLongPrefix } from '#main/core';
 import { loadSubagentDefinitions, type SubagentDocument } from '#main/prompts';
 import type { Dialogs, SystemShell } from '#platform';
@@ -6,18 +6,18 @@ import { CodedError } from '#shared/errors';
 import { resolveLocale } from '#shared/locales';
 import { textsIn } from '#shared/translations';
 
-export interface SkillIpcOptions {
+export interface SkillsIpcOptions {
   registrar: IpcRegistrar;
   backends: Pick<Backends, 'host'>;
   events: Pick<MainEvents, 'plugins'>;
-  state: Pick<MainWindowState, 'mainWindow'> & Pick<AppearanceState, 'updaterLocale'>;
+  state: Pick<MainWindowState, 'mainWindow'> & Pick<ApplicationAppearanceState, 'updaterLocale'>;
   dialogs: Pick<Dialogs, 'open'>;
   system: Pick<SystemShell, 'showItemInFolder'>;
   extensions: {
     activeUserSubagentDocuments(projectPath?: string): Promise<SubagentDocument[]>;
     disabledBuiltinSubagents(): Promise<string[]>;
   };
-  getCurrentWorkspacePath(): string | null;
+  currentWorkspacePath(): string | null;
 }
 
 /** An id alone stands for what is kept for all projects. */
@@ -25,7 +25,7 @@ const itemAt = <Request extends { id: string }>(request: string | Request) =>
   typeof request === 'string' ? { id: request } : request;
 
 /** Registers the requests about the user's own skills and subagents, which host-core keeps. */
-export function registerSkillIpc(options: SkillIpcOptions): void {
+export function registerSkillsIpc(options: SkillsIpcOptions): void {
   const { registrar, events, state, dialogs, system, extensions } = options;
   const { host } = options.backends;
 
@@ -89,7 +89,7 @@ export function registerSkillIpc(options: SkillIpcOptions): void {
 
   registrar.handle('subagentList', () => host().call('agents.list'));
   registrar.handle('subagentCatalog', async () => {
-    const projectPath = options.getCurrentWorkspacePath();
+    const projectPath = options.currentWorkspacePath();
     const disabledBuiltins = await extensions.disabledBuiltinSubagents();
     const userDocuments = await extensions.activeUserSubagentDocuments(projectPath ?? undefined);
     const catalog = loadSubagentDefinitions({ userDocuments, disabledBuiltins });

@@ -11,12 +11,12 @@ import { withGitBranch } from './git-branch.ts';
 export interface CloneCommandOptions extends CloneOptions {
   sendToRenderer: SendToRenderer;
   pickFolders(choice: FolderChoice): Promise<string[]>;
-  getCurrentWorkspacePath(): string | null;
+  currentWorkspacePath(): string | null;
 }
 
 /** The pages' commands for clones, with those that are under way. */
 export function createCloneCommands(options: CloneCommandOptions) {
-  const { sendToRenderer, pickFolders, getCurrentWorkspacePath } = options;
+  const { sendToRenderer, pickFolders, currentWorkspacePath } = options;
   const cloneGitRepository = createClone(options);
   const running = new Map<AbortController, { id: string | undefined; ended: Promise<unknown> }>();
 
@@ -39,7 +39,7 @@ export function createCloneCommands(options: CloneCommandOptions) {
   return {
     async clone(request: RequestArgs<'projectClone'>[0]) {
       // Most people keep their projects side by side.
-      const current = getCurrentWorkspacePath();
+      const current = currentWorkspacePath();
       const defaultPath = current ? dirname(current) : homedir();
       const [parentPath] = await pickFolders({ defaultPath });
       if (!parentPath) return { workspace: null, canceled: true };

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import {
-  type AppearanceState,
+  type ApplicationAppearanceState,
   type Backends,
   type IpcRegistrar,
   type MainWindowState,
@@ -41,10 +41,10 @@ export interface FileCommandOptions {
   dialogs: Pick<Dialogs, 'open' | 'messageBox' | 'save'>;
   schemes: VideoCommandOptions['schemes'];
   system: Pick<SystemShell, 'openPath' | 'showItemInFolder'>;
-  state: Pick<MainWindowState, 'mainWindow'> & Pick<AppearanceState, 'updaterLocale'>;
+  state: Pick<MainWindowState, 'mainWindow'> & Pick<ApplicationAppearanceState, 'updaterLocale'>;
   dataDir: string;
   groups: Pick<ProjectGroups, 'workspaceRootsFor' | 'projectFolderPaths'>;
-  getCurrentWorkspacePath(): string | null;
+  currentWorkspacePath(): string | null;
   clipboardHistory: ClipboardHistory;
 }
 
@@ -63,7 +63,7 @@ export function registerFileCommands(options: FileCommandOptions): void {
 
   /** The project on screen; none also while host-core is away. */
   async function workspaceRoot(): Promise<string | null> {
-    const current = options.getCurrentWorkspacePath();
+    const current = options.currentWorkspacePath();
     if (current) return current;
     const answer = await backends
       .getHost()

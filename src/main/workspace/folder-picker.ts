@@ -1,4 +1,4 @@
-import { type AppearanceState, dialogOwner, type MainWindowState } from '#main/core';
+import { type ApplicationAppearanceState, dialogOwner, type MainWindowState } from '#main/core';
 import type { Logger } from '#main/log';
 import type { Dialogs } from '#platform';
 import { resolveLocale } from '#shared/locales';
@@ -6,7 +6,7 @@ import { textsIn } from '#shared/translations';
 
 export interface FolderPickerOptions {
   dialogs: Pick<Dialogs, 'open'>;
-  state: Pick<MainWindowState, 'mainWindow'> & Pick<AppearanceState, 'updaterLocale'>;
+  state: Pick<MainWindowState, 'mainWindow'> & Pick<ApplicationAppearanceState, 'updaterLocale'>;
   logger: Pick<Logger, 'app'>;
 }
 

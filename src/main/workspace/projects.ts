@@ -15,7 +15,7 @@ export interface ProjectCommandOptions {
   pickFolders: PickFolders;
   backends: Backends;
   system: Pick<SystemShell, 'openPath'>;
-  getCurrentWorkspacePath(): string | null;
+  currentWorkspacePath(): string | null;
   /** Also tells plugins. */
   setCurrentWorkspacePath(path: string | null): void;
   groups: Pick<ProjectGroups, 'rememberProjectGroups' | 'refreshProjectGroups'>;
@@ -27,7 +27,7 @@ const invalid = (message: string) => new CodedError('INVALID_ARGUMENT', message)
 
 /** The folder that the window works in, and the projects that host-core keeps. */
 export function createProjectCommands(options: ProjectCommandOptions) {
-  const { backends, system, getCurrentWorkspacePath, setCurrentWorkspacePath, groups } = options;
+  const { backends, system, currentWorkspacePath, setCurrentWorkspacePath, groups } = options;
   const { host } = backends;
   const { pickFolders, seedWorkspacePath } = options;
 
@@ -72,7 +72,7 @@ export function createProjectCommands(options: ProjectCommandOptions) {
     async remove(request: { path: string }) {
       const path = projectPathOf(request?.path);
       const { removed, sessionsRemoved } = await host().call('projects.remove', { path });
-      const current = getCurrentWorkspacePath();
+      const current = currentWorkspacePath();
       if (removed && current && resolve(current) === path) await clear();
       return { removed, sessionsRemoved };
     },

@@ -22,7 +22,7 @@ export interface WorkspaceIpcOptions
 
 /** Registers the requests about projects, and what the composer asks of them. */
 export function registerWorkspaceIpc(options: WorkspaceIpcOptions): void {
-  const { registrar, backends, composer, palette, getCurrentWorkspacePath } = options;
+  const { registrar, backends, composer, palette, currentWorkspacePath } = options;
   const { dialogs, state, logger, network, sendToRenderer, ends } = options;
   // One for all: there is one dialog at a time.
   const pickFolders = createProjectFolderPicker({ dialogs, state, logger });
@@ -32,7 +32,7 @@ export function registerWorkspaceIpc(options: WorkspaceIpcOptions): void {
     network,
     sendToRenderer,
     pickFolders,
-    getCurrentWorkspacePath,
+    currentWorkspacePath,
   });
   ends.add('settling running turns', clones.cancelAll);
 
@@ -67,13 +67,13 @@ export function registerWorkspaceIpc(options: WorkspaceIpcOptions): void {
   );
   registerFileCommands(options);
   registrar.handle('commandPaletteSearch', (query) => ({
-    commands: palette.search(String(query ?? ''), getCurrentWorkspacePath()),
+    commands: palette.search(String(query ?? ''), currentWorkspacePath()),
   }));
   registrar.handle('commandPaletteExecute', async (commandId) => {
-    await palette.execute(commandId, getCurrentWorkspacePath());
+    await palette.execute(commandId, currentWorkspacePath());
     return { ok: true, commandId };
   });
   registrar.handle('composerCommands', async () => ({
-    commands: await composer.buildComposerCommands(getCurrentWorkspacePath()),
+    commands: await composer.buildComposerCommands(currentWorkspacePath()),
   }));
 }

@@ -68,7 +68,7 @@ function setUp() {
     network: { allowInsecureUserEndpointsEnabled: () => false, noteInsecureUserEndpoint() {} },
     sendToRenderer: () => {},
     system: { openPath, showItemInFolder: () => {} },
-    getCurrentWorkspacePath: () => desktop.current,
+    currentWorkspacePath: () => desktop.current,
     setCurrentWorkspacePath: (path) => {
       desktop.current = path;
     },

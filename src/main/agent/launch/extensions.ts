@@ -12,7 +12,7 @@ export interface UserExtensionOptions {
   logger: Pick<Logger, 'app'>;
   /** Connects the user's servers. */
   userMcp: { setRecords(servers: McpServerRecord[], projectPath: string | null): void };
-  getCurrentWorkspacePath(): string | null;
+  currentWorkspacePath(): string | null;
 }
 
 /**
@@ -36,7 +36,7 @@ export interface UserExtensions {
 }
 
 export function createUserExtensions(options: UserExtensionOptions): UserExtensions {
-  const { backends, logger, userMcp, getCurrentWorkspacePath } = options;
+  const { backends, logger, userMcp, currentWorkspacePath } = options;
 
   const warn = (message: string, data: unknown) => logger.app('plugin', 'warn', message, { data });
 
@@ -52,7 +52,7 @@ export function createUserExtensions(options: UserExtensionOptions): UserExtensi
   }
 
   return {
-    refreshUserMcp: (projectPath = getCurrentWorkspacePath()) =>
+    refreshUserMcp: (projectPath = currentWorkspacePath()) =>
       list('mcp active list failed', async (host) => {
         const { servers } = await host.call('mcp.active', { projectPath });
         userMcp.setRecords(servers, projectPath);

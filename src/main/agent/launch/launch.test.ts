@@ -90,7 +90,7 @@ function setUp(
     sessionProjects,
     pluginActiveInProject: (id) => id !== 'elsewhere',
     untilPluginsStarted: async () => {},
-    getCurrentWorkspacePath: () => '/window',
+    currentWorkspacePath: () => '/window',
   });
   const launch = (
     session: Partial<SessionRecord> = {},

@@ -51,7 +51,7 @@ export interface SessionLaunchOptions {
    */
   untilPluginsStarted(): Promise<void>;
   /** The folder that the window shows. */
-  getCurrentWorkspacePath(): string | null;
+  currentWorkspacePath(): string | null;
 }
 
 function launchTool(tool: OfferedTool): LaunchTool {

@@ -6,10 +6,10 @@ import { ToolCalls } from '../turns/tool-calls.ts';
 import { createPageCatchUp } from './page-catch-up.ts';
 
 /** A turn runs in each session; the end of the one in "ending" is told already. */
-const coordinationOf = (sessions: string[], toolCalls: ToolCalls) => ({
+const coordinationOf = (sessions: string[], activeToolCalls: ToolCalls) => ({
   activeTurns: new Map(sessions.map((id) => [id, 't'])),
   turnUnderWay: (id: string) => (sessions.includes(id) && id !== 'ending' ? 't' : undefined),
-  toolCalls,
+  activeToolCalls,
 });
 
 it('tells a new page which turns run, and what is still asked of the user in them', async () => {
@@ -83,10 +83,13 @@ it('tells a new page what is wrong with a back end or the disk, for as long as t
 });
 
 it('tells who reads a session what its agent is just doing, from the beginning', () => {
-  const toolCalls = new ToolCalls();
+  const activeToolCalls = new ToolCalls();
   const call = { type: 'tool_start', toolName: 'Bash', args: {} } as const;
-  toolCalls.start({ sessionId: 's', ts: 5, event: { ...call, toolCallId: 'runs' } }, 't');
-  toolCalls.start({ sessionId: 's', ts: 1, event: { ...call, toolCallId: 'left' } }, 'earlier');
+  activeToolCalls.start({ sessionId: 's', ts: 5, event: { ...call, toolCallId: 'runs' } }, 't');
+  activeToolCalls.start(
+    { sessionId: 's', ts: 1, event: { ...call, toolCallId: 'left' } },
+    'earlier',
+  );
   const message: TranscriptMessage = {
     id: 'm',
     role: 'assistant',
@@ -97,7 +100,7 @@ it('tells who reads a session what its agent is just doing, from the beginning',
   const sendToRenderer = vi.fn();
   const { tellRunningTurn } = createPageCatchUp({
     events: createMainEvents(),
-    coordination: coordinationOf(['s'], toolCalls),
+    coordination: coordinationOf(['s'], activeToolCalls),
     replyUnderWay: () => message,
     backends: fakeBackends(() => null),
     sendToRenderer,

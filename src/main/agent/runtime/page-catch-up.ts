@@ -6,7 +6,7 @@ import type { EventPersistence } from './persistence.ts';
 
 export interface PageCatchUpOptions {
   backends: Backends;
-  coordination: Pick<SessionCoordination, 'activeTurns' | 'toolCalls' | 'turnUnderWay'>;
+  coordination: Pick<SessionCoordination, 'activeTurns' | 'activeToolCalls' | 'turnUnderWay'>;
   replyUnderWay: EventPersistence['replyUnderWay'];
   events: Pick<MainEvents, 'agent' | 'backends' | 'storage'>;
   sendToRenderer: SendToRenderer;
@@ -109,7 +109,7 @@ export function createPageCatchUp(options: PageCatchUpOptions): PageCatchUp {
     tellRunningTurn(sessionId) {
       const turnId = coordination.turnUnderWay(sessionId);
       if (!turnId) return;
-      for (const call of coordination.toolCalls.ofTurn(sessionId, turnId)) {
+      for (const call of coordination.activeToolCalls.ofTurn(sessionId, turnId)) {
         const { toolCallId, toolName, args, callPlace, startedAt: ts } = call;
         const { parentToolCallId, agentName } = call;
         const event = { type: 'tool_start', toolCallId, toolName, args, callPlace } as const;

@@ -90,7 +90,10 @@ it('gives a tool row to the turn that made the call', () => {
   const turns = running();
   const call = { toolCallId: 'c', toolName: 'Read', args: { path: 'a' } };
   turns.tell({ type: 'tool_start', ...call }, { ...subagent, ts: 1000 });
-  expect(turns.coordination.toolCalls.find('s', 'c')).toMatchObject({ turnId: 't', ...subagent });
+  expect(turns.coordination.activeToolCalls.find('s', 'c')).toMatchObject({
+    turnId: 't',
+    ...subagent,
+  });
   turns.coordination.beginTurn('s', 'next');
   const end = { type: 'tool_end', toolCallId: 'c', result: { ok: 1 }, isError: false } as const;
   const row = turns.tell(end, { ts: 3500 });

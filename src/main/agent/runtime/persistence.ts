@@ -72,7 +72,7 @@ export interface EventPersistence {
 export function createEventPersistence(options: EventPersistenceOptions): EventPersistence {
   const { backends, coordination, plans, inflightCheckpointer, persistenceOutbox, logger } =
     options;
-  const { activeTurns, toolCalls } = coordination;
+  const { activeTurns, activeToolCalls } = coordination;
   const archiveBranch = createBranchArchive(options);
   /** The reply under way of each session's main agent, as far as it has come. */
   const streaming = new Map<string, TranscriptMessage>();
@@ -148,10 +148,10 @@ export function createEventPersistence(options: EventPersistenceOptions): EventP
     const { sessionId } = envelope;
     const { toolCallId, toolName } = event;
     const turnId = turnOf(envelope);
-    toolCalls.start(envelope, turnId);
+    activeToolCalls.start(envelope, turnId);
     const { submits, does } = factsOf(toolName);
     if (submits) markPlanSubmission(envelope);
-    const start = toolCalls.find(sessionId, toolCallId);
+    const start = activeToolCalls.find(sessionId, toolCallId);
     // A call that leaves everything as it is need not be remembered.
     if (!start || does === 'reads') return;
     const entry = outboxEntry(sessionId, interruptedToolRow(toolCallId, start), turnId);
@@ -166,8 +166,8 @@ export function createEventPersistence(options: EventPersistenceOptions): EventP
     event: EventOf<'tool_end'>,
   ): TranscriptMessage {
     const { sessionId, ts } = envelope;
-    const start = toolCalls.find(sessionId, event.toolCallId);
-    toolCalls.end(sessionId, event.toolCallId);
+    const start = activeToolCalls.find(sessionId, event.toolCallId);
+    activeToolCalls.end(sessionId, event.toolCallId);
     const row = endedToolRow(event, ts, start);
     // A call belongs to the turn that made it, also when it ends in the next one.
     const turnId = start?.turnId ?? turnOf(envelope);

@@ -50,7 +50,11 @@ export function createSidecarRuntime(options: SidecarRuntimeOptions) {
   function handleEvent(envelope: AgentEventEnvelope): void {
     const { sessionId, ts, event, turnId, parentToolCallId, agentName } = envelope;
     if (event.type === 'tool_end') {
-      toolLog.ended(envelope, event, coordination.toolCalls.find(sessionId, event.toolCallId));
+      toolLog.ended(
+        envelope,
+        event,
+        coordination.activeToolCalls.find(sessionId, event.toolCallId),
+      );
     }
     emitAgentEvent(envelope);
     const message = persistence.persistAgentEvent(envelope);
@@ -103,7 +107,7 @@ export function createSidecarRuntime(options: SidecarRuntimeOptions) {
       if (state.sidecar !== sidecar) return;
       logger.flushChild('agent');
       state.sidecar = null;
-      const calls = coordination.toolCalls.interrupt();
+      const calls = coordination.activeToolCalls.interrupt();
       if (options.isQuitting()) return;
       persistence.keepLastWords();
       for (const call of calls) toolLog.interrupted(call, exit);

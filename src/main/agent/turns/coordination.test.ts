@@ -39,7 +39,7 @@ it('ends a turn once, and then lets those go on who waited for it', async () => 
   coordination.beginTurn('s', 't');
   coordination.addActiveTurnUsage('s', { inputTokens: 1, outputTokens: 2, totalTokens: 3 });
   coordination.markPlanSubmission('s', 't');
-  coordination.scheduledRuns.set('s', 'run');
+  coordination.scheduledRunsBySession.set('s', 'run');
   coordination.waitForTurnSettlement('s', 't', () => order.push('settled'));
   coordination.waitForTurnSettlement('s', 'earlier', () => order.push('not running'));
   expect(coordination.isTurnDispatchable('s', 't')).toBe(true);
@@ -63,7 +63,10 @@ it('ends a turn once, and then lets those go on who waited for it', async () => 
   recorded();
   await ending;
   expect(order).toEqual(['not running', 'settled', 'announced']);
-  expect([coordination.isSessionBusy('s'), coordination.scheduledRuns.size]).toEqual([false, 0]);
+  expect([coordination.isSessionBusy('s'), coordination.scheduledRunsBySession.size]).toEqual([
+    false,
+    0,
+  ]);
   expect(kicks).toEqual(['s']);
 });
 

@@ -1,4 +1,4 @@
-import type { MainWindowState, QuitState } from '#main/core';
+import type { MainWindowState, ShutdownState } from '#main/core';
 import { shouldCreateTaskNotification } from '#main/notifications';
 import { type AgentEventEnvelope, addUsage, type TokenUsage } from '#shared/chat';
 import { CodedError } from '#shared/errors';
@@ -7,7 +7,7 @@ import { ToolCalls } from './tool-calls.ts';
 
 export interface SessionCoordinationOptions {
   state: Pick<MainWindowState, 'mainWindow' | 'notificationViewingSessionId'> &
-    Pick<QuitState, 'quitting'>;
+    Pick<ShutdownState, 'quitting'>;
   /** Told when nothing runs in a session any more, so that its next prompt may start. */
   onSessionFree(sessionId: string): void;
 }
@@ -49,9 +49,9 @@ export interface SessionCoordination {
    * Session to the scheduled run that its next or present turn serves. The scheduler enters and
    * withdraws it; the end of the turn takes it out and closes the run.
    */
-  scheduledRuns: Map<string, string>;
+  scheduledRunsBySession: Map<string, string>;
   /** The tool calls that run. */
-  toolCalls: ToolCalls;
+  activeToolCalls: ToolCalls;
   /**
    * Waits for the session's earlier operations. Whatever happens, call the release that it
    * answers, and ask for the same session again only after that.
@@ -110,12 +110,12 @@ export function createSessionCoordination({
   onSessionFree,
 }: SessionCoordinationOptions): SessionCoordination {
   const activeTurns = new Map<string, string>();
-  const scheduledRuns = new Map<string, string>();
+  const scheduledRunsBySession = new Map<string, string>();
   /** How often each session was stopped. */
   const stops = new Map<string, number>();
   /** The active turns, and those whose end is still being recorded, by session and turn. */
   const openTurns = new Map<string, OpenTurn>();
-  const toolCalls = new ToolCalls();
+  const activeToolCalls = new ToolCalls();
   const operations = new SessionOperations(startNextPrompt);
 
   const activeTurn = (sessionId: string): OpenTurn | undefined =>
@@ -156,7 +156,7 @@ export function createSessionCoordination({
       announce = await record(turn);
     } finally {
       settle(sessionId, turnId);
-      toolCalls.forgetLater(sessionId, turnId);
+      activeToolCalls.forgetLater(sessionId, turnId);
       announce();
       startNextPrompt(sessionId);
     }
@@ -165,9 +165,9 @@ export function createSessionCoordination({
   return {
     activeTurns: activeTurns as ReadonlyMap<string, string>,
 
-    scheduledRuns,
+    scheduledRunsBySession,
 
-    toolCalls,
+    activeToolCalls,
 
     acquireSessionOperation: (sessionId: string) => operations.acquire(sessionId.trim()),
 
@@ -250,8 +250,8 @@ export function createSessionCoordination({
     finalizeTurn(sessionId: string, turnId: string, record: RecordEnd): Promise<void> {
       const turn = openTurns.get(keyOf(sessionId, turnId));
       if (!turn || turn.finalization) return turn?.finalization ?? Promise.resolve();
-      const scheduledRunId = scheduledRuns.get(sessionId);
-      scheduledRuns.delete(sessionId);
+      const scheduledRunId = scheduledRunsBySession.get(sessionId);
+      scheduledRunsBySession.delete(sessionId);
       turn.finalization = finalize(sessionId, turnId, { ...turn, scheduledRunId }, record);
       return turn.finalization;
     },

@@ -13,7 +13,7 @@ it('tells everybody of the end, host-core first', async () => {
   const notification = { id: 'n' };
   const recovered = { id: 'm', role: 'assistant' };
   turns.host.answers['session.endTurn'] = () => ({ notification, recovered });
-  turns.coordination.scheduledRuns.set('s', 'run');
+  turns.coordination.scheduledRunsBySession.set('s', 'run');
   await turns.plans.finishTurn(' s', 'error', 'BROKEN', { turnId: 't ', recoverInflight: true });
   expect(turns.steps[0]).toBe('session.endTurn');
   expect(turns.steps).toEqual(

@@ -7,7 +7,7 @@ import { APP_VERSION } from '#shared/app';
 import { CodedError, messageOf } from '#shared/errors';
 import type { Foundation } from '../foundation.ts';
 import { buildParts, type Parts, type WithoutWindow } from '../parts.ts';
-import { registerRequests } from '../requests.ts';
+import { registerIpcHandlers } from '../requests.ts';
 import { registerShutdownHandlers } from '../shutdown.ts';
 import { startBackends } from '../start-up.ts';
 import { type Answer, doErrands, type Errand } from './errands.ts';
@@ -85,7 +85,7 @@ export async function openRemoteHost(
   process.on('SIGHUP', () => {});
   ends.add('withdrawing from the desktop', () => server?.dispose());
 
-  registerRequests(foundation, parts);
+  registerIpcHandlers(foundation, parts);
   const { bootBackends } = turns.runtime;
   const error = await startBackends({ state, logger, bootBackends });
   if (error !== undefined) throw error;

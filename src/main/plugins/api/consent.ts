@@ -1,5 +1,10 @@
 import { dirname } from 'node:path';
-import { type AppearanceState, createInOrder, dialogOwner, type MainWindowState } from '#main/core';
+import {
+  type ApplicationAppearanceState,
+  createInOrder,
+  dialogOwner,
+  type MainWindowState,
+} from '#main/core';
 import type { Dialogs, MessageBoxOptions, ShellWindow } from '#platform';
 import { legible, legibleName } from '#shared/legible';
 import { resolveLocale } from '#shared/locales';
@@ -39,7 +44,7 @@ export interface PluginConsent {
 
 export interface ConsentOptions {
   dialogs: Pick<Dialogs, 'messageBox' | 'open'>;
-  state: Pick<MainWindowState, 'mainWindow'> & Pick<AppearanceState, 'updaterLocale'>;
+  state: Pick<MainWindowState, 'mainWindow'> & Pick<ApplicationAppearanceState, 'updaterLocale'>;
   now?: () => number;
 }
 

@@ -1,4 +1,4 @@
-import { type AppearanceState, dialogOwner, type MainWindowState } from '#main/core';
+import { type ApplicationAppearanceState, dialogOwner, type MainWindowState } from '#main/core';
 import type { Dialogs, OpenDialogOptions } from '#platform';
 import type { InstalledPluginRecord } from '#shared/host';
 import type { PluginAccessReview } from '#shared/ipc';
@@ -38,7 +38,7 @@ export function addedAccess(
 
 export interface PluginPickerOptions {
   dialogs: Pick<Dialogs, 'open'>;
-  state: Pick<MainWindowState, 'mainWindow'> & Pick<AppearanceState, 'updaterLocale'>;
+  state: Pick<MainWindowState, 'mainWindow'> & Pick<ApplicationAppearanceState, 'updaterLocale'>;
 }
 
 /** Lets the user choose a file or a folder, in one dialog at a time; nothing when they do not. */

@@ -1,4 +1,4 @@
-import type { AppearanceState } from '#main/core';
+import type { ApplicationAppearanceState } from '#main/core';
 import type { BrowserSessions, Page, PageOptions, PageRequests, RequestSender } from '#platform';
 import {
   isNetUrlAllowed,
@@ -43,7 +43,7 @@ export interface PluginPages {
 export interface PluginPagesOptions {
   requests: PageRequests;
   sessions: Pick<BrowserSessions, 'of'>;
-  state: Pick<AppearanceState, 'updaterLocale' | 'pluginPanelTheme'>;
+  state: Pick<ApplicationAppearanceState, 'updaterLocale' | 'pluginPanelTheme'>;
   /** The script that gives pages their bridge. */
   bridgePath: string;
   /** The runtime is made later than what it can ask for. */

@@ -1,4 +1,4 @@
-import { type AppearanceState, inTime } from '#main/core';
+import { type ApplicationAppearanceState, inTime } from '#main/core';
 import type { Menus, ShellWindow, WindowOptions, Windows } from '#platform';
 import { resolveLocale } from '#shared/locales';
 import { PLUGIN_PAGE_CHANNELS, type PluginPanelWindowControlAction } from '#shared/plugins';
@@ -27,7 +27,7 @@ export interface PluginPanelHostOptions {
   windows: Pick<Windows, 'create'>;
   menus: Pick<Menus, 'popup'>;
   pages: PluginPages;
-  state: Pick<AppearanceState, 'updaterLocale' | 'pluginPanelTheme'>;
+  state: Pick<ApplicationAppearanceState, 'updaterLocale' | 'pluginPanelTheme'>;
   /** The window was taken away, since nothing could be done in it any more. */
   onLost(run: LoadedPlugin, loss: PageLoss): void;
 }

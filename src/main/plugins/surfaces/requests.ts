@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { type AppearanceState, type IpcRegistrar, pathIsWithin } from '#main/core';
+import { type ApplicationAppearanceState, type IpcRegistrar, pathIsWithin } from '#main/core';
 import type { Windows } from '#platform';
 import type { PluginViewDescriptor } from '#shared/ipc';
 import {
@@ -23,9 +23,9 @@ export interface PluginUiIpcOptions {
   panels: PluginPanelHost;
   views: PluginViewHost;
   browserTabs: BrowserTabs;
-  state: Pick<AppearanceState, 'updaterLocale'>;
+  state: Pick<ApplicationAppearanceState, 'updaterLocale'>;
   pluginActiveInProject(pluginId: string, projectPath?: string): boolean;
-  getCurrentWorkspacePath(): string | null;
+  currentWorkspacePath(): string | null;
 }
 
 /** The view in which the built-in browser's pages stand. */
@@ -43,7 +43,7 @@ export function registerPluginUiIpc(options: PluginUiIpcOptions): void {
   const { registrar, plugins, panels, views, browserTabs, state } = options;
 
   const isActive = ({ id }: LoadedPlugin) =>
-    options.pluginActiveInProject(id, options.getCurrentWorkspacePath() ?? undefined);
+    options.pluginActiveInProject(id, options.currentWorkspacePath() ?? undefined);
 
   function viewsOf(run: LoadedPlugin): PluginViewDescriptor[] {
     if (!run.permissions.has('ui.view') || !isActive(run)) return [];

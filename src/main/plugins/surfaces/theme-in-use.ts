@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Contributions, PluginTheme } from '#main/contributions';
-import { type AppearanceState, type MainEvents, replaceFile } from '#main/core';
+import { type ApplicationAppearanceState, type MainEvents, replaceFile } from '#main/core';
 import type { InstalledPluginRecord } from '#shared/host';
 import { record } from '#shared/values';
 import type { AssetList, ThemeAssets } from './theme-assets.ts';
@@ -14,7 +14,7 @@ export interface ThemeInUseOptions {
   dataDir: string;
   contributions: Contributions;
   assets: Pick<ThemeAssets, 'listOf' | 'restore'>;
-  state: Pick<AppearanceState, 'appThemePreference'>;
+  state: Pick<ApplicationAppearanceState, 'appThemePreference'>;
   events: Pick<MainEvents, 'plugins' | 'appearance'>;
 }
 

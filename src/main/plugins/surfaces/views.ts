@@ -1,4 +1,4 @@
-import { type AppearanceState, inTime, type MainEvents } from '#main/core';
+import { type ApplicationAppearanceState, inTime, type MainEvents } from '#main/core';
 import type { EmbeddedView, KeyCombination, Rectangle, ShellWindow, Windows } from '#platform';
 import {
   PLUGIN_VIEW_LOCATION_EVENT,
@@ -54,7 +54,7 @@ export interface PluginViewHostOptions {
   pages: PluginPages;
   dock: Dock;
   events: Pick<MainEvents, 'mainWindow'>;
-  state: Pick<AppearanceState, 'pluginPanelTheme' | 'keybindings'>;
+  state: Pick<ApplicationAppearanceState, 'pluginPanelTheme' | 'keybindings'>;
   openExternal(url: string): Promise<void>;
   /** The page has died or hangs, or its user has closed the window that it had to itself. */
   onLost(name: ViewName, loss: PageLoss | 'closed'): void;

@@ -1,4 +1,4 @@
-import type { BootState, LauncherState } from '#main/core';
+import type { ApplicationLifecycleState, LauncherState } from '#main/core';
 import type { Application, Displays, Rectangle, ShellWindow, Windows } from '#platform';
 import { APP_NAME } from '#shared/app';
 import { IPC } from '#shared/ipc';
@@ -14,7 +14,7 @@ const PLUGIN_LAUNCHER_WIDTH = 620;
 const PLUGIN_LAUNCHER_HEIGHT = 440;
 
 export interface LauncherOptions {
-  state: LauncherState & BootState;
+  state: LauncherState & ApplicationLifecycleState;
   application: Pick<Application, 'locale'>;
   windows: Pick<Windows, 'create' | 'canHide'>;
   displays: Displays;

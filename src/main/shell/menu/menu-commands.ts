@@ -1,4 +1,4 @@
-import type { BootState, MainWindowState, SendToRenderer } from '#main/core';
+import type { ApplicationLifecycleState, MainWindowState, SendToRenderer } from '#main/core';
 import type { Logger } from '#main/log';
 import type { ShellWindow } from '#platform';
 import { APP_MENU_COMMANDS, type AppMenuCommand } from '#shared/app';
@@ -6,7 +6,7 @@ import { messageOf } from '#shared/errors';
 import { bringForward, isOpen } from '../window/window-access.ts';
 
 export interface MenuCommandOptions {
-  state: MainWindowState & BootState;
+  state: MainWindowState & ApplicationLifecycleState;
   ensureWindow(): Promise<unknown>;
   sendToRenderer: SendToRenderer;
   logger: Pick<Logger, 'app'>;

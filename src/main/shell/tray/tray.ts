@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import type { AppearanceState, QuitState } from '#main/core';
+import type { ApplicationAppearanceState, ShutdownState } from '#main/core';
 import type { Logger } from '#main/log';
 import type { Application, Images, MenuItem, ShellImage, Trays } from '#platform';
 import { APP_NAME } from '#shared/app';
@@ -12,7 +12,7 @@ import type { TraySessionGroup } from './groups.ts';
 import { traySessionTitle } from './title.ts';
 
 export interface TrayOptions {
-  state: Pick<QuitState, 'tray'> & Pick<AppearanceState, 'updaterLocale'>;
+  state: Pick<ShutdownState, 'tray'> & Pick<ApplicationAppearanceState, 'updaterLocale'>;
   application: Pick<Application, 'isPackaged' | 'resourcesPath' | 'quit'>;
   trays: Trays;
   images: Images;

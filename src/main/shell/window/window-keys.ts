@@ -1,11 +1,12 @@
-import type { AppearanceState, LauncherState } from '#main/core';
+import type { ApplicationAppearanceState, LauncherState } from '#main/core';
 import type { Logger } from '#main/log';
 import type { Application, ShellWindow } from '#platform';
 import { messageOf } from '#shared/errors';
 
 export interface WindowKeyOptions {
   window: ShellWindow;
-  state: Pick<AppearanceState, 'developerMode'> & Pick<LauncherState, 'pluginLauncherBinding'>;
+  state: Pick<ApplicationAppearanceState, 'developerMode'> &
+    Pick<LauncherState, 'pluginLauncherBinding'>;
   platform: NodeJS.Platform;
   application: Pick<Application, 'quit'>;
   showPluginLauncher(): Promise<void>;

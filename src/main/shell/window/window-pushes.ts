@@ -1,10 +1,10 @@
-import type { QuitState } from '#main/core';
+import type { ShutdownState } from '#main/core';
 import type { ShellWindow } from '#platform';
 import { IPC, type WindowPushes } from '#shared/ipc';
 
 export interface WindowStateOptions {
   window: ShellWindow;
-  state: Pick<QuitState, 'quitting' | 'tray'>;
+  state: Pick<ShutdownState, 'quitting' | 'tray'>;
   isMac: boolean;
   /** Whether a hidden window is out of sight. */
   canHide: boolean;

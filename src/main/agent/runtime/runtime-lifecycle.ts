@@ -11,7 +11,7 @@ import {
   type StoreDamage,
   storeDamageOf,
 } from '#main/children';
-import type { MainEvents } from '#main/core';
+import { type MainEvents, syncPluginDisplayLocale } from '#main/core';
 import { APP_NAME, APP_VERSION, PROTOCOL_VERSION } from '#shared/app';
 import { CodedError, messageOf } from '#shared/errors';
 import type { HostStatus } from '#shared/ipc';
@@ -19,7 +19,7 @@ import { bootStatus, failureOf } from './host-status.ts';
 import { createRestore, type RestoreOptions } from './restore.ts';
 import { PING_TIMEOUT_MS, startWatchdog } from './watchdog.ts';
 
-export interface BackendLifecycleOptions extends RestoreOptions {
+export interface RuntimeLifecycleOptions extends RestoreOptions {
   state: ChildrenState;
   dataDir: string;
   events: Pick<MainEvents, 'backends' | 'plugins'>;
@@ -41,7 +41,7 @@ export interface BackendLifecycleOptions extends RestoreOptions {
 const RETRY_AFTER_FATAL_MS = 180_000;
 
 /** Brings host-core and the agent sidecar up, watches both, and announces how they are. */
-export interface BackendLifecycle {
+export interface RuntimeLifecycle {
   /** The way out of a damaged store, at the user's wish. */
   renewStore(): Promise<void>;
   /** Brings back a child that has died. Done when it is up again, or lost for good. */
@@ -58,7 +58,7 @@ export interface BackendLifecycle {
   bootBackends(): Promise<void>;
 }
 
-export function createBackendLifecycle(options: BackendLifecycleOptions): BackendLifecycle {
+export function createRuntimeLifecycle(options: RuntimeLifecycleOptions): RuntimeLifecycle {
   const { state, logger, events, isQuitting } = options;
   const restore = createRestore(options);
   const stopWatchdog: Partial<Record<ChildKind, () => void>> = {};
@@ -96,7 +96,7 @@ export function createBackendLifecycle(options: BackendLifecycleOptions): Backen
       const { host, sidecar } = state;
       if (!host) return;
       sidecar?.setHost(host);
-      await host.call('plugins.setLocale', { locale: options.getDisplayLocale() }).catch(() => {});
+      await syncPluginDisplayLocale(host, options.getDisplayLocale());
     },
     async sidecar() {
       await makeRoom('sidecar');

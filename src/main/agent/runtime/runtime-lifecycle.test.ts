@@ -2,7 +2,7 @@ import { tmpdir } from 'node:os';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { AgentSidecar, ChildrenState, HostProcess } from '#main/children';
 import { createBackends, createMainEvents } from '#main/core';
-import { type BackendLifecycleOptions, createBackendLifecycle } from './backend-lifecycle.ts';
+import { createRuntimeLifecycle, type RuntimeLifecycleOptions } from './runtime-lifecycle.ts';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -28,7 +28,7 @@ function fakeChild() {
 }
 
 /** A start that succeeds, unless `failures` holds an error for it; "crash" dies by itself. */
-function setUp(overrides: Partial<BackendLifecycleOptions> = {}) {
+function setUp(overrides: Partial<RuntimeLifecycleOptions> = {}) {
   const state: ChildrenState = { host: null, sidecar: null };
   const log: string[] = [];
   const statuses: unknown[] = [];
@@ -44,7 +44,7 @@ function setUp(overrides: Partial<BackendLifecycleOptions> = {}) {
     Object.assign(state, { [kind]: fakeChild() as unknown as HostProcess & AgentSidecar });
   };
 
-  const lifecycle = createBackendLifecycle({
+  const lifecycle = createRuntimeLifecycle({
     state,
     backends: createBackends(state),
     dataDir: tmpdir(),
