@@ -4,7 +4,7 @@ import { PublicNetworkPolicyError } from '#shared/network';
 import { createReadPublic } from './read-public.ts';
 import { createMcpMarketAggregator } from './server-market.ts';
 import { mapRegistryServer } from './server-records.ts';
-import { createSkillMarket } from './skill-market.ts';
+import { createSkillMarketAggregator } from './skill-market.ts';
 
 type Answer = (url: URL, signal: AbortSignal) => unknown;
 
@@ -204,14 +204,14 @@ describe('the market of skills', () => {
   });
 
   it('finds those of a repository, and reads them with the documents beside them', async () => {
-    const market = createSkillMarket(parts());
+    const market = createSkillMarketAggregator(parts());
     const { entries } = await market.search({ sources: [repository], query: ' MAP ' });
     expect(entries).toMatchObject([
       { id: 'maps', author: 'ours', sourceId: 'r', categories: ['workflow'] },
     ]);
     const [entry] = entries;
     if (!entry) throw new Error('nothing found');
-    expect(await market.read(entry)).toEqual({
+    expect(await market.fetchEntryDocument(entry)).toEqual({
       name: 'Maps',
       body: 'Read a.md.',
       resources: [
@@ -220,16 +220,32 @@ describe('the market of skills', () => {
       ],
     });
     const before = asked.length;
-    await market.read(entry);
+    await market.fetchEntryDocument(entry);
     expect(asked).toHaveLength(before);
 
     web['data.jsdelivr.com'] = () => new Response('', { status: 404 });
-    const other = await market.read({ ...entry, url: entry.url.replace('maps', 'other') });
+    const other = await market.fetchEntryDocument({
+      ...entry,
+      url: entry.url.replace('maps', 'other'),
+    });
     expect(other).toMatchObject({ isPartial: true });
   });
 
+  it('asks again after a time without an answer', async () => {
+    stopTheClock();
+    const { 'api.github.com': answer } = web;
+    let calls = 0;
+    web['api.github.com'] = (...request) => {
+      calls += 1;
+      return calls === 1 ? never(...request) : answer?.(...request);
+    };
+    const found = createSkillMarketAggregator(parts()).search({ sources: [repository] });
+    await vi.advanceTimersByTimeAsync(8_000);
+    expect(await found).toMatchObject({ entries: [{ id: 'maps' }], failedSources: [] });
+  });
+
   it('says why a source has failed', async () => {
-    const { search, read } = createSkillMarket(parts());
+    const { search, fetchEntryDocument } = createSkillMarketAggregator(parts());
     const found = await search({
       sources: [
         repository,
@@ -245,7 +261,9 @@ describe('the market of skills', () => {
       ['Gone', { reason: 'url-syntax', host: 'plain.example.com' }],
       ['__proto__', { kind: 'unresolved', host: 'gone.example.com' }],
     ]);
-    await expect(read({ name: 'Here', url: 'https://127.0.0.1/SKILL.md' })).rejects.toMatchObject({
+    await expect(
+      fetchEntryDocument({ name: 'Here', url: 'https://127.0.0.1/SKILL.md' }),
+    ).rejects.toMatchObject({
       errorCode: 'NETWORK_POLICY_BLOCKED',
     });
   });

@@ -3,7 +3,7 @@ import type { Logger } from '#main/log';
 import type { Network } from '#main/network';
 import { createReadPublic } from './read-public.ts';
 import { createMcpMarketAggregator } from './server-market.ts';
-import { createSkillMarket } from './skill-market.ts';
+import { createSkillMarketAggregator } from './skill-market.ts';
 
 export interface MarketIpcOptions {
   registrar: IpcRegistrar;
@@ -14,8 +14,8 @@ export interface MarketIpcOptions {
 /** Answers what the markets of servers and skills are asked. */
 export function registerMarketIpc({ registrar, network, logger }: MarketIpcOptions): void {
   const readPublic = createReadPublic(network);
-  const skills = createSkillMarket({ readPublic, network, logger });
+  const skills = createSkillMarketAggregator({ readPublic, network, logger });
   registrar.handle('mcpMarketSearch', createMcpMarketAggregator({ readPublic, network, logger }));
   registrar.handle('skillMarketSearch', skills.search);
-  registrar.handle('skillMarketFetch', ({ entry }) => skills.read(entry));
+  registrar.handle('skillMarketFetch', ({ entry }) => skills.fetchEntryDocument(entry));
 }

@@ -6,6 +6,7 @@ import {
   sanitizeMarketSources,
   validateMcpCatalogFile,
 } from '#shared/catalogues';
+import { messageOf, stableCode } from '#shared/errors';
 import type { McpMarketSearchResult, RequestArgs } from '#shared/ipc';
 import { cutText } from '#shared/values';
 import type { ReadPublic } from './read-public.ts';
@@ -32,7 +33,13 @@ export interface ServerMarketOptions {
 
 /** Looks for MCP servers in registries and catalogues. A search never fails. */
 export function createMcpMarketAggregator({ readPublic, network, logger }: ServerMarketOptions) {
-  const askSources = createAskSources(logger);
+  const askSources = createAskSources(({ name }, problem) => {
+    const code = stableCode(problem);
+    logger.app('diagnostics', 'warn', 'market source failed', {
+      ...(code && { code }),
+      data: { source: name, message: messageOf(problem) },
+    });
+  });
   const readRegistry = createServerRegistries(readPublic);
   const catalogCache = createRecall<ServerAnswer>();
 

@@ -9,7 +9,7 @@ import { isAllowedHttpUrl, isPublicHttpsUrl } from '#shared/network';
 import { type JsonRecord, record, recordsOf, trimmed } from '#shared/values';
 
 /** The first category counts whose words stand in the texts of a server. */
-const CATEGORY_WORDS: [CatalogCategory, RegExp][] = [
+const CATEGORY_KEYWORDS: [CatalogCategory, RegExp][] = [
   ['data', /database|sql|postgres|mongo|redis|dataset|warehouse|analytics|supabase|snowflake/],
   [
     'productivity',
@@ -23,9 +23,9 @@ const CATEGORY_WORDS: [CatalogCategory, RegExp][] = [
   ['docs', /doc|wiki|knowledge|context|reference|manual|library|framework|changelog|arxiv|paper/],
 ];
 
-function categoryOf(...texts: (string | undefined)[]): CatalogCategory {
+function guessCategory(...texts: (string | undefined)[]): CatalogCategory {
   const all = texts.map((text) => text ?? '').join(' ');
-  return CATEGORY_WORDS.find(([, words]) => words.test(all.toLowerCase()))?.[0] ?? 'devtools';
+  return CATEGORY_KEYWORDS.find(([, words]) => words.test(all.toLowerCase()))?.[0] ?? 'devtools';
 }
 
 /** "com.acme/My Server!" is "com-acme-my-server". */
@@ -43,7 +43,7 @@ export function registryIdFromName(name: string): string {
 /** A text with signs in it, as it is. */
 const text = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined);
 
-function wordsOf(list: unknown): string[] {
+function argumentValues(list: unknown): string[] {
   return recordsOf(list).flatMap(({ type, name, value }) => {
     const isNamed = type === 'named' || (text(name) && type !== 'positional');
     return [isNamed ? text(name) : undefined, text(value)].filter((word) => word !== undefined);
@@ -61,6 +61,21 @@ function inputOf(name: string, variable: JsonRecord): RequiredEnvSpec {
   };
 }
 
+/** The values that a package takes from its environment. */
+const envSpecs = (found: JsonRecord): RequiredEnvSpec[] =>
+  recordsOf(found.environmentVariables).flatMap((variable) => {
+    const name = text(variable.name);
+    const { value } = variable;
+    const input = name && inputOf(name, variable);
+    return input ? { ...input, ...(typeof value === 'string' && { defaultValue: value }) } : [];
+  });
+
+/** The package by its name, and by its version where it has one. */
+function packageSpecifier({ identifier, version }: JsonRecord, separator: string): string {
+  const wanted = trimmed(version);
+  return `${trimmed(identifier)}${wanted ? separator + wanted : ''}`;
+}
+
 /** How the packages of a kind are run, and named with their version. */
 const RUNNERS = {
   npm: { command: 'npx', separator: '@' },
@@ -74,17 +89,11 @@ function runForm({ packages }: JsonRecord): object | undefined {
         text(registryType)?.toLowerCase() === kind && trimmed(identifier),
     );
     if (!found) continue;
-    const version = trimmed(found.version);
-    const name = `${trimmed(found.identifier)}${version ? separator + version : ''}`;
-    const before = wordsOf(found.runtimeArguments);
-    const after = wordsOf(found.packageArguments);
+    const name = packageSpecifier(found, separator);
+    const before = argumentValues(found.runtimeArguments);
+    const after = argumentValues(found.packageArguments);
     const isNamed = [...before, ...after].includes(name);
-    const variables = recordsOf(found.environmentVariables).flatMap((variable) => {
-      const variableName = text(variable.name);
-      const { value } = variable;
-      const input = variableName && inputOf(variableName, variable);
-      return input ? { ...input, ...(typeof value === 'string' && { defaultValue: value }) } : [];
-    });
+    const variables = envSpecs(found);
     return {
       transport: 'stdio',
       command: trimmed(found.runtimeHint) ?? command,
@@ -99,7 +108,7 @@ function runForm({ packages }: JsonRecord): object | undefined {
   return undefined;
 }
 
-const HEADER_TOKEN = /\$?\{([A-Za-z_][A-Za-z0-9_]*)\}/g;
+const REMOTE_PLACEHOLDER = /\$?\{([A-Za-z_][A-Za-z0-9_]*)\}/g;
 const ENV_TOKEN = /^\$\{[A-Z_][A-Z0-9_]*\}$/;
 
 interface HeaderToken {
@@ -112,7 +121,7 @@ interface HeaderToken {
 function tokensOf({ value, variables }: JsonRecord): HeaderToken[] {
   const known = record(variables) ?? {};
   const tokens = new Map<string, HeaderToken>();
-  for (const [token, name = ''] of String(value).matchAll(HEADER_TOKEN)) {
+  for (const [token, name = ''] of String(value).matchAll(REMOTE_PLACEHOLDER)) {
     const variable = Object.hasOwn(known, name) ? record(known[name]) : undefined;
     if (variable || ENV_TOKEN.test(token)) tokens.set(token, { token, name, variable });
   }
@@ -123,7 +132,7 @@ function tokensOf({ value, variables }: JsonRecord): HeaderToken[] {
  * The headers of a remote server, with the inputs that they need. Two headers may mean different
  * things by the same name, so an input that several name is asked for once for each.
  */
-function headerForm(list: unknown): object {
+function remoteHeaderTemplates(list: unknown): object {
   const byName = new Map<string, JsonRecord>();
   for (const header of recordsOf(list)) {
     const name = text(header.name);
@@ -173,7 +182,7 @@ function reachForm({ remotes }: JsonRecord): object | undefined {
   const found = recordsOf(remotes).find(
     ({ type, url }) => text(type)?.toLowerCase() === 'streamable-http' && isPublicHttpsUrl(url),
   );
-  return found && { transport: 'http', url: found.url, ...headerForm(found.headers) };
+  return found && { transport: 'http', url: found.url, ...remoteHeaderTemplates(found.headers) };
 }
 
 /** A registry's record as an entry; null for a server that can't be run or reached from here. */
@@ -193,7 +202,7 @@ export function mapRegistryServer(value: unknown): McpCatalogEntry | null {
     ...(rest.length > 0 && { author: publisher }),
     ...(description && { description }),
     ...(homepage !== undefined && { homepage }),
-    categories: [categoryOf(fullName, title, description)],
+    categories: [guessCategory(fullName, title, description)],
     ...(runForm(server) ?? reachForm(server)),
   };
   return catalogEntryError(entry) === null ? (entry as McpCatalogEntry) : null;

@@ -7,11 +7,11 @@ import {
   validateSkillCatalogFile,
 } from '#shared/catalogues';
 import { parseFrontMatter } from '#shared/documents';
-import { messageOf } from '#shared/errors';
+import { messageOf, stableCode } from '#shared/errors';
 import type {
   MarketFailureKind,
   RequestArgs,
-  SkillMarketFailure,
+  SkillMarketFailureDetail,
   SkillMarketSearchResult,
 } from '#shared/ipc';
 import {
@@ -26,11 +26,21 @@ import { createRecall } from './recall.ts';
 import { isRepository, listRepository, readBeside } from './skill-repository.ts';
 import { createAskSources, mentionsWords, mergeEntries, pendingIn } from './sources.ts';
 
-/** Time limit for reading a skill with the documents beside it. */
-const DOCUMENT_LIMIT_MS = 20_000;
+/** Time limit for a source, and for a skill with the documents beside it: a slow line fails at times. */
+const TIMEOUT_MS = 24_000;
 
 /** When two sources of one name fail, the failure that comes last here is told. */
-const BY_WEIGHT: readonly MarketFailureKind[] = ['network', 'unresolved', 'fake-ip', 'policy'];
+const FAILURE_RANK: readonly MarketFailureKind[] = ['network', 'unresolved', 'fake-ip', 'policy'];
+
+/** By event and message. */
+const SOURCE_FAILED = [
+  'skillMarket.sourceFailed',
+  'skill market source produced no entries',
+] as const;
+const DOCUMENT_FAILED = [
+  'skillMarket.documentFailed',
+  'skill market document fetch failed',
+] as const;
 
 export interface SkillMarketOptions {
   readPublic: ReadPublic;
@@ -41,28 +51,44 @@ export interface SkillMarketOptions {
 export interface SkillMarket {
   /** Never fails. */
   search(request: RequestArgs<'skillMarketSearch'>[0]): Promise<SkillMarketSearchResult>;
-  read(entry: RequestArgs<'skillMarketFetch'>[0]['entry']): Promise<SkillDocument>;
+  fetchEntryDocument(entry: RequestArgs<'skillMarketFetch'>[0]['entry']): Promise<SkillDocument>;
 }
 
-function kindOf(refusal: NetworkRefusal | undefined): MarketFailureKind {
+function classifySkillMarketFailure(refusal: NetworkRefusal | undefined): MarketFailureKind {
   if (!refusal) return 'network';
   if (refusal.reason === 'resolve-failed') return 'unresolved';
   return refusal.addressKind && isProxyFakeIpAddress(refusal.addressKind) ? 'fake-ip' : 'policy';
 }
 
-function failureOf(url: string, error: unknown): SkillMarketFailure {
+function skillMarketFailureDetail(url: string, error: unknown): SkillMarketFailureDetail {
   const refusal = publicNetworkRefusalDetail(error);
   const host = URL.canParse(url) ? new URL(url).hostname : '';
-  return { ...(host && { host }), ...refusal, kind: kindOf(refusal) };
+  return { ...(host && { host }), ...refusal, kind: classifySkillMarketFailure(refusal) };
 }
 
 /** Looks for skills in catalogues and repositories, and reads their documents. */
-export function createSkillMarket({
+export function createSkillMarketAggregator({
   readPublic,
   network,
   logger,
 }: SkillMarketOptions): SkillMarket {
-  const askSources = createAskSources(logger);
+  /** Says which source or document it was, as somebody who looks after the network has to know. */
+  function noteFailure(
+    { name, url }: { name: string; url: string },
+    problem: unknown,
+    [event, message]: readonly [string, string],
+  ): void {
+    const failure = skillMarketFailureDetail(url, problem);
+    const code = failure.kind === 'network' ? undefined : stableCode(problem);
+    logger.app('diagnostics', 'warn', message, {
+      ...(code && { code }),
+      event,
+      data: { source: name, ...failure, message: messageOf(problem) },
+    });
+  }
+  const askSources = createAskSources((source, problem) =>
+    noteFailure(source, problem, SOURCE_FAILED),
+  );
   const lists = createRecall<SkillCatalogEntry[]>();
   const documents = createRecall<SkillDocument>();
 
@@ -78,7 +104,7 @@ export function createSkillMarket({
   }
 
   async function readDocument(url: string): Promise<SkillDocument> {
-    const signal = AbortSignal.timeout(DOCUMENT_LIMIT_MS);
+    const signal = AbortSignal.timeout(TIMEOUT_MS);
     const [text, beside] = await Promise.all([
       readPublic(url, { signal }),
       readBeside(url, readPublic, { signal }).catch(() => undefined),
@@ -102,6 +128,7 @@ export function createSkillMarket({
       const answers = await askSources({
         sources,
         isQuick: quick,
+        timeoutMs: TIMEOUT_MS,
         async read({ id, url }, signal) {
           if (!isSafeMarketSourceUrl(url, { allowInsecureHttp })) {
             throw new PublicNetworkPolicyError('no address for a source', { reason: 'url-syntax' });
@@ -112,12 +139,13 @@ export function createSkillMarket({
         },
       });
 
-      const failures = new Map<string, SkillMarketFailure>();
+      const failures = new Map<string, SkillMarketFailureDetail>();
       const failed = answers.filter(({ problem }) => problem);
       for (const { source, problem } of failed) {
-        const failure = failureOf(source.url, problem);
+        const failure = skillMarketFailureDetail(source.url, problem);
         const known = failures.get(source.name);
-        const isWorse = !known || BY_WEIGHT.indexOf(failure.kind) > BY_WEIGHT.indexOf(known.kind);
+        const isWorse =
+          !known || FAILURE_RANK.indexOf(failure.kind) > FAILURE_RANK.indexOf(known.kind);
         if (isWorse) failures.set(source.name, failure);
       }
       return {
@@ -129,7 +157,7 @@ export function createSkillMarket({
       };
     },
 
-    async read({ url, name }) {
+    async fetchEntryDocument({ url, name }) {
       try {
         if (!isPublicHttpsUrl(url)) {
           const message = 'document url must be a public https address';
@@ -142,9 +170,7 @@ export function createSkillMarket({
         if (!document.isPartial) void documents.keep(url, Promise.resolve(document));
         return document;
       } catch (error) {
-        logger.app('diagnostics', 'warn', 'skill market document fetch failed', {
-          data: { skill: name, message: messageOf(error), ...failureOf(url, error) },
-        });
+        noteFailure({ name, url }, error, DOCUMENT_FAILED);
         throw error;
       }
     },

@@ -10,12 +10,12 @@ const FILES_API = 'https://data.jsdelivr.com';
 /** At most this many documents of a skill's folder are read with it. */
 const MAX_BESIDE = 20;
 
-const REPOSITORY = /^https:\/\/github\.com\/([\w.-]+)\/([\w.-]+?)(?:\.git)?(?:[/?#]|$)/;
-const FILE = /^https:\/\/cdn\.jsdelivr\.net\/gh\/([^/]+)\/([^/@]+)@([^/]+)\/(.+)$/;
+const GITHUB_REPO = /^https:\/\/github\.com\/([\w.-]+)\/([\w.-]+?)(?:\.git)?(?:[/?#]|$)/;
+const JSDELIVR_GH = /^https:\/\/cdn\.jsdelivr\.net\/gh\/([^/]+)\/([^/@]+)@([^/]+)\/(.+)$/;
 const SKILL_FILE = /(?:^|\/)SKILL\.md$/;
 
 /** The first category counts whose words stand in the path of a skill. */
-const CATEGORY_WORDS: [string, RegExp][] = [
+const SKILL_CATEGORY_KEYWORDS: [string, RegExp][] = [
   [
     'data',
     /data|sql|postgres|mongo|redis|analytics|spreadsheet|excel|xlsx|csv|dashboard|chart|visualization/,
@@ -38,12 +38,12 @@ const CATEGORY_WORDS: [string, RegExp][] = [
   ],
 ];
 
-const categoryOf = (path: string) =>
-  CATEGORY_WORDS.find(([, words]) => words.test(path.toLowerCase()))?.[0] ?? 'workflow';
+const guessSkillCategories = (path: string) =>
+  SKILL_CATEGORY_KEYWORDS.find(([, words]) => words.test(path.toLowerCase()))?.[0] ?? 'workflow';
 
 const escaped = (path: string) => path.split('/').map(encodeURIComponent).join('/');
 
-export const isRepository = (url: string) => REPOSITORY.test(url);
+export const isRepository = (url: string) => GITHUB_REPO.test(url);
 
 /** The skills of a repository: each folder with a "SKILL.md" is one. */
 export async function listRepository(
@@ -51,7 +51,7 @@ export async function listRepository(
   readPublic: ReadPublic,
   reading: Reading,
 ): Promise<SkillCatalogEntry[]> {
-  const [, owner = '', repository = ''] = REPOSITORY.exec(url) ?? [];
+  const [, owner = '', repository = ''] = GITHUB_REPO.exec(url) ?? [];
   const api = `${SITE_API}/repos/${owner}/${repository}`;
   const read = async (address: string) => record(JSON.parse(await readPublic(address, reading)));
   const branch = trimmed((await read(api))?.default_branch) ?? 'main';
@@ -73,7 +73,7 @@ export async function listRepository(
       author: owner,
       homepage: `${SITE}/${owner}/${repository}/tree/${escaped(branch)}/${escaped(folder)}`,
       url: `${FILES}/gh/${owner}/${repository}@${ref}/${escaped(path)}`,
-      categories: [categoryOf(folder)],
+      categories: [guessSkillCategories(folder)],
     });
   }
   return [...skills.values()];
@@ -85,7 +85,7 @@ export async function readBeside(
   readPublic: ReadPublic,
   reading: Reading,
 ): Promise<{ path: string; body: string }[]> {
-  const [, owner, repository, ref, file = ''] = FILE.exec(url) ?? [];
+  const [, owner, repository, ref, file = ''] = JSDELIVR_GH.exec(url) ?? [];
   if (!owner) return [];
   const place = `gh/${owner}/${repository}@${ref}`;
   const listing = await readPublic(`${FILES_API}/v1/packages/${place}?structure=flat`, reading);

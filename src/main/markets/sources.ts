@@ -1,9 +1,7 @@
 import { inTime } from '#main/core';
-import type { Logger } from '#main/log';
 import { mentions } from '#shared/catalogues';
-import { messageOf, stableCode } from '#shared/errors';
 
-/** Time limit for the answer of one source. */
+/** Time limit for the answer of one source, where the market has no other. */
 const TIMEOUT_MS = 8_000;
 /** For so long, a quick search waits for the slow ones. */
 const PATIENCE_MS = 1_500;
@@ -33,6 +31,7 @@ export interface Asked<Source, Entry> extends Partial<MarketAnswer<Entry>> {
 export interface Asking<Source, Entry> {
   sources: readonly Source[];
   read(source: Source, signal: AbortSignal): Promise<MarketAnswer<Entry>>;
+  timeoutMs?: number;
   /** Answer with what the quick ones have, instead of waiting until each has answered or failed. */
   isQuick?: boolean;
 }
@@ -42,38 +41,29 @@ export type AskSources = <Source extends MarketSource, Entry>(
   asking: Asking<Source, Entry>,
 ) => Promise<Asked<Source, Entry>[]>;
 
-export function createAskSources(logger: Pick<Logger, 'app'>): AskSources {
-  function note({ name }: MarketSource, problem: unknown): void {
-    const code = stableCode(problem);
-    logger.app('diagnostics', 'warn', 'market source failed', {
-      ...(code && { code }),
-      data: { source: name, message: messageOf(problem) },
-    });
-  }
-
+export function createAskSources(
+  noteFailure: (source: MarketSource, problem: unknown) => void,
+): AskSources {
   async function askOne<Source extends MarketSource, Entry>(
     source: Source,
-    read: Asking<Source, Entry>['read'],
+    { read, timeoutMs = TIMEOUT_MS }: Asking<Source, Entry>,
   ): Promise<Asked<Source, Entry>> {
     try {
-      const answer = await read(source, AbortSignal.timeout(TIMEOUT_MS));
-      if (answer.problem) note(source, answer.problem);
+      const answer = await read(source, AbortSignal.timeout(timeoutMs));
+      if (answer.problem) noteFailure(source, answer.problem);
       return { source, ...answer };
     } catch (problem) {
-      note(source, problem);
+      noteFailure(source, problem);
       return { source, problem };
     }
   }
 
-  return async <Source extends MarketSource, Entry>({
-    sources,
-    read,
-    isQuick = false,
-  }: Asking<Source, Entry>) => {
+  return async <Source extends MarketSource, Entry>(asking: Asking<Source, Entry>) => {
+    const { sources, isQuick = false } = asking;
     const answers = sources.map((source): Asked<Source, Entry> => ({ source, isPending: true }));
     const all = Promise.all(
       sources.map(async (source, index) => {
-        answers[index] = await askOne(source, read);
+        answers[index] = await askOne(source, asking);
       }),
     );
     await (isQuick ? inTime(all, PATIENCE_MS) : all);

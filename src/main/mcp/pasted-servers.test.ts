@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
-import { parsePastedServers } from './pasted-servers.ts';
+import { parseMcpImport } from './pasted-servers.ts';
 
 const taken = (pasted: unknown) => {
-  const { servers, skipped } = parsePastedServers(JSON.stringify(pasted));
+  const { servers, skipped } = parseMcpImport(JSON.stringify(pasted));
   return { servers, skipped };
 };
 
@@ -61,5 +61,5 @@ it.each([
   ['[]', 'expected a JSON object'],
   ['{"mcpServers":{}}', 'no MCP servers found'],
 ])('refuses %s', (text, message) => {
-  expect(() => parsePastedServers(text)).toThrow(message);
+  expect(() => parseMcpImport(text)).toThrow(message);
 });

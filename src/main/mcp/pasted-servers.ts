@@ -2,14 +2,14 @@ import type { McpServerRecord } from '#shared/host';
 import { type JsonRecord, record, trimmed } from '#shared/values';
 
 /** Servers that were defined for another tool, and why some can't be taken over. */
-export interface PastedServers {
+export interface McpImportResult {
   servers: McpServerRecord[];
   skipped: { id: string; reason: string }[];
 }
 
-const MAX_SERVERS = 32;
+const MAX_ENTRIES = 32;
 
-const textsOf = (value: unknown) =>
+const stringMap = (value: unknown) =>
   Object.fromEntries(
     Object.entries(record(value) ?? {}).flatMap(([name, entry]) =>
       ['string', 'number', 'boolean'].includes(typeof entry) ? [[name, String(entry)]] : [],
@@ -32,16 +32,16 @@ export function readForeignServer(id: string, entry: JsonRecord): McpServerRecor
   const kind = [entry.type, entry.transport].find((value) => typeof value === 'string') ?? '';
   if (url || /http|sse/i.test(kind)) {
     if (!url) return 'an http server requires url';
-    const headers = record(entry.headers) && textsOf(entry.headers);
+    const headers = record(entry.headers) && stringMap(entry.headers);
     return { ...common, transport: 'http', url, ...(headers && { headers }) };
   }
   if (!command) return 'a stdio server requires command';
   const given = Array.isArray(entry.args) ? entry.args : [];
   const args = given.filter((argument) => typeof argument === 'string');
-  return { ...common, transport: 'stdio', command, args, env: textsOf(entry.env) };
+  return { ...common, transport: 'stdio', command, args, env: stringMap(entry.env) };
 }
 
-const isServer = (value: JsonRecord) =>
+const isServerLike = (value: JsonRecord) =>
   [value.command, value.url, value.transport].some((member) => typeof member === 'string');
 
 function parse(text: string): JsonRecord {
@@ -57,21 +57,21 @@ function parse(text: string): JsonRecord {
 }
 
 /** Reads servers under "mcpServers" or "servers", or without such a member, or a single one. */
-export function parsePastedServers(text: string): PastedServers {
+export function parseMcpImport(text: string): McpImportResult {
   const root = parse(text);
   const container = record(root.mcpServers) ?? record(root.servers);
   const single = { [typeof root.id === 'string' ? root.id : 'server']: root };
-  const listed = container ?? (isServer(root) ? single : root);
+  const listed = container ?? (isServerLike(root) ? single : root);
   const entries = Object.entries(listed).flatMap(([key, value]) => {
     const entry = record(value);
     return entry ? [{ key, entry }] : [];
   });
   if (entries.length === 0) throw new Error('no MCP servers found');
 
-  const result: PastedServers = { servers: [], skipped: [] };
+  const result: McpImportResult = { servers: [], skipped: [] };
   for (const [index, { key, entry }] of entries.entries()) {
-    if (index >= MAX_SERVERS) {
-      result.skipped.push({ id: key, reason: `over the ${MAX_SERVERS} server import limit` });
+    if (index >= MAX_ENTRIES) {
+      result.skipped.push({ id: key, reason: `over the ${MAX_ENTRIES} server import limit` });
       continue;
     }
     const id = mcpImportId(key, index);

@@ -4,7 +4,7 @@ import { isBuiltinMarvaneMcp, type McpServerRecord } from '#shared/host';
 import type { McpServerStatus } from '#shared/ipc';
 import type { Place } from '#shared/projects';
 import type { McpOAuthManager } from './oauth/manager.ts';
-import { parsePastedServers } from './pasted-servers.ts';
+import { parseMcpImport } from './pasted-servers.ts';
 import type { UserMcpRuntime } from './runtime/runtime.ts';
 
 export interface McpIpcOptions {
@@ -133,7 +133,7 @@ export function registerMcpIpc(options: McpIpcOptions): void {
 
   registrar.handle('mcpImport', async ({ text }) => {
     const client = host();
-    const { servers, skipped } = parsePastedServers(text ?? '');
+    const { servers, skipped } = parseMcpImport(text ?? '');
     const known = new Set((await client.call('mcp.list')).servers.map(({ id }) => id));
     const imported: McpServerRecord[] = [];
     const failed = [...skipped];

@@ -19,7 +19,7 @@ const isStringArray = (value: unknown) => Array.isArray(value) && value.every(is
 const isStringRecord = (value: unknown) =>
   Object.values(record(value) ?? { none: null }).every(isString);
 
-function* brokenByBindings({ transport, headerBindings, headers }: JsonRecord): Broken {
+function* headerBindingsError({ transport, headerBindings, headers }: JsonRecord): Broken {
   if (transport !== 'http') yield 'headerBindings requires http transport';
   const bindings = record(headerBindings);
   if (!bindings || !record(headers) || !isStringRecord(headers)) {
@@ -42,7 +42,7 @@ function* brokenByBindings({ transport, headerBindings, headers }: JsonRecord): 
   }
 }
 
-function* brokenByInputs({ transport, requiredEnv }: JsonRecord): Broken {
+function* requiredEnvError({ transport, requiredEnv }: JsonRecord): Broken {
   if (!Array.isArray(requiredEnv)) {
     yield 'requiredEnv must be an array';
     return;
@@ -70,7 +70,7 @@ function* brokenByInputs({ transport, requiredEnv }: JsonRecord): Broken {
 
 const TEXTS = ['description', 'author', 'homepage', 'command', 'url', 'notes'];
 
-function* brokenByShape(entry: JsonRecord): Broken {
+function* entryShapeError(entry: JsonRecord): Broken {
   const { name, transport, categories, verified } = entry;
   if (!trimmed(name)) yield 'name is required';
   if (transport !== 'stdio' && transport !== 'http') yield 'transport is invalid';
@@ -86,11 +86,11 @@ function* brokenByShape(entry: JsonRecord): Broken {
   if (has('env') && !isStringRecord(entry.env)) yield 'env must be an object of strings';
   if (has('headers') && !isStringRecord(entry.headers))
     yield 'headers must be an object of strings';
-  if (has('headerBindings')) yield* brokenByBindings(entry);
+  if (has('headerBindings')) yield* headerBindingsError(entry);
   if (has('prerequisites') && !isStringArray(entry.prerequisites)) {
     yield 'prerequisites must be an array of strings';
   }
-  if (has('requiredEnv')) yield* brokenByInputs(entry);
+  if (has('requiredEnv')) yield* requiredEnvError(entry);
   for (const field of TEXTS) {
     if (has(field) && !isString(entry[field])) yield `${field} must be a string`;
   }
@@ -110,7 +110,7 @@ function* brokenByTarget({ transport, command, url }: JsonRecord): Broken {
 }
 
 function* brokenBy(entry: JsonRecord): Broken {
-  yield* brokenByShape(entry);
+  yield* entryShapeError(entry);
   yield* brokenByTarget(entry);
   const checked = entry as McpCatalogEntry;
   const declared = new Set(checked.requiredEnv?.map(({ name }) => name));

@@ -46,7 +46,7 @@ export interface SkillMarketSearchResult {
   pendingSources: string[];
   /** By the names of those sources. */
   failureKinds: Record<string, MarketFailureKind>;
-  failureDetails: Record<string, SkillMarketFailure>;
+  failureDetails: Record<string, SkillMarketFailureDetail>;
 }
 
 /**
@@ -55,7 +55,7 @@ export interface SkillMarketSearchResult {
  */
 export type MarketFailureKind = 'policy' | 'fake-ip' | 'unresolved' | 'network';
 
-export interface SkillMarketFailure extends Partial<NetworkRefusal> {
+export interface SkillMarketFailureDetail extends Partial<NetworkRefusal> {
   kind: MarketFailureKind;
 }
 
@@ -64,7 +64,7 @@ export interface SubagentRequests {
   /** The user's own. */
   subagentList(): AnswerOf<'agents.list'>;
   /** The subagents that the current project offers, with the built-in ones. */
-  subagentCatalog(): SubagentCatalogAnswer;
+  subagentCatalog(): SubagentCatalogReply;
   subagentRead(id: string): AnswerOf<'agents.read'>;
   subagentCreate(subagent: AskedOf<'agents.create'>['subagent']): AnswerOf<'agents.create'>;
   subagentUpdate(
@@ -80,7 +80,7 @@ export interface SubagentRequests {
   subagentReveal(request: { id: string }): { ok: boolean };
 }
 
-export interface SubagentCatalogAnswer {
+export interface SubagentCatalogReply {
   subagents: SubagentDefinition[];
   /** All built-in ones whose names the user has not given to an own one. */
   builtins: (SubagentDefinition & { enabled: boolean })[];
