@@ -32,7 +32,7 @@ function PasswordRow({ sync }: { sync: Sync }) {
           size="sm"
           busy={busy === 'password'}
           disabled={busy !== undefined || !passwords.currentPassword || !passwords.newPassword}
-          onClick={() => void sync.changePassword()}
+          onClick={() => void sync.changeVaultPassword()}
         >
           {t('settings.configSync.changePassword')}
         </Button>

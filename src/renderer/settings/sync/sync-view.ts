@@ -313,7 +313,7 @@ export function createSyncView() {
         show({ ...editsFrom({}), passwords: NO_PASSWORDS });
       }),
 
-    changePassword: () =>
+    changeVaultPassword: () =>
       run('password', async () => {
         const { currentPassword, newPassword } = now().passwords;
         apply(await api.configSyncChangePassword({ currentPassword, newPassword }));
