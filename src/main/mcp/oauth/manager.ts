@@ -89,10 +89,10 @@ function codeIn(params: URLSearchParams): string {
 }
 
 interface McpOAuthLogin {
-  id: string;
+  loginId: string;
   serverId: string;
   cancelling: AbortController;
-  over: Promise<void>;
+  finished: Promise<void>;
 }
 
 export function createMcpOAuthManager(options: McpOAuthManagerDeps): McpOAuthManager {
@@ -104,7 +104,7 @@ export function createMcpOAuthManager(options: McpOAuthManagerDeps): McpOAuthMan
   const tokens = createSignInTokens({ backends, assertTlsProtectedUrl, log });
   const pendingLogins = new Set<McpOAuthLogin>();
   const find = (id: string) =>
-    [...pendingLogins].find((login) => login.id === id) ??
+    [...pendingLogins].find((login) => login.loginId === id) ??
     [...pendingLogins].find((login) => login.serverId === id);
 
   /** Has the user agree in the browser, and stores the token that follows. */
@@ -185,7 +185,7 @@ export function createMcpOAuthManager(options: McpOAuthManagerDeps): McpOAuthMan
   }
 
   async function signIn(server: McpServerRecord, login: McpOAuthLogin): Promise<void> {
-    const about = { loginId: login.id, serverId: server.id };
+    const about = { loginId: login.loginId, serverId: server.id };
     const cancelled = login.cancelling.signal;
     const limited = withTimeLimit(cancelled, DEFAULT_AUTH_TIMEOUT_MS);
     try {
@@ -215,16 +215,16 @@ export function createMcpOAuthManager(options: McpOAuthManagerDeps): McpOAuthMan
       const earlier = find(server.id);
       earlier?.cancelling.abort();
       const login: McpOAuthLogin = {
-        id: randomUUID(),
+        loginId: randomUUID(),
         serverId: server.id,
         cancelling: new AbortController(),
-        over: Promise.resolve(),
+        finished: Promise.resolve(),
       };
       pendingLogins.add(login);
-      login.over = (earlier?.over ?? Promise.resolve())
+      login.finished = (earlier?.finished ?? Promise.resolve())
         .then(() => signIn(server, login))
         .finally(() => pendingLogins.delete(login));
-      return { ok: true, loginId: login.id };
+      return { ok: true, loginId: login.loginId };
     },
 
     cancel,

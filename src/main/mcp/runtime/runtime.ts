@@ -2,6 +2,7 @@ import { inTime } from '#main/core';
 import type { Logger } from '#main/log';
 import { isBuiltinMarvaneMcp, type McpServerRecord } from '#shared/host';
 import type { McpServerStatus } from '#shared/ipc';
+import { userMcpToolName } from '#shared/plugins';
 import { isActiveInProject } from '#shared/projects';
 import type { ContributedFacts } from '#shared/tools';
 import { record } from '#shared/values';
@@ -72,9 +73,6 @@ const MAX_PROJECTS = 5;
 /** Longer than any handshake takes: a test waits for its end. */
 const TEST_WAIT_MS = 3 * 60_000;
 
-const plain = (text: string) => text.replace(/[^A-Za-z0-9_]/g, '_');
-const fullNameOf = (serverId: string, tool: string) => `mcp_${plain(serverId)}_${plain(tool)}`;
-
 /** Two servers with the same key are the same connection. */
 function keyOf(server: McpServerRecord): string {
   const { id, transport } = server;
@@ -91,7 +89,7 @@ function offered(
 ): UserMcpTool {
   const schema = record(inputSchema);
   return {
-    fullName: fullNameOf(server.id, name),
+    fullName: userMcpToolName(server.id, name),
     serverId: server.id,
     toolName: name,
     description: description ?? `${server.label} tool "${name}" (MCP)`,
@@ -164,12 +162,12 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
     }
   }
 
-  function find(fullName: string, projectPath: string | null | undefined) {
+  function findTool(fullName: string, projectPath: string | null | undefined) {
     for (const server of activeIn(projectPath)) {
       const tools = servers.get(keyOf(server))?.discoveredTools ?? [];
       const tool = tools
         .toSorted(byName)
-        .find(({ name }) => fullNameOf(server.id, name) === fullName);
+        .find(({ name }) => userMcpToolName(server.id, name) === fullName);
       if (tool) return { server, tool };
     }
     throw mcpError('TOOL_NOT_FOUND', `unknown mcp tool: ${fullName}`);
@@ -211,7 +209,7 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
       calls.run(
         sessionId,
         async (signal) => {
-          const { server, tool } = find(fullName, projectPath);
+          const { server, tool } = findTool(fullName, projectPath);
           touch(projectPath ?? undefined);
           const connection = connectionOf(server);
           const tools = await unlessAborted(() => connection.connect(), signal);
