@@ -172,7 +172,12 @@ export function AskToolCard({ request, queued = 0 }: AskToolCardProps) {
           {t('askTool.decline')}
         </button>
       </header>
-      <h2>{legible(question.question)}</h2>
+      <h2>
+        {questions.length > 1 && (
+          <span className="sr-only">{t('askTool.questionNumber', { number: current + 1 })} </span>
+        )}
+        {legible(question.question)}
+      </h2>
       <Options
         key={current}
         question={question}
@@ -205,7 +210,7 @@ export function AskToolCard({ request, queued = 0 }: AskToolCardProps) {
                 </button>
               );
             })}
-            <span className="tabular">
+            <span role="status" className="tabular">
               {t('askTool.progress', { current: current + 1, total: questions.length })}
             </span>
           </div>
