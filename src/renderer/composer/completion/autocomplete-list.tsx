@@ -162,7 +162,7 @@ export function AutocompleteList({ anchorRef, autocomplete, id }: AutocompleteLi
           );
         })}
         {items.length === 0 && (
-          <p className="composer-ac-empty" role="status">
+          <p className="composer-model-empty" role="status">
             {t(mode === 'slash' ? 'chat.slashEmpty' : emptyText)}
           </p>
         )}

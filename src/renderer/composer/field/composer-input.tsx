@@ -1,7 +1,6 @@
 import './composer-input.css';
 import {
   type KeyboardEvent,
-  type MouseEvent,
   type ReactNode,
   type RefObject,
   useEffect,
@@ -11,8 +10,7 @@ import {
   useState,
 } from 'react';
 import { focusComposer } from '#renderer/commands';
-import { useTranslator } from '#renderer/foundation';
-import { ContextMenu, joinClassNames, useContextMenu } from '#renderer/kit';
+import { ContextMenu, joinClassNames } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import { pasteIntoDraft } from '../attachments/attach.ts';
 import { AutocompleteList, optionId } from '../completion/autocomplete-list.tsx';
@@ -20,7 +18,7 @@ import { useComposerAutocomplete } from '../completion/use-autocomplete.ts';
 import { useEarlyKey } from '../completion/use-early-key.ts';
 import { DraftEditor } from '../editor/draft-editor.ts';
 import { expandTextReference, removeChipByToken } from '../editor/file-actions.ts';
-import { editMenuItems } from './edit-menu.tsx';
+import { useComposerContextMenu } from './edit-menu.tsx';
 
 export interface ComposerInputProps {
   draftKey: string;
@@ -50,18 +48,20 @@ export function ComposerInput(props: ComposerInputProps) {
     shellRef,
     inputAction,
   } = props;
-  const { t } = useTranslator();
-  const field = useRef<HTMLDivElement>(null);
+  const inputRef = useRef<HTMLDivElement>(null);
   const [isFocused, setFocused] = useState(false);
-  const enterSends = useAppStore((state) => state.settings?.enterToSend !== false);
+  const enterToSend = useAppStore((state) => state.settings?.enterToSend !== false);
   const completion = useComposerAutocomplete(draftKey, isFocused && !inputBlocked);
   const { autocomplete, isLoading } = completion;
   const waitForList = useEarlyKey(draftKey, completion);
-  const { contextMenu, openContextMenu, closeContextMenu } = useContextMenu();
+  const { contextMenu, closeContextMenu, onContextMenu } = useComposerContextMenu(
+    inputRef,
+    inputBlocked,
+  );
   const listId = useId();
 
   useLayoutEffect(() => {
-    const element = field.current;
+    const element = inputRef.current;
     if (!element) return;
     const editor = new DraftEditor(element, draftKey, {
       remove: (token) => removeChipByToken(draftKey, token),
@@ -104,7 +104,7 @@ export function ComposerInput(props: ComposerInputProps) {
     if (key === 'Tab' && !shiftKey && isLoading) {
       event.preventDefault();
       waitForList(() => {});
-    } else if (key === 'Enter' && !shiftKey && (enterSends || isModified)) {
+    } else if (key === 'Enter' && !shiftKey && (enterToSend || isModified)) {
       event.preventDefault();
       // A key that is held down sends once.
       if (event.repeat) return;
@@ -113,22 +113,13 @@ export function ComposerInput(props: ComposerInputProps) {
     }
   };
 
-  const openMenu = (event: MouseEvent) => {
-    field.current?.focus({ preventScroll: true });
-    const hasSelection = document.getSelection()?.isCollapsed === false;
-    openContextMenu(event, {
-      label: t('composer.editMenu'),
-      items: editMenuItems({ t, inputBlocked, hasSelection, field }),
-    });
-  };
-
   return (
     <div className="composer-input-row">
       <div className="composer-input-stage">
         {/* biome-ignore lint/a11y/useSemanticElements: no other element holds files in its text */}
         <div
           key={draftKey}
-          ref={field}
+          ref={inputRef}
           className={joinClassNames('composer-input', inputBlocked && 'is-blocked')}
           role="textbox"
           tabIndex={0}
@@ -147,7 +138,7 @@ export function ComposerInput(props: ComposerInputProps) {
           translate="no"
           onKeyDown={handleKey}
           onPaste={(event) => !inputBlocked && pasteIntoDraft(draftKey, event.nativeEvent)}
-          onContextMenu={openMenu}
+          onContextMenu={onContextMenu}
           onFocus={() => setFocused(true)}
           onBlur={() => setFocused(false)}
         />
