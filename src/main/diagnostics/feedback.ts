@@ -19,19 +19,24 @@ export interface BugReportInfo {
   hostVersion?: string;
 }
 
-/** The form for a new report, with what the project needs to know of this machine. */
-export function buildBugReportUrl({ platform, arch, hostVersion }: BugReportInfo): string {
-  const environment = [
+const osLabelForFeedback = (platform: string) => SYSTEM_NAMES[platform] ?? 'Other';
+
+function formatFeedbackEnvironment({ platform, arch, hostVersion }: BugReportInfo): string {
+  return [
     `Wexa-Desktop ${APP_VERSION}`,
     `${platform} ${arch}`,
     `protocol ${PROTOCOL_VERSION}`,
     `host ${trimmed(hostVersion) ?? 'unknown'}`,
-  ];
+  ].join(' · ');
+}
+
+/** The form for a new report, with what the project needs to know of this machine. */
+export function buildBugReportUrl(info: BugReportInfo): string {
   const fields = new URLSearchParams({
     template: GITHUB_BUG_TEMPLATE,
     'app-version': APP_VERSION,
-    os: SYSTEM_NAMES[platform] ?? 'Other',
-    environment: environment.join(' · '),
+    os: osLabelForFeedback(info.platform),
+    environment: formatFeedbackEnvironment(info),
   });
   return `${GITHUB_ISSUE_ORIGIN}/${GITHUB_REPO}/issues/new?${fields}`;
 }

@@ -17,6 +17,8 @@ const KINDS = new Map<string | undefined, CrashedProcess>([
   ['sandbox', 'utility'],
 ]);
 
+const classifyProcessType = (type: string | undefined) => KINDS.get(type) ?? 'unknown';
+
 /** Annotations stand near the beginning or the end of a dump, which may be very large. */
 const ANNOTATION_SCAN_SLICE = 512 * 1024;
 const SLICE_GAP = Buffer.alloc(4);
@@ -76,7 +78,7 @@ function readDumpAnnotation(bytes: Buffer, name: string): string | undefined {
 /** "unknown" also for a dump that can't be read. */
 export async function processTypeOfDump(path: string): Promise<CrashedProcess> {
   try {
-    return KINDS.get(readDumpAnnotation(await readDumpForAnnotations(path), 'ptype')) ?? 'unknown';
+    return classifyProcessType(readDumpAnnotation(await readDumpForAnnotations(path), 'ptype'));
   } catch {
     return 'unknown';
   }

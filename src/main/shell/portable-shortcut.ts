@@ -49,7 +49,7 @@ export async function ensurePortableDesktopShortcut(
         workingFolder: win32.dirname(target),
         iconPath: target,
         iconIndex: 0,
-        userModelId: APP_ID,
+        appUserModelId: APP_ID,
       });
       if (!isWritten) throw new Error('the shortcut could not be written');
       await link(prepared, shortcut).catch((error) => {

@@ -91,7 +91,7 @@ export interface SystemShell {
       workingFolder?: string;
       iconPath?: string;
       iconIndex?: number;
-      userModelId?: string;
+      appUserModelId?: string;
     },
   ): boolean;
 }

@@ -6,6 +6,7 @@ const FONT = '"Segoe UI", sans-serif';
 const START_SIZES = [50, 31, 24];
 const SMALLEST_SIZE = 15;
 const PNG_ADDRESS = 'data:image/png;base64,';
+const PNG_SIGNATURE = Buffer.from([137, 80, 78, 71, 13, 10, 26, 10]);
 
 /** Draws the badge in the system's own letters; its value is the picture's data address. */
 export function buildTaskbarUnreadOverlayCanvasScript(count: number): string | undefined {
@@ -48,5 +49,5 @@ export async function renderTaskbarUnreadOverlayPng(
   const address = await page.evaluate(script);
   if (typeof address !== 'string' || !address.startsWith(PNG_ADDRESS)) return undefined;
   const bytes = Buffer.from(address.slice(PNG_ADDRESS.length), 'base64');
-  return bytes.subarray(1, 4).toString('latin1') === 'PNG' ? bytes : undefined;
+  return bytes.subarray(0, PNG_SIGNATURE.length).equals(PNG_SIGNATURE) ? bytes : undefined;
 }

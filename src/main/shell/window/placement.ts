@@ -106,6 +106,11 @@ export function followPlacement(options: PlacementOptions) {
     retireMove.start();
   }
 
+  /** The system has moved the displays: what it does to the window is not the user's wish. */
+  function reconcileDisplayTopology(): void {
+    state.workPanelUserMovePending = false;
+  }
+
   /** Puts the window somewhere without taking that for the user's wish to move it. */
   function moveTo(bounds: Rectangle): void {
     state.expectedWorkPanelBounds = bounds;
@@ -128,9 +133,7 @@ export function followPlacement(options: PlacementOptions) {
     const isPassing = window.isMinimized || window.isFullScreen;
     if (isLiveWindow() && !isPassing) writeIsMaximized(options.dataDir, window.isMaximized);
   });
-  const stopWatchingDisplays = displays.onChange(() => {
-    state.workPanelUserMovePending = false;
-  });
+  const stopWatchingDisplays = displays.onChange(reconcileDisplayTopology);
 
   return {
     persistNormalWindowState,

@@ -8,7 +8,7 @@ $link.TargetPath = $data.target
 if ($data.workingFolder) { $link.WorkingDirectory = $data.workingFolder }
 if ($data.iconPath) { $link.IconLocation = "$($data.iconPath),$([int]$data.iconIndex)" }
 $link.Save()
-if ($data.userModelId) {
+if ($data.appUserModelId) {
   Add-Type -TypeDefinition @'
 using System;
 using System.Runtime.InteropServices;
@@ -45,7 +45,7 @@ public static class ShortcutId {
   }
 }
 '@
-  [ShortcutId]::Set($data.path, $data.userModelId)
+  [ShortcutId]::Set($data.path, $data.appUserModelId)
 }`;
 
 /** Writes a link file of Windows. */
