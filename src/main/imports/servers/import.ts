@@ -5,7 +5,7 @@ import { targetLine } from '#shared/catalogues';
 import type { HostClient } from '#shared/host';
 import type { ImportCounts, McpImportCandidate, RequestAnswer } from '#shared/ipc';
 import { LatestScan } from '../latest-scan.ts';
-import { type ServerDraft, type ServerScanOptions, scanServers } from './scan.ts';
+import { type ServerDraft, type ServerScanOptions, scanExternalMcp } from './scan.ts';
 
 export interface ServerImportOptions extends Partial<ServerScanOptions> {
   logger: Pick<Logger, 'app'>;
@@ -41,7 +41,7 @@ export function createServerImport({
       host: HostClient | null,
       projectPath?: string,
     ): Promise<RequestAnswer<'mcpImportScan'>> {
-      const { items, problems } = await scanServers({ home, env, platform }, projectPath);
+      const { items, problems } = await scanExternalMcp({ home, env, platform }, projectPath);
       const known = await (host && readKnown(host).catch(() => undefined));
       const servers = latest.replace(items).map((draft) => ({
         ...candidateOf(draft),

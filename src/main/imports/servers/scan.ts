@@ -125,5 +125,5 @@ async function readPlace({ source, paths, member }: Place): Promise<Findings<Ser
 }
 
 /** The servers of all tools, in one order. Of a tool's own, each name counts once. */
-export const scanServers = async (options: ServerScanOptions, projectPath?: string) =>
+export const scanExternalMcp = async (options: ServerScanOptions, projectPath?: string) =>
   joinFindings(await Promise.all(places(options, projectPath).map(readPlace)));

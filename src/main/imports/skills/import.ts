@@ -4,7 +4,7 @@ import { stableCode } from '#shared/errors';
 import type { HostClient } from '#shared/host';
 import type { ImportCounts, RequestAnswer } from '#shared/ipc';
 import { LatestScan } from '../latest-scan.ts';
-import { type SkillDraft, scanSkills } from './scan.ts';
+import { type SkillDraft, scanExternalSkills } from './scan.ts';
 
 export interface SkillImportOptions {
   logger: Pick<Logger, 'app'>;
@@ -21,7 +21,7 @@ export function createSkillImport({ logger, home = homedir() }: SkillImportOptio
       host: HostClient | null,
       projectPath?: string,
     ): Promise<RequestAnswer<'skillImportScan'>> {
-      const { items, problems } = await scanSkills(home, projectPath);
+      const { items, problems } = await scanExternalSkills(home, projectPath);
       const own = await host?.call('skills.list').catch(() => undefined);
       const known = new Set(own?.skills.map(({ id }) => id));
       const skills = latest.replace(items).map(({ root: _, ...skill }) => ({

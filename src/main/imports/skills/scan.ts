@@ -13,7 +13,7 @@ export type SkillDraft = SkillImportCandidate & {
 };
 
 /** A folder that was made by a program may hold any number. */
-const MAX_SKILLS = 128;
+const MAX_CANDIDATES_PER_SOURCE = 128;
 const DOCUMENT = 'SKILL.md';
 
 const OTHER_SCRIPT = /(?!\p{Script=Latin})\p{L}/u;
@@ -25,7 +25,7 @@ function idFor(name: string, fallback: string): string {
   return plain.map(skillSlug).find(Boolean) ?? `${skillSlug(name).slice(0, 50) || 'skill'}-${sign}`;
 }
 
-async function readSkill(
+async function readSkillFile(
   source: SkillDraft['source'],
   root: string,
 ): Promise<SkillDraft | undefined> {
@@ -48,7 +48,7 @@ async function readSkill(
 }
 
 /** Documents in the folder, and folders in it that hold one. Nothing deeper is looked at. */
-async function readFolder(
+async function scanDirectory(
   source: SkillDraft['source'],
   folder: string,
 ): Promise<Findings<SkillDraft>> {
@@ -56,9 +56,9 @@ async function readFolder(
   const items: SkillDraft[] = [];
   try {
     for (const name of (await readdir(folder)).sort()) {
-      if (items.length === MAX_SKILLS) break;
+      if (items.length === MAX_CANDIDATES_PER_SOURCE) break;
       const path = join(folder, name);
-      const skill = await readSkill(source, path).catch((error) => {
+      const skill = await readSkillFile(source, path).catch((error) => {
         problems.push(...problemOf(path, error));
       });
       if (skill) items.push(skill);
@@ -70,12 +70,12 @@ async function readFolder(
 }
 
 /** The skills that other tools keep for the user, and with the project. */
-export async function scanSkills(home: string, projectPath?: string) {
+export async function scanExternalSkills(home: string, projectPath?: string) {
   const inFolder = (root: string) => join(root, '.claude', 'skills');
   return joinFindings(
     await Promise.all([
-      readFolder('claude-user', inFolder(home)),
-      ...(projectPath ? [readFolder('claude-project', inFolder(projectPath))] : []),
+      scanDirectory('claude-user', inFolder(home)),
+      ...(projectPath ? [scanDirectory('claude-project', inFolder(projectPath))] : []),
     ]),
   );
 }
