@@ -34,7 +34,7 @@ import { createNetwork, type Network, standInsAt } from '#main/network';
 import { createPhoneConnection, findConnector, type PhoneConnection } from '#main/phone';
 import {
   type AgentExtensionBridge,
-  createAgentExtensions,
+  createAgentExtensionBridge,
   createDock,
   type InstalledPlugins,
   type PluginRuntime,
@@ -187,12 +187,12 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
   ends.add('withdrawing from the desktop', () => updater.dispose());
 
   // Areas that bring their own tools and pages.
-  const agentExtensions = createAgentExtensions({
+  const agentExtensions = createAgentExtensionBridge({
     contributions,
     events,
     logger,
     sendToRenderer,
-    hasWindow: () => state.mainWindow !== null && !state.mainWindow.isDestroyed,
+    hasRenderer: () => state.mainWindow !== null && !state.mainWindow.isDestroyed,
   });
   const { userMcp, mcpOAuth } = composeMcp({
     backends,

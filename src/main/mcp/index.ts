@@ -6,7 +6,7 @@ export {
 } from './client/client.ts';
 export type { McpToolInfo } from './client/tool-list.ts';
 export { probedLoginPath, userLookupPath } from './launch/environment.ts';
-export { findNpm, type Npm } from './launch/npm.ts';
+export { findNpm, type NpmTool } from './launch/npm.ts';
 export { createMcpOAuthManager, type McpOAuthManager } from './oauth/manager.ts';
 export { renderSignInPage } from './oauth/page.ts';
 export { mcpImportId, readForeignServer } from './pasted-servers.ts';

@@ -19,7 +19,7 @@ export { createPluginThemes } from './api/themes.ts';
 export { createAgentExtensionEntry } from './declared/agent-extensions.ts';
 export { createMcpServerEntry } from './declared/mcp-servers.ts';
 export { createSkillEntry } from './declared/skills.ts';
-export { type AgentExtensionBridge, createAgentExtensions } from './extensions/bridge.ts';
+export { type AgentExtensionBridge, createAgentExtensionBridge } from './extensions/bridge.ts';
 export { registerAgentExtensionIpc } from './extensions/requests.ts';
 export { registerExtensionImportIpc } from './imported/requests.ts';
 export { createInstalledPlugins, type InstalledPlugins } from './installed/installed.ts';

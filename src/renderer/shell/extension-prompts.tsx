@@ -3,12 +3,12 @@ import { type FormEvent, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { Button, Dialog, DialogActions, Input, usePressGuard } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
-import type { ExtensionPrompt } from '#shared/ipc';
+import type { ExtensionUiPrompt } from '#shared/ipc';
 import { legible, legibleName } from '#shared/legible';
 import { answerPrompt, useExtensionNews } from './extensions.ts';
 
 interface AnswerProps {
-  request: ExtensionPrompt['request'];
+  request: ExtensionUiPrompt['request'];
   value: string;
   onChange(value: string): void;
 }
@@ -46,7 +46,7 @@ function Answer({ request, value, onChange }: AnswerProps) {
   );
 }
 
-function ExtensionPromptDialog({ prompt }: { prompt: ExtensionPrompt }) {
+function ExtensionPromptDialog({ prompt }: { prompt: ExtensionUiPrompt }) {
   const { t } = useTranslator();
   const { promptId, request, extensionId, extensionLabel } = prompt;
   const isConfirm = request.kind === 'confirm';

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
-import type { ExtensionPrompt } from '#shared/ipc';
+import type { ExtensionUiPrompt } from '#shared/ipc';
 import { receivePrompt, useExtensionNews } from './extensions.ts';
 
-const ask = (promptId: string): ExtensionPrompt => ({
+const ask = (promptId: string): ExtensionUiPrompt => ({
   promptId,
   sessionId: 's',
   extensionId: 'e',

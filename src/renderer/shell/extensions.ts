@@ -1,12 +1,12 @@
 import { create } from 'zustand';
 import { api } from '#renderer/foundation';
-import type { ExtensionPrompt, ExtensionStatus } from '#shared/ipc';
+import type { ExtensionStatusEvent, ExtensionUiPrompt } from '#shared/ipc';
 
 interface ExtensionNews {
   /** Questions in the order in which they came, of all sessions. */
-  prompts: readonly ExtensionPrompt[];
+  prompts: readonly ExtensionUiPrompt[];
   /** What extensions say about sessions at the moment. */
-  statuses: readonly ExtensionStatus[];
+  statuses: readonly ExtensionStatusEvent[];
 }
 
 /** What the agent's extensions ask and tell the user. */
@@ -19,7 +19,7 @@ function removePrompt(promptId: string): void {
 }
 
 /** A prompt that comes twice, as it does for a page that was loaded anew, is asked once. */
-export function receivePrompt(prompt: ExtensionPrompt): void {
+export function receivePrompt(prompt: ExtensionUiPrompt): void {
   const { prompts } = useExtensionNews.getState();
   if (prompt.cancelled) removePrompt(prompt.promptId);
   else if (!prompts.some(({ promptId }) => promptId === prompt.promptId)) {
@@ -28,8 +28,8 @@ export function receivePrompt(prompt: ExtensionPrompt): void {
 }
 
 /** A new text takes the place of the old one, and an empty one removes it. */
-export function receiveStatus(status: ExtensionStatus): void {
-  const isSame = (other: ExtensionStatus) =>
+export function receiveStatus(status: ExtensionStatusEvent): void {
+  const isSame = (other: ExtensionStatusEvent) =>
     other.sessionId === status.sessionId &&
     other.extensionId === status.extensionId &&
     other.key === status.key;
@@ -41,7 +41,7 @@ export function receiveStatus(status: ExtensionStatus): void {
 }
 
 /** Without a value, the question is dismissed. The main process ends one that can't be answered. */
-export function answerPrompt({ promptId }: ExtensionPrompt, value?: string | boolean): void {
+export function answerPrompt({ promptId }: ExtensionUiPrompt, value?: string | boolean): void {
   removePrompt(promptId);
   api.respondExtensionPrompt({ promptId, value }).catch(() => {});
 }

@@ -2,26 +2,39 @@ import { realpathSync } from 'node:fs';
 import { probedLoginPath } from './environment.ts';
 import { type Computer, Programs } from './programs.ts';
 
-/** npm, as a script that Node.js runs without a command shell. */
-export interface Npm {
-  node: string;
-  script: string;
+/** How npm is started, without a command shell. */
+export interface NpmTool {
+  command: string;
+  /** Stand before those of npm itself. */
+  args: string[];
+  /** The folder of the command comes first: its Node.js lies there. */
+  env: { PATH: string };
 }
 
 /**
- * Finds the user's npm, or what belongs to the one that they have chosen. Nothing where there is none,
- * or no Node.js beside it.
+ * Finds the user's npm, or what belongs to the one that they have chosen. Nothing where there is none.
  */
-export async function findNpm(chosen?: string, computer?: Computer): Promise<Npm | undefined> {
-  const PATH = await probedLoginPath();
-  const programs = new Programs(computer ?? { env: { ...process.env, ...(PATH && { PATH }) } });
+export async function findNpm(chosen?: string, computer?: Computer): Promise<NpmTool | undefined> {
+  const login = await probedLoginPath();
+  const programs = new Programs(
+    computer ?? { env: { ...process.env, ...(login && { PATH: login }) } },
+  );
+  const { dirname, delimiter } = programs.rules;
+  const toolFor = (command: string, args: string[]): NpmTool => {
+    const folders = [dirname(command), programs.hostValue('PATH')].filter(Boolean);
+    return { command, args, env: { PATH: folders.join(delimiter) } };
+  };
+
   const npm = chosen ?? programs.lookOnPath('npm');
+  const target = npm && programs.isFile(npm) ? realpathSync(npm) : '';
   const node =
     (npm && programs.siblingTool(npm, 'node')) ??
     (chosen ? undefined : programs.discoverNodeExecutable());
-  if (!node) return undefined;
-  // On systems where "npm" is no shell script, it is a link to the script itself.
-  const target = npm && programs.isFile(npm) ? realpathSync(npm) : '';
-  const script = target.endsWith('.js') ? target : programs.npmCliFromNode(node, 'npm');
-  return script ? { node, script } : undefined;
+  if (node) {
+    // On systems where "npm" is no shell script, it is a link to the script itself.
+    const script = target.endsWith('.js') ? target : programs.npmCliFromNode(node, 'npm');
+    if (script) return toolFor(node, [script]);
+  }
+  // That of a version manager is a program of its own, which looks for the right Node.js itself.
+  return npm && target && !programs.isWindows ? toolFor(npm, []) : undefined;
 }

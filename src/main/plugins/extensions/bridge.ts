@@ -38,33 +38,40 @@ export interface AgentExtensionBridge {
   statusForPlugin(extensionIds: readonly string[]): ExtensionPluginStatus;
 }
 
-export interface AgentExtensionOptions {
+export interface AgentExtensionBridgeOptions {
   contributions: Pick<Contributions, 'find'>;
   events: Pick<MainEvents, 'plugins' | 'sessions'>;
   logger: Pick<Logger, 'app'>;
   sendToRenderer: SendToRenderer;
   /** Without a window, nobody can be asked. */
-  hasWindow(): boolean;
-  promptLimitMs?: number;
+  hasRenderer(): boolean;
+  promptTimeoutMs?: number;
 }
 
-interface SessionNews {
+interface ExtensionSessionState {
   commands: ExtensionCommand[];
   diagnostics: ExtensionDiagnostic[];
   reports: ExtensionLoadReport[];
 }
 
-const PROMPT_LIMIT_MS = 5 * 60 * 1000;
+const TRUSTED_EXTENSION_PROMPT_TIMEOUT_MS = 5 * 60 * 1000;
 
-export function createAgentExtensions(options: AgentExtensionOptions): AgentExtensionBridge {
-  const { contributions, events, logger, sendToRenderer, hasWindow } = options;
-  const sessions = new Map<string, SessionNews>();
+export function createAgentExtensionBridge(
+  options: AgentExtensionBridgeOptions,
+): AgentExtensionBridge {
+  const { contributions, events, logger, sendToRenderer, hasRenderer } = options;
+  const sessions = new Map<string, ExtensionSessionState>();
   const prompts = createPrompts({
-    limitMs: options.promptLimitMs ?? PROMPT_LIMIT_MS,
-    show: (prompt) => sendToRenderer('extensionsUiPrompt', prompt),
+    limitMs: options.promptTimeoutMs ?? TRUSTED_EXTENSION_PROMPT_TIMEOUT_MS,
+    show(prompt) {
+      const { promptId, sessionId, extensionId, request, cancelled } = prompt;
+      const data = { promptId, kind: request.kind, extensionId, ...(cancelled && { cancelled }) };
+      logger.app('plugin', 'info', 'extension prompt', { sessionId, data });
+      sendToRenderer('extensionsUiPrompt', prompt);
+    },
   });
 
-  function publish(sessionId: string, news: Partial<SessionNews>): void {
+  function publish(sessionId: string, news: Partial<ExtensionSessionState>): void {
     const known = sessions.get(sessionId) ?? { commands: [], diagnostics: [], reports: [] };
     sessions.set(sessionId, { ...known, ...news });
     events.plugins.emit({ reason: 'agentExtensions' });
@@ -72,8 +79,8 @@ export function createAgentExtensions(options: AgentExtensionOptions): AgentExte
 
   events.sessions.event(({ reason, sessionId }) => {
     if (reason !== 'delete' || !sessionId) return;
-    prompts.cancelSession(sessionId);
-    sessions.delete(sessionId);
+    prompts.cancelPrompts(sessionId);
+    if (sessions.delete(sessionId)) events.plugins.emit({ reason: 'agentExtensions' });
   });
 
   return {
@@ -106,15 +113,14 @@ export function createAgentExtensions(options: AgentExtensionOptions): AgentExte
           return { kind };
         }
       }
-      if (!hasWindow()) {
+      if (!hasRenderer()) {
         const message = 'interactive extension prompts need the desktop window';
         throw new CodedError('UNSUPPORTED', message);
       }
-      logger.app('plugin', 'info', 'extension prompt', { sessionId, data: { kind, extensionId } });
       return prompts.ask(asker, request, typeof requestId === 'string' ? requestId : undefined);
     },
-    respond: prompts.answer,
-    cancelPrompts: prompts.cancelSession,
+    respond: prompts.respond,
+    cancelPrompts: prompts.cancelPrompts,
     showPrompts: prompts.showAgain,
 
     allCommands() {

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createContributions } from '#main/contributions';
 import { createMainEvents } from '#main/core';
-import type { ExtensionPrompt } from '#shared/ipc';
-import { createAgentExtensions } from './bridge.ts';
+import type { ExtensionUiPrompt } from '#shared/ipc';
+import { createAgentExtensionBridge } from './bridge.ts';
 
 const LIMIT_MS = 300_000;
 
@@ -10,12 +10,12 @@ function setUp({ hasWindow = true } = {}) {
   const told: { key: string; payload: unknown }[] = [];
   const contributions = createContributions();
   const events = createMainEvents();
-  const bridge = createAgentExtensions({
+  const bridge = createAgentExtensionBridge({
     contributions,
     events,
     logger: { app() {} },
     sendToRenderer: (key, payload) => void told.push({ key, payload }),
-    hasWindow: () => hasWindow,
+    hasRenderer: () => hasWindow,
   });
   const ask = (request: object, requestId?: string, sessionId = 's') =>
     bridge.requestUi({
@@ -27,7 +27,7 @@ function setUp({ hasWindow = true } = {}) {
     });
   const shown = () => {
     const prompts = told.filter(({ key }) => key === 'extensionsUiPrompt');
-    return prompts.map(({ payload }) => payload as ExtensionPrompt);
+    return prompts.map(({ payload }) => payload as ExtensionUiPrompt);
   };
   return { bridge, contributions, events, told, ask, shown };
 }

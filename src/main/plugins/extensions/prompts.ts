@@ -1,28 +1,28 @@
 import { randomUUID } from 'node:crypto';
 import { createInOrder } from '#main/core';
 import { CodedError } from '#shared/errors';
-import type { ExtensionPrompt } from '#shared/ipc';
+import type { ExtensionUiPrompt } from '#shared/ipc';
 import type { ExtensionUiResponse } from '#shared/sidecar';
 
 /** The answer to a dismissed question. A confirmation then counts as refused. */
-const dismissed = (kind: string): ExtensionUiResponse => ({
+const dismissedResponse = (kind: string): ExtensionUiResponse => ({
   kind,
   cancelled: true,
   ...(kind === 'confirm' && { value: false }),
 });
 
-function answerOf(kind: string, value: unknown): ExtensionUiResponse {
+function responseFor(kind: string, value: unknown): ExtensionUiResponse {
   if (kind === 'confirm') return { kind, value: value === true };
   return { kind, ...(typeof value === 'string' && { value }) };
 }
 
 /** The extension that asks, and the session that it does so in. */
-export type Asker = Pick<ExtensionPrompt, 'sessionId' | 'extensionId' | 'extensionLabel'>;
-type Request = ExtensionPrompt['request'];
+export type Asker = Pick<ExtensionUiPrompt, 'sessionId' | 'extensionId' | 'extensionLabel'>;
+type Request = ExtensionUiPrompt['request'];
 
 export interface PromptOptions {
   /** Shows a question, or takes it away again. */
-  show(prompt: ExtensionPrompt): void;
+  show(prompt: ExtensionUiPrompt): void;
   /** Counted from when the question is shown. */
   limitMs: number;
 }
@@ -31,19 +31,19 @@ export interface PromptOptions {
 export function createPrompts({ show, limitMs }: PromptOptions) {
   const inOrder = createInOrder<string>();
   const asked = new Map<string, { sessionId: string; end: AbortController }>();
-  const shown = new Map<string, { prompt: ExtensionPrompt; settle(value?: unknown): void }>();
+  const shown = new Map<string, { prompt: ExtensionUiPrompt; settle(value?: unknown): void }>();
 
   const keyOf = ({ sessionId, extensionId }: Asker, requestId: string) =>
     JSON.stringify([sessionId, extensionId, requestId]);
 
-  function present(
+  function showPrompt(
     asker: Asker,
     request: Request,
     signal: AbortSignal,
   ): Promise<ExtensionUiResponse> {
     const { kind } = request;
-    if (signal.aborted) return Promise.resolve(dismissed(kind));
-    const prompt: ExtensionPrompt = { ...asker, request, promptId: randomUUID() };
+    if (signal.aborted) return Promise.resolve(dismissedResponse(kind));
+    const prompt: ExtensionUiPrompt = { ...asker, request, promptId: randomUUID() };
     return new Promise((resolve) => {
       const finish = (answer: ExtensionUiResponse) => {
         if (!shown.delete(prompt.promptId)) return;
@@ -52,9 +52,9 @@ export function createPrompts({ show, limitMs }: PromptOptions) {
         show({ ...prompt, cancelled: true });
         resolve(answer);
       };
-      const dismiss = () => finish(dismissed(kind));
+      const dismiss = () => finish(dismissedResponse(kind));
       const timer = setTimeout(dismiss, limitMs).unref();
-      const settle = (value: unknown) => finish(answerOf(kind, value));
+      const settle = (value: unknown) => finish(responseFor(kind, value));
       signal.addEventListener('abort', dismiss, { once: true });
       shown.set(prompt.promptId, { prompt, settle });
       show(prompt);
@@ -77,9 +77,9 @@ export function createPrompts({ show, limitMs }: PromptOptions) {
       asked.set(key, { sessionId, end });
       // A withdrawn question does not wait for those before it.
       const withdrawn = new Promise<ExtensionUiResponse>((resolve) =>
-        end.signal.addEventListener('abort', () => resolve(dismissed(request.kind))),
+        end.signal.addEventListener('abort', () => resolve(dismissedResponse(request.kind))),
       );
-      const answer = inOrder(sessionId, () => present(asker, request, end.signal));
+      const answer = inOrder(sessionId, () => showPrompt(asker, request, end.signal));
       try {
         return await Promise.race([answer, withdrawn]);
       } finally {
@@ -91,14 +91,14 @@ export function createPrompts({ show, limitMs }: PromptOptions) {
       asked.get(keyOf(asker, requestId))?.end.abort();
     },
 
-    cancelSession(sessionId: string): void {
+    cancelPrompts(sessionId: string): void {
       for (const question of [...asked.values()]) {
         if (question.sessionId === sessionId) question.end.abort();
       }
     },
 
     /** False when nobody waits for the answer any more. */
-    answer(promptId: string, value: unknown): boolean {
+    respond(promptId: string, value: unknown): boolean {
       const open = shown.get(promptId);
       open?.settle(value);
       return open !== undefined;

@@ -4,20 +4,21 @@ import { CodedError } from '#shared/errors';
 
 export const refuse = (message: string) => new CodedError('INVALID_ARGUMENT', message);
 
-const SECRET_FOLDERS = ['.git', '.ssh', '.aws', '.gnupg', '.kube', '.docker'];
-const SECRET_FILES =
+const IMPORT_SENSITIVE_DIRECTORY_NAMES = ['.git', '.ssh', '.aws', '.gnupg', '.kube', '.docker'];
+const IMPORT_SENSITIVE_FILE_NAMES =
   /^(?:\.npmrc|\.netrc|\.pypirc|\.git-credentials|\.env.*|id_rsa.*|.*\.(?:pem|p12|pfx|keystore))$/;
 
 /** Whether a path within a package may lead to keys of the user, or of whoever wrote the package. */
-export function mayHoldSecrets(path: string): boolean {
+export function isSensitiveImportedPath(path: string): boolean {
   const names = path.toLowerCase().split(/[\\/]/);
   return (
-    names.some((name) => SECRET_FOLDERS.includes(name)) || SECRET_FILES.test(names.at(-1) ?? '')
+    names.some((name) => IMPORT_SENSITIVE_DIRECTORY_NAMES.includes(name)) ||
+    IMPORT_SENSITIVE_FILE_NAMES.test(names.at(-1) ?? '')
   );
 }
 
 /** Fails for what lies outside of the package, among its dependencies, or behind a link. */
-export async function assertInPackage(folder: string, path: string): Promise<void> {
+export async function assertImportedPackagePath(folder: string, path: string): Promise<void> {
   const way = relative(folder, path);
   const names = way.split(sep).filter(Boolean);
   if (isAbsolute(way) || names.includes('..') || names.includes('node_modules')) {

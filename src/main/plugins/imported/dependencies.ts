@@ -1,118 +1,107 @@
-import { randomUUID } from 'node:crypto';
-import { readFile, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { delimiter, dirname, join } from 'node:path';
-import process from 'node:process';
-import { minimalChildEnv, runProgram } from '#main/core';
-import type { Npm } from '#main/mcp';
+import { readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { runProgram } from '#main/core';
+import type { NpmTool } from '#main/mcp';
 import { withRegistryOnlyProxy } from '#main/network';
 import { messageOf } from '#shared/errors';
-import type { ImportedDependencies } from '#shared/ipc';
-import { cutText, record } from '#shared/values';
+import type { DependencyInstallResult } from '#shared/ipc';
+import { type JsonRecord, record } from '#shared/values';
 import {
   checkDependencies,
-  cleanLockfiles,
   hasDependencies,
-  REGISTRY,
+  NPM_LOCKFILE_NAMES,
+  sanitizeDependencyLockfiles,
 } from './dependency-rules.ts';
+import { dependencyErrorTail, npmEnvironment } from './npm.ts';
 
-/** For all that an installation does. */
-const LIMIT_MS = 120_000;
-const MAX_OUTPUT = 64 * 1024;
-const MAX_REASON = 200;
-
-/** Behind a company's proxy, nothing can be fetched without the certificates that the system trusts. */
-const CERTIFICATES = ['NODE_EXTRA_CA_CERTS', 'SSL_CERT_FILE', 'SSL_CERT_DIR'];
-
-/** Of the user's own settings, keys and programs, npm sees nothing. */
-function npmEnvironment({ node }: Npm, folder: string, proxyUrl: string): NodeJS.ProcessEnv {
-  const nowhere = join(tmpdir(), `wexa-desktop-npm-${randomUUID()}`);
-  const env = minimalChildEnv();
-  const certificates = CERTIFICATES.flatMap((name) => {
-    const value = process.env[name];
-    return value ? [[name, value]] : [];
-  });
-  const settings = {
-    userconfig: `${nowhere}.user`,
-    globalconfig: `${nowhere}.global`,
-    git: `${nowhere}.git`,
-    registry: REGISTRY,
-    proxy: proxyUrl,
-    https_proxy: proxyUrl,
-    noproxy: '',
-    cache: join(folder, '.npm-cache'),
-    ignore_scripts: 'true',
-    audit: 'false',
-    fund: 'false',
-    update_notifier: 'false',
-  };
-  return {
-    ...env,
-    ...Object.fromEntries(certificates),
-    NODE_USE_SYSTEM_CA: '1',
-    PATH: [dirname(node), env.PATH].filter(Boolean).join(delimiter),
-    ...Object.fromEntries(
-      Object.entries(settings).map(([name, value]) => [`npm_config_${name}`, value]),
-    ),
-  };
-}
+const NPM_INSTALL_TIMEOUT_MS = 120_000;
 
 const OPTIONS = ['--omit=dev', '--legacy-peer-deps', '--no-audit', '--no-fund', '--ignore-scripts'];
 
 export interface DependencyOptions {
-  /** Asks the user where there is none. */
-  findNpm(): Promise<Npm | undefined>;
-  limitMs?: number;
+  /** Asks the user where there is none. Fails when they have none either. */
+  findNpm(): Promise<NpmTool>;
+  /** For all that npm does. */
+  timeoutMs?: number;
+}
+
+function readManifest(text: string): JsonRecord {
+  let parsed: unknown;
+  try {
+    parsed = JSON.parse(text);
+  } catch (error) {
+    throw new Error(`package.json is not valid JSON: ${messageOf(error)}`);
+  }
+  const manifest = record(parsed);
+  if (!manifest) throw new Error('package.json is not a JSON object');
+  return manifest;
+}
+
+async function runNpm(npm: NpmTool, folder: string, timeoutMs: number): Promise<void> {
+  const end = performance.now() + timeoutMs;
+  await withRegistryOnlyProxy(async (proxyUrl) => {
+    const run = async (step: string, args: string[]) => {
+      const { code, stderr, isCut, failure } = await runProgram(npm.command, {
+        args: [...npm.args, ...args, ...OPTIONS],
+        cwd: folder,
+        env: npmEnvironment(npm, folder, proxyUrl),
+        // Nobody reads what it says when all is well, however much it is.
+        maxBytes: Number.POSITIVE_INFINITY,
+        onOutput() {},
+        timeoutMs: Math.max(1, end - performance.now()),
+      });
+      if (isCut) {
+        throw new Error(`npm dependency install exceeded ${timeoutMs}ms and was terminated`);
+      }
+      if (code === 0) return;
+      throw new Error(`npm dependency ${step} exited ${code}: ${failure ?? stderr.trim()}`);
+    };
+    await run('resolution', ['install', '--package-lock-only']);
+    if ((await sanitizeDependencyLockfiles(folder)).removedUnsafe) {
+      throw new Error('npm dependency resolution produced a non-registry lockfile source');
+    }
+    await run('install', ['ci']);
+  });
+}
+
+/** Leaves the folder as it was, so that somebody can install the rest by hand. Never fails. */
+async function cleanupFailedDependencyInstall(
+  folder: string,
+  snapshots: ReadonlyMap<string, string>,
+): Promise<void> {
+  await rm(join(folder, 'node_modules'), { recursive: true, force: true }).catch(() => {});
+  for (const name of NPM_LOCKFILE_NAMES) {
+    const path = join(folder, name);
+    const text = snapshots.get(name);
+    await (text === undefined ? rm(path, { force: true }) : writeFile(path, text)).catch(() => {});
+  }
 }
 
 /**
  * Installs what an imported plugin depends on into its folder: from the public registry alone, and
  * without running anything of it. Never fails; the plugin is there without them, too.
  */
-export async function installDependencies(
+export async function installExtensionDependencies(
   folder: string,
-  { findNpm, limitMs = LIMIT_MS }: DependencyOptions,
-): Promise<ImportedDependencies> {
+  { findNpm, timeoutMs = NPM_INSTALL_TIMEOUT_MS }: DependencyOptions,
+): Promise<DependencyInstallResult> {
   const text = await readFile(join(folder, 'package.json'), 'utf8').catch(() => undefined);
-  if (text === undefined) return { state: 'none' };
-  const cache = join(folder, '.npm-cache');
+  if (text === undefined) return { state: 'skipped' };
   try {
-    const manifest = record(JSON.parse(text));
-    if (!manifest) throw new Error('package.json is not a JSON object');
+    const manifest = readManifest(text);
     checkDependencies(manifest);
-    if (!hasDependencies(manifest)) return { state: 'none' };
-    await cleanLockfiles(folder);
-    const npm = await findNpm();
-    if (!npm)
-      throw new Error('npm is not available; install Node.js before importing dependencies');
-
-    const end = performance.now() + limitMs;
-    await withRegistryOnlyProxy(async (proxyUrl) => {
-      const run = async (step: string, args: string[]) => {
-        const { code, stderr, isCut, failure } = await runProgram(npm.node, {
-          args: [npm.script, ...args, ...OPTIONS],
-          cwd: folder,
-          env: npmEnvironment(npm, folder, proxyUrl),
-          maxBytes: MAX_OUTPUT,
-          timeoutMs: Math.max(1, end - performance.now()),
-        });
-        if (isCut) throw new Error(`npm dependency ${step} exceeded ${limitMs} ms`);
-        if (code === 0) return;
-        throw new Error(`npm dependency ${step} exited ${code}: ${failure ?? stderr.trim()}`);
-      };
-      await run('resolution', ['install', '--package-lock-only']);
-      if (!(await cleanLockfiles(folder))) {
-        throw new Error('npm dependency resolution produced a non-registry lockfile source');
-      }
-      await run('install', ['ci']);
-    });
+    const { snapshots } = await sanitizeDependencyLockfiles(folder);
+    if (!hasDependencies(manifest)) return { state: 'skipped' };
+    try {
+      await runNpm(await findNpm(), folder, timeoutMs);
+    } catch (error) {
+      await cleanupFailedDependencyInstall(folder, snapshots);
+      throw error;
+    } finally {
+      await rm(join(folder, '.npm-cache'), { recursive: true, force: true }).catch(() => {});
+    }
     return { state: 'installed' };
   } catch (error) {
-    await rm(join(folder, 'node_modules'), { recursive: true, force: true }).catch(() => {});
-    const message = messageOf(error);
-    const tail = cutText(message, MAX_REASON, 'end');
-    return { state: 'failed', error: tail === message ? message : `…${tail}` };
-  } finally {
-    await rm(cache, { recursive: true, force: true }).catch(() => {});
+    return { state: 'failed', error: dependencyErrorTail(messageOf(error)) };
   }
 }

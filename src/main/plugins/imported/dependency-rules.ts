@@ -2,18 +2,30 @@ import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type JsonRecord, record } from '#shared/values';
 
-export const REGISTRY = 'https://registry.npmjs.org/';
+export const PUBLIC_NPM_REGISTRY = 'https://registry.npmjs.org/';
 
-const KINDS = ['dependencies', 'optionalDependencies', 'devDependencies', 'peerDependencies'];
+export const NPM_LOCKFILE_NAMES = ['package-lock.json', 'npm-shrinkwrap.json'];
+
+const LOCKFILE_DEPENDENCY_FIELDS = [
+  'dependencies',
+  'optionalDependencies',
+  'devDependencies',
+  'peerDependencies',
+];
 
 /** A version, a range or a tag: nothing that leads to Git, to an address or to a folder. */
-const isRegistryVersion = (value: unknown): boolean =>
+const isRegistryDependencySpec = (value: unknown): boolean =>
   typeof value === 'string' && value.trim() !== '' && !/[\\/:]/.test(value);
+
+const notInstallable = (what: string, version: unknown) =>
+  new Error(
+    `${what} uses a non-registry spec (${version}); only registry versions are installable`,
+  );
 
 function checkOverrides(value: unknown, path: string): void {
   if (typeof value === 'string') {
-    if (value.startsWith('$') || isRegistryVersion(value)) return;
-    throw new Error(`override ${path} uses a non-registry spec (${value})`);
+    if (value.startsWith('$') || isRegistryDependencySpec(value)) return;
+    throw notInstallable(`override ${path}`, value);
   }
   const overrides = record(value);
   if (!overrides) throw new Error(`override ${path} must be a JSON object or registry version`);
@@ -22,15 +34,13 @@ function checkOverrides(value: unknown, path: string): void {
 
 /** Fails for dependencies from anywhere but the public registry. */
 export function checkDependencies(manifest: JsonRecord): void {
-  for (const kind of KINDS) {
+  for (const kind of LOCKFILE_DEPENDENCY_FIELDS) {
     if (manifest[kind] === undefined) continue;
     const versions = record(manifest[kind]);
     if (!versions) throw new Error(`${kind} must be a JSON object`);
     for (const [name, version] of Object.entries(versions)) {
-      if (isRegistryVersion(version)) continue;
-      throw new Error(
-        `dependency ${name} in ${kind} uses a non-registry spec (${version}); only registry versions are installable`,
-      );
+      if (isRegistryDependencySpec(version)) continue;
+      throw notInstallable(`dependency ${name} in ${kind}`, version);
     }
   }
   if (manifest.overrides !== undefined) checkOverrides(manifest.overrides, 'overrides');
@@ -41,43 +51,56 @@ export const hasDependencies = (manifest: JsonRecord): boolean =>
     (versions) => Object.keys(record(versions) ?? {}).length > 0,
   );
 
-const isPackagePath = (path: string) =>
-  path === '' || (/^node_modules\/[^\\]+$/.test(path) && !path.split('/').some(isNoName));
-const isNoName = (name: string) => name === '' || name === '..';
+/** Whether a lockfile has a package elsewhere than in the folder for packages. */
+const unsafeLockfilePackagePath = (path: string) =>
+  path !== '' &&
+  (!path.startsWith('node_modules/') ||
+    path.includes('\\') ||
+    path.split('/').some((name) => name === '' || name === '..'));
 
-function isSafe(value: unknown): boolean {
-  if (Array.isArray(value)) return value.every(isSafe);
-  const fields = record(value);
-  if (!fields) return true;
-  return Object.entries(fields).every(([name, inner]) => {
-    if (name === 'packages' && !Object.keys(record(inner) ?? {}).every(isPackagePath)) return false;
-    if (name === 'resolved' && inner !== '') return String(inner).startsWith(REGISTRY);
-    if (name === 'link') return inner !== true;
+/** Whether a lockfile, or a part of one, leads anywhere but to the public registry. */
+function lockfileHasUnsafeSource(value: unknown): boolean {
+  if (Array.isArray(value)) return value.some(lockfileHasUnsafeSource);
+  return Object.entries(record(value) ?? {}).some(([name, inner]) => {
+    if (name === 'resolved') return inner !== '' && !String(inner).startsWith(PUBLIC_NPM_REGISTRY);
+    if (name === 'link') return inner === true;
     if (typeof inner === 'string' && ['version', 'from'].includes(name)) {
-      return inner === '' || isRegistryVersion(inner);
+      return inner !== '' && !isRegistryDependencySpec(inner);
     }
-    if (KINDS.includes(name)) {
-      const versions = Object.values(record(inner) ?? {});
-      if (!versions.every((one) => typeof one !== 'string' || isRegistryVersion(one))) return false;
-    }
-    return isSafe(inner);
+    const entries = Object.entries(record(inner) ?? {});
+    const isUnsafe =
+      name === 'packages'
+        ? entries.some(([path]) => unsafeLockfilePackagePath(path))
+        : LOCKFILE_DEPENDENCY_FIELDS.includes(name) &&
+          entries.some(([, one]) => typeof one === 'string' && !isRegistryDependencySpec(one));
+    return isUnsafe || lockfileHasUnsafeSource(inner);
   });
 }
 
-/** Removes lockfiles that lead anywhere but to the public registry; false when there were some. */
-export async function cleanLockfiles(folder: string): Promise<boolean> {
-  let isClean = true;
-  for (const name of ['package-lock.json', 'npm-shrinkwrap.json']) {
+function isUsable(lockfile: string): boolean {
+  try {
+    return !lockfileHasUnsafeSource(JSON.parse(lockfile));
+  } catch {
+    // Nor can npm do anything with it.
+    return false;
+  }
+}
+
+/** Removes lockfiles that lead anywhere but to the public registry, and answers the others. */
+export async function sanitizeDependencyLockfiles(
+  folder: string,
+): Promise<{ snapshots: Map<string, string>; removedUnsafe: boolean }> {
+  const snapshots = new Map<string, string>();
+  let removedUnsafe = false;
+  for (const name of NPM_LOCKFILE_NAMES) {
     const path = join(folder, name);
     const text = await readFile(path, 'utf8').catch(() => undefined);
     if (text === undefined) continue;
-    try {
-      if (isSafe(JSON.parse(text))) continue;
-    } catch {
-      // Nor can npm do anything with it.
+    if (isUsable(text)) snapshots.set(name, text);
+    else {
+      await rm(path);
+      removedUnsafe = true;
     }
-    await rm(path);
-    isClean = false;
   }
-  return isClean;
+  return { snapshots, removedUnsafe };
 }

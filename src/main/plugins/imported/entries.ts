@@ -26,7 +26,7 @@ export async function readPackage(folder: string): Promise<PackageFacts> {
 }
 
 /** The modules that a package declares, as far as they are there, or else its index. */
-async function packageEntries(folder: string): Promise<string[]> {
+async function resolveExtensionEntries(folder: string): Promise<string[]> {
   const { extensions } = (await readPackage(folder)).wexa;
   const declared = (Array.isArray(extensions) ? extensions : [])
     .filter((path) => typeof path === 'string' && path)
@@ -41,17 +41,17 @@ async function packageEntries(folder: string): Promise<string[]> {
  * The modules of agent extensions behind a path that the user has picked: the file itself, those of
  * a package, or those of a folder with files and packages.
  */
-export async function findExtensionEntries(path: string): Promise<string[]> {
+export async function discoverManualPath(path: string): Promise<string[]> {
   const entry = await stat(path).catch(() => undefined);
   if (!entry?.isDirectory()) return entry && isExtensionFile(basename(path)) ? [path] : [];
-  const own = await packageEntries(path);
+  const own = await resolveExtensionEntries(path);
   if (own.length > 0) return own;
   const found: string[] = [];
   for (const name of (await readdir(path)).sort((one, other) => one.localeCompare(other))) {
     if (name === 'node_modules' || name.startsWith('.')) continue;
     const inner = join(path, name);
     const isFolder = (await stat(inner).catch(() => undefined))?.isDirectory();
-    if (isFolder) found.push(...(await packageEntries(inner)));
+    if (isFolder) found.push(...(await resolveExtensionEntries(inner)));
     else if (isFolder === false && isExtensionFile(name)) found.push(inner);
   }
   return found;

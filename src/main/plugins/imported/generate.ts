@@ -3,17 +3,22 @@ import { cp, lstat, mkdir, readFile, realpath, rm, stat, writeFile } from 'node:
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { pathIsWithin } from '#main/core';
 import type { PluginManifest } from '#shared/plugins';
-import { assertInPackage, mayHoldSecrets, refuse } from './contained.ts';
-import { findExtensionEntries, readPackage } from './entries.ts';
-import { findPackageSkills } from './skills.ts';
-import { WRAPPER } from './wrapper.ts';
+import { assertImportedPackagePath, isSensitiveImportedPath, refuse } from './contained.ts';
+import { NPM_LOCKFILE_NAMES } from './dependency-rules.ts';
+import { discoverManualPath, readPackage } from './entries.ts';
+import { discoverImportedPackageSkills } from './skills.ts';
+import {
+  IMPORTED_PLUGIN_ID_PREFIX,
+  IMPORTED_PLUGIN_MAIN,
+  IMPORTED_PLUGIN_WRAPPER_SOURCE,
+} from './wrapper.ts';
 
 /** A folder that was picked by mistake may hold a whole disk. */
 const MAX_FILES = 5000;
 const MAX_BYTES = 256 * 1024 * 1024;
 
 /** The name of a file or folder, as a plugin's id can have it. */
-function slugOf(path: string): string {
+function slugFor(path: string): string {
   const name = basename(path).replace(/\.[^.]*$/, '');
   const plain = name.toLowerCase().replace(/[^a-z0-9]+/g, '-');
   return plain.replace(/^-|-$/g, '') || 'extension';
@@ -32,9 +37,7 @@ async function makeFolder(root: string, slug: string): Promise<string> {
   }
 }
 
-/**
- * Copies a package without its dependencies and keys. Links are left out: they could lead anywhere.
- */
+/** Copies a package without its dependencies and keys. Fails for links: they could lead anywhere. */
 async function copyPackage(source: string, target: string): Promise<void> {
   let files = 0;
   let bytes = 0;
@@ -42,7 +45,7 @@ async function copyPackage(source: string, target: string): Promise<void> {
     recursive: true,
     async filter(path) {
       const way = relative(source, path);
-      if (way.split(sep).includes('node_modules') || mayHoldSecrets(way)) return false;
+      if (way.split(sep).includes('node_modules') || isSensitiveImportedPath(way)) return false;
       const entry = await lstat(path);
       if (entry.isSymbolicLink()) {
         throw refuse('imported packages cannot contain a symbolic link');
@@ -65,13 +68,13 @@ async function copyDependencyFiles(source: string, target: string): Promise<void
   const { workspaces: _, ...manifest } = (await readPackage(source)).manifest;
   if (Object.keys(manifest).length === 0) return;
   await writeFile(join(target, 'package.json'), json(manifest));
-  for (const name of ['package-lock.json', 'npm-shrinkwrap.json']) {
+  for (const name of NPM_LOCKFILE_NAMES) {
     const text = await readFile(join(source, name)).catch(() => undefined);
     if (text) await writeFile(join(target, name), text);
   }
 }
 
-export interface ImportedPlugin {
+export interface ImportedExtensionPlugin {
   id: string;
   path: string;
   /** Names where it came from. */
@@ -82,20 +85,23 @@ export interface ImportedPlugin {
  * Makes a plugin of the agent extensions and skills that the user has picked, in a folder of its own
  * below `root`. Fails when there are none, and leaves nothing behind then.
  */
-export async function generatePlugin(picked: string, root: string): Promise<ImportedPlugin> {
+export async function generateImportedExtensionPlugin(
+  picked: string,
+  root: string,
+): Promise<ImportedExtensionPlugin> {
   const source = await realpath(picked);
   const isFolder = (await stat(source)).isDirectory();
   const folder = isFolder ? source : dirname(source);
   const { skills, skillsOnly } = isFolder
-    ? await findPackageSkills(source)
+    ? await discoverImportedPackageSkills(source)
     : { skills: [], skillsOnly: false };
-  const entries = skillsOnly ? [] : await findExtensionEntries(source);
+  const entries = skillsOnly ? [] : await discoverManualPath(source);
   if (entries.length === 0 && skills.length === 0) {
     throw refuse('no extension entry found at that path');
   }
   for (const entry of entries) {
-    await assertInPackage(folder, entry);
-    if (mayHoldSecrets(relative(folder, entry))) {
+    await assertImportedPackagePath(folder, entry);
+    if (isSensitiveImportedPath(relative(folder, entry))) {
       throw refuse('imported packages cannot contain credential files');
     }
   }
@@ -107,9 +113,9 @@ export async function generatePlugin(picked: string, root: string): Promise<Impo
   if (isFolder && pathIsWithin(source, await realpath(root))) {
     throw refuse('import destination cannot be inside the selected package');
   }
-  const path = await makeFolder(root, slugOf(source));
+  const path = await makeFolder(root, slugFor(source));
   try {
-    const id = `imported.${basename(path)}`;
+    const id = `${IMPORTED_PLUGIN_ID_PREFIX}${basename(path)}`;
     if (isFolder) await copyPackage(source, join(path, 'src'));
     else await cp(source, join(path, 'src', basename(source)));
     const inCopy = (file: string) => `src/${relative(folder, file).split(sep).join('/')}`;
@@ -118,10 +124,10 @@ export async function generatePlugin(picked: string, root: string): Promise<Impo
     const manifest: PluginManifest = {
       schemaVersion: 1,
       id,
-      name: slugOf(source),
+      name: slugFor(source),
       version: '0.0.0',
       description,
-      main: 'main.cjs',
+      main: IMPORTED_PLUGIN_MAIN,
       permissions: [
         ...(entries.length > 0 ? ['agent.extension'] : []),
         ...(skills.length > 0 ? ['agent.prompt.inject'] : []),
@@ -134,7 +140,7 @@ export async function generatePlugin(picked: string, root: string): Promise<Impo
       },
     };
     await writeFile(join(path, 'manifest.json'), json(manifest));
-    await writeFile(join(path, 'main.cjs'), WRAPPER);
+    await writeFile(join(path, IMPORTED_PLUGIN_MAIN), IMPORTED_PLUGIN_WRAPPER_SOURCE);
     if (isFolder) await copyDependencyFiles(source, path);
     return { id, path, description };
   } catch (error) {

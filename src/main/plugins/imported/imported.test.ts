@@ -5,8 +5,8 @@ import { beforeEach, expect, it, onTestFinished } from 'vitest';
 import { validateManifest } from '#shared/plugins';
 import { writeIn } from '#test/write-in';
 import { readManifest } from '../process/folders.ts';
-import { installDependencies } from './dependencies.ts';
-import { generatePlugin } from './generate.ts';
+import { installExtensionDependencies } from './dependencies.ts';
+import { generateImportedExtensionPlugin } from './generate.ts';
 
 let home: string;
 beforeEach(() => {
@@ -14,7 +14,8 @@ beforeEach(() => {
   onTestFinished(() => rmSync(home, { recursive: true }));
 });
 
-const generate = (path: string) => generatePlugin(join(home, path), join(home, 'plugins'));
+const generate = (path: string) =>
+  generateImportedExtensionPlugin(join(home, path), join(home, 'plugins'));
 const filesIn = (path: string) =>
   readdirSync(path, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
@@ -111,11 +112,14 @@ const NPM = `
 const lock = (resolved: string) =>
   JSON.stringify({ packages: { '': {}, 'node_modules/a': { version: '1.0.0', resolved } } });
 
-async function install(manifest: object, { resolved = '', script = NPM, limitMs = 20_000 } = {}) {
+async function install(manifest: object, { resolved = '', script = NPM, timeoutMs = 20_000 } = {}) {
   writeIn(home, 'plugin/package.json', manifest);
   writeIn(home, 'npm.cjs', script.replaceAll('LOCK', JSON.stringify(lock(resolved))));
-  const npm = { node: process.execPath, script: join(home, 'npm.cjs') };
-  return installDependencies(join(home, 'plugin'), { findNpm: async () => npm, limitMs });
+  const npm = { command: process.execPath, args: [join(home, 'npm.cjs')], env: { PATH: '' } };
+  return installExtensionDependencies(join(home, 'plugin'), {
+    findNpm: async () => npm,
+    timeoutMs,
+  });
 }
 const isInstalled = () => existsSync(join(home, 'plugin/node_modules'));
 
@@ -159,12 +163,12 @@ it.each<[string, object, object, string | undefined]>([
   [
     'an npm that never ends',
     { dependencies: { a: '1' } },
-    { script: 'setInterval(() => {}, 1000)', limitMs: 300 },
-    'exceeded 300 ms',
+    { script: 'setInterval(() => {}, 1000)', timeoutMs: 300 },
+    'exceeded 300ms',
   ],
 ])('leaves the plugin without packages for %s', async (_, manifest, options, error) => {
   const answer = await install(manifest, options);
   if (error) expect(answer).toEqual({ state: 'failed', error: expect.stringContaining(error) });
-  else expect(answer).toEqual({ state: 'none' });
+  else expect(answer).toEqual({ state: 'skipped' });
   expect(isInstalled()).toBe(false);
 });

@@ -2,55 +2,68 @@ import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join } from 'node:path';
 import { dialogOwner, type MainWindowState, replaceFile } from '#main/core';
-import { findNpm, type Npm } from '#main/mcp';
+import type { NpmTool } from '#main/mcp';
 import type { Dialogs } from '#platform';
+import { messageOf } from '#shared/errors';
 import type { Texts } from '#shared/texts';
 import { record } from '#shared/values';
+import { prepareNpmExecutable } from './npm.ts';
 
 export interface NpmChoiceOptions {
   dataDir: string;
   dialogs: Pick<Dialogs, 'messageBox' | 'open'>;
   state: Pick<MainWindowState, 'mainWindow'>;
   texts(): Texts;
-  /** Without a path, looks where it usually is. */
-  find?: typeof findNpm;
+  prepare?: typeof prepareNpmExecutable;
 }
 
-/** Finds npm, and has the user choose one where there is none. The choice is remembered. */
+/**
+ * Finds npm, and has the user choose one where none runs. The choice is remembered. What comes of it
+ * fails when they leave it.
+ */
 export function createNpmChoice(options: NpmChoiceOptions) {
-  const { dataDir, dialogs, state, texts, find = findNpm } = options;
+  const { dataDir, dialogs, state, texts, prepare = prepareNpmExecutable } = options;
   const file = join(dataDir, 'npm-path.json');
 
-  async function remembered(): Promise<string | undefined> {
+  async function readNpmPath(): Promise<string | undefined> {
     const text = await readFile(file, 'utf8').catch(() => '{}');
     try {
       const path = record(JSON.parse(text))?.npmPath;
-      return typeof path === 'string' && isAbsolute(path) ? path : undefined;
+      return typeof path === 'string' && isAbsolute(path) && !path.includes('\0')
+        ? path
+        : undefined;
     } catch {
       return undefined;
     }
   }
 
-  return async (): Promise<Npm | undefined> => {
+  return async (): Promise<NpmTool> => {
     const { text } = texts();
-    const known = await remembered();
-    const found = (known && (await find(known))) || (await find());
-    if (found) return found;
+    const known = await readNpmPath();
+    let problem: unknown;
+    for (const path of known ? [known, undefined] : [undefined]) {
+      try {
+        return await prepare(path);
+      } catch (error) {
+        problem ??= error;
+      }
+    }
     for (let chosen = known; ; ) {
+      const body = text(chosen ? 'plugins.npmInvalidBody' : 'plugins.npmMissingBody');
       const title = text(chosen ? 'plugins.npmInvalidTitle' : 'plugins.npmMissingTitle');
       const button = await dialogs.messageBox(
         {
           type: 'warning',
           title,
           message: title,
-          detail: text(chosen ? 'plugins.npmInvalidBody' : 'plugins.npmMissingBody'),
+          detail: `${body}\n\n${messageOf(problem)}`,
           buttons: [text('common.cancel'), text('plugins.npmChoose')],
           defaultId: 1,
           cancelId: 0,
         },
         dialogOwner(state),
       );
-      if (button !== 1) return undefined;
+      if (button !== 1) throw problem;
       const { paths } = await dialogs.open(
         {
           title: text('plugins.npmPickerTitle'),
@@ -62,10 +75,16 @@ export function createNpmChoice(options: NpmChoiceOptions) {
         },
         dialogOwner(state),
       );
-      [chosen] = paths;
-      if (!chosen) return undefined;
-      const npm = await find(chosen);
-      if (!npm) continue;
+      const [path] = paths;
+      if (!path) throw problem;
+      chosen = path;
+      let npm: NpmTool;
+      try {
+        npm = await prepare(path);
+      } catch (error) {
+        problem = error;
+        continue;
+      }
       try {
         await replaceFile(file, JSON.stringify({ npmPath: chosen }), 0o600);
       } catch {

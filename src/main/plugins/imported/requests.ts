@@ -5,8 +5,8 @@ import { resolveLocale } from '#shared/locales';
 import { textsIn } from '#shared/translations';
 import type { InstalledPlugins } from '../installed/installed.ts';
 import { createPluginPicker, type PluginPickerOptions } from '../installed/reviews.ts';
-import { installDependencies } from './dependencies.ts';
-import { generatePlugin, type ImportedPlugin } from './generate.ts';
+import { installExtensionDependencies } from './dependencies.ts';
+import { generateImportedExtensionPlugin, type ImportedExtensionPlugin } from './generate.ts';
 import { createNpmChoice } from './npm-choice.ts';
 
 export interface ExtensionImportOptions extends PluginPickerOptions {
@@ -30,7 +30,7 @@ export function registerExtensionImportIpc(options: ExtensionImportOptions): voi
    * Switches off an earlier import from the same place, which would answer to the same commands. It
    * is not removed: the user may have worked on it.
    */
-  async function switchOffEarlier({ id, description }: ImportedPlugin): Promise<void> {
+  async function switchOffEarlier({ id, description }: ImportedExtensionPlugin): Promise<void> {
     for (const row of await installed.list()) {
       if (!row.enabled || row.id === id || row.description !== description) continue;
       await backends.host().call('plugins.disable', { id: row.id });
@@ -42,8 +42,11 @@ export function registerExtensionImportIpc(options: ExtensionImportOptions): voi
     const filters = [{ name: 'wexa extension', extensions: ['ts', 'js', 'mjs', 'mts'] }];
     const path = await pick('plugins.importExtension', { choose: 'file-or-folder', filters });
     if (!path) return { canceled: true } as const;
-    const plugin = await generatePlugin(path, join(dataDir, 'plugins', 'imported'));
-    const dependencies = await installDependencies(plugin.path, { findNpm });
+    const plugin = await generateImportedExtensionPlugin(
+      path,
+      join(dataDir, 'plugins', 'imported'),
+    );
+    const dependencies = await installExtensionDependencies(plugin.path, { findNpm });
     await installed.loadDev(plugin.path, 'importExtension');
     await switchOffEarlier(plugin);
     return { canceled: false, id: plugin.id, dependencies } as const;

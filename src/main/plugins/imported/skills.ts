@@ -2,14 +2,14 @@ import { existsSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join, posix, relative, resolve, sep, win32 } from 'node:path';
 import { fileExists } from '../packages/files.ts';
-import { assertInPackage, refuse } from './contained.ts';
+import { assertImportedPackagePath, refuse } from './contained.ts';
 import { readPackage } from './entries.ts';
 
 const MAX_SKILLS = 32;
 const MAX_FOLDERS = 256;
 const DOCUMENT = 'SKILL.md';
 
-export interface PackageSkills {
+export interface ImportedPackageSkills {
   /** Their documents below the package, with "/" between the names. */
   skills: string[];
   /** True when the package declares no extensions: its index is something else then. */
@@ -28,7 +28,9 @@ function requireRelative(path: unknown): string {
 }
 
 /** The skills that a package declares: documents, or folders with some. */
-export async function findPackageSkills(folder: string): Promise<PackageSkills> {
+export async function discoverImportedPackageSkills(
+  folder: string,
+): Promise<ImportedPackageSkills> {
   const { skills: declared, extensions } = (await readPackage(folder)).wexa;
   if (declared === undefined) return { skills: [], skillsOnly: false };
   if (!Array.isArray(declared) || declared.length > MAX_SKILLS) {
@@ -57,13 +59,13 @@ export async function findPackageSkills(folder: string): Promise<PackageSkills> 
     }
     const document = join(path, DOCUMENT);
     if (await fileExists(document)) {
-      await assertInPackage(folder, document);
+      await assertImportedPackagePath(folder, document);
       return add(document);
     }
     for (const name of (await readdir(path)).sort()) {
       if (name.startsWith('.') || name === 'node_modules') continue;
       const inner = join(path, name);
-      await assertInPackage(folder, inner);
+      await assertImportedPackagePath(folder, inner);
       if ((await stat(inner)).isDirectory()) await look(inner, false);
       else if (isDeclared && name.endsWith('.md')) add(inner);
     }
@@ -72,7 +74,7 @@ export async function findPackageSkills(folder: string): Promise<PackageSkills> 
   for (const entry of declared) {
     const path = resolve(folder, requireRelative(entry));
     if (!existsSync(path)) throw refuse(`wexa.skills path does not exist: ${entry}`);
-    await assertInPackage(folder, path);
+    await assertImportedPackagePath(folder, path);
     if ((await stat(path)).isDirectory()) await look(path, true);
     else if (path.endsWith('.md')) add(path);
     else throw refuse(`wexa.skills path must be a Markdown file or directory: ${entry}`);

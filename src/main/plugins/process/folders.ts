@@ -3,7 +3,7 @@ import { mkdir, realpath } from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
 import { type PluginManifest, validateManifest } from '#shared/plugins';
 import { withoutMark } from '#shared/values';
-import { renameOldWrapper } from '../imported/wrapper.ts';
+import { repairImportedExtensionWrapper } from '../imported/wrapper.ts';
 
 const MANIFEST = 'manifest.json';
 
@@ -18,7 +18,7 @@ export function readRawManifest(folder: string): unknown {
 }
 
 export function readManifest(folder: string): PluginManifest {
-  renameOldWrapper(folder);
+  repairImportedExtensionWrapper(folder);
   const checked = validateManifest(readRawManifest(folder));
   if (!checked.ok) throw new Error(`PLUGIN_INVALID: ${checked.error}`);
   return checked.manifest;

@@ -56,7 +56,7 @@ export interface PluginRequests {
   /** Counts at once: what the plugin adds comes and goes with the project. */
   pluginSetScope(change: { id: string; scope: ActivationScope }): { plugin: InstalledPluginRecord };
   /** Makes a plugin of an agent extension that the user picks. */
-  pluginImportExtension(): Picked<{ id: string; dependencies: ImportedDependencies }>;
+  pluginImportExtension(): Picked<{ id: string; dependencies: DependencyInstallResult }>;
 
   /** Shows the window of a plugin. */
   pluginOpenPanel(id: string): { ok: boolean };
@@ -122,13 +122,13 @@ type AnswerOf<Method extends keyof MarketMethods> = ReturnType<MarketMethods[Met
 type Picked<Answer> = { canceled: true } | ({ canceled: false } & Answer);
 
 /** The packages that an imported extension needs. It is there without them, too. */
-export interface ImportedDependencies {
-  state: 'none' | 'installed' | 'failed';
+export interface DependencyInstallResult {
+  state: 'installed' | 'skipped' | 'failed';
   error?: string;
 }
 
 /** A question that an agent extension asks the user. */
-export interface ExtensionPrompt {
+export interface ExtensionUiPrompt {
   promptId: string;
   sessionId: string;
   extensionId: string;
@@ -139,7 +139,7 @@ export interface ExtensionPrompt {
 }
 
 /** A short text below a session; an empty one takes away what stood there. */
-export interface ExtensionStatus {
+export interface ExtensionStatusEvent {
   sessionId: string;
   extensionId: string;
   key: string;
@@ -147,8 +147,8 @@ export interface ExtensionStatus {
 }
 
 export interface PluginPushes {
-  extensionsUiPrompt: ExtensionPrompt;
-  extensionsStatus: ExtensionStatus;
+  extensionsUiPrompt: ExtensionUiPrompt;
+  extensionsStatus: ExtensionStatusEvent;
   /** `reason` names what has happened: "hostRestart", "locale", "scaffold" … */
   pluginChanged: { reason: string; pluginId?: string };
   /** As host-core tells it, while it installs or updates one. */
