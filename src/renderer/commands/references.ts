@@ -12,7 +12,7 @@ export type ReferenceSegment =
   | { kind: 'text'; text: string }
   | { kind: 'target'; text: string; label: string; target: ReferenceTarget };
 
-const FILE_EXTENSIONS = new Set(
+const REFERENCE_FILE_EXTENSIONS = new Set(
   (
     'ts tsx js jsx mjs cjs json css scss less html htm md mdx txt rs py go rb sh zsh bash yml ' +
     'yaml toml sql swift kt java c h cpp hpp cs php vue svelte xml ini cfg conf env lock svg png ' +
@@ -37,7 +37,7 @@ const START = `(?<!(?!${WIDE})${LETTER}|[~/\\\\])(?<!${WIDE}(?![A-Za-z~/]|\\.\\.
 const SLASH = String.raw`[/\\]`;
 const ROOT = `(?:~/|/|[A-Za-z]:${SLASH})?`;
 const LINE = String.raw`(?::\d+(?::\d+)?)?`;
-const CANDIDATES = new RegExp(
+const REFERENCE_PATTERN = new RegExp(
   [
     String.raw`@"[^"\r\n]+"`,
     `@(?:(?!${WIDE}(?<=\\.[A-Za-z][A-Za-z0-9]{0,7}${WIDE}))\\S)+`,
@@ -84,7 +84,7 @@ function looksLikeFilePath(written: string): boolean {
   if (BARE_FILE_NAMES.has(name)) return true;
   return path.includes('/')
     ? extension.length >= 1 && extension.length <= 8
-    : FILE_EXTENSIONS.has(extension);
+    : REFERENCE_FILE_EXTENSIONS.has(extension);
 }
 
 function normalizeRelativePath(path: string): string | undefined {
@@ -152,10 +152,10 @@ export function splitReferences(
 ): ReferenceSegment[] {
   const segments: ReferenceSegment[] = [];
   let done = 0;
-  CANDIDATES.lastIndex = 0;
-  for (let match = CANDIDATES.exec(text); match; match = CANDIDATES.exec(text)) {
+  REFERENCE_PATTERN.lastIndex = 0;
+  for (let match = REFERENCE_PATTERN.exec(text); match; match = REFERENCE_PATTERN.exec(text)) {
     const candidate = candidateAt(text, match);
-    CANDIDATES.lastIndex = match.index + Math.max(1, candidate.length);
+    REFERENCE_PATTERN.lastIndex = match.index + Math.max(1, candidate.length);
     const target = parseReference(candidate, workspaceRoot, baseDir);
     if (!target) continue;
     if (match.index > done) segments.push({ kind: 'text', text: text.slice(done, match.index) });

@@ -26,7 +26,7 @@ export {
   DiffSheet,
   type DiffSheetProps,
   HighlightedCode,
-  languageOfFile,
+  languageForPath,
   resolveHighlightLanguage,
 } from './code/index.ts';
 export { useColorScheme } from './color-scheme.ts';

@@ -1,7 +1,7 @@
 import './run-status.css';
 import { type ReactNode, useId, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import { HoverCard, StatusMark, useHoverCard } from '#renderer/kit';
+import { HoverCard, joinClassNames, StatusMark, useHoverCard } from '#renderer/kit';
 import type { LatestTurnResult } from '#renderer/store';
 import type { ProposalKind, RunActivity } from '#shared/chat';
 import { formatDurationSeconds } from './projection/durations.ts';
@@ -10,23 +10,29 @@ import { secondsSince, useNow } from './use-now.ts';
 
 interface StatusLineProps {
   children: ReactNode;
+  className?: string;
   /** The seconds since the beginning. They are not read aloud. */
-  seconds?: number;
+  seconds?: number | undefined;
   'data-testid': string;
   'data-phase'?: string;
   'data-kind'?: string;
 }
 
-function StatusLine({ children, seconds = 0, ...data }: StatusLineProps) {
+function StatusLine({ children, className, seconds, ...data }: StatusLineProps) {
   return (
-    <div className="working-indicator" role="status" aria-live="polite" {...data}>
+    <div
+      className={joinClassNames('working-indicator', className)}
+      role="status"
+      aria-live="polite"
+      {...data}
+    >
       <span className="working-dots in-margin" aria-hidden="true">
         <i />
         <i />
         <i />
       </span>
       <span className="working-label">{children}</span>
-      {seconds > 0 && (
+      {seconds !== undefined && (
         <span className="working-time tabular" aria-hidden="true">
           {formatDurationSeconds(seconds)}
         </span>
@@ -90,6 +96,7 @@ export function RunActivityIndicator({ activity }: { activity: RunActivity }) {
   const text = runPhaseText(activity, texts, now) ?? '';
   return (
     <StatusLine
+      className="run-activity-indicator"
       data-testid="run-activity-indicator"
       data-phase={phase}
       seconds={secondsSince(since, now)}
@@ -102,9 +109,9 @@ export function RunActivityIndicator({ activity }: { activity: RunActivity }) {
 export function WorkingIndicator({ startedAt }: { startedAt?: number }) {
   const { t } = useTranslator();
   const [mountedAt] = useState(Date.now);
-  const now = useNow();
+  const seconds = secondsSince(startedAt ?? mountedAt, useNow());
   return (
-    <StatusLine data-testid="working-indicator" seconds={secondsSince(startedAt ?? mountedAt, now)}>
+    <StatusLine data-testid="working-indicator" seconds={seconds || undefined}>
       {t('chat.running')}
     </StatusLine>
   );

@@ -206,7 +206,7 @@ export const TranscriptThread = memo(function TranscriptThread(props: Transcript
     searchTarget,
     readingWindow,
   });
-  const { historyEntries, tailEntry, loadingOlder, isHydrating, veilPhase } = scroller;
+  const { historyEntries, tailEntry, loadingOlder, hydrationBounded, veilPhase } = scroller;
   const isCovered = veilPhase === 'covering';
   const isTailActive = isRunning && tailEntry?.kind === 'assistant-turn';
   const isAsked = Boolean(pendingPermission) || askPending || approvalPending;
@@ -259,7 +259,7 @@ export const TranscriptThread = memo(function TranscriptThread(props: Transcript
                 >
                   {loadingOlder && t('chat.loadingEarlierMessages')}
                 </div>
-                {isHydrating && <div className="thread-spacer" aria-hidden="true" />}
+                {hydrationBounded && <div className="thread-spacer" aria-hidden="true" />}
                 <SteadyRows
                   firstKey={first ? transcriptEntryKey(first) : ''}
                   onShift={scroller.keepRowsInPlace}

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { languageOfFile, resolveHighlightLanguage } from './languages.ts';
+import { languageForPath, resolveHighlightLanguage } from './languages.ts';
 
 it.each([
   [' TS ', 'typescript'],
@@ -14,9 +14,11 @@ it.each([
 it.each([
   ['src/main.TS', 'typescript'],
   ['include\\atlas.h', 'c'],
-  ['deploy/Dockerfile', 'docker'],
+  ['deploy/Dockerfile.prod', 'docker'],
+  ['Makefile', 'make'],
+  ['bin/go', ''],
   ['src/constructor', ''],
   ['notes.d/README', ''],
 ])('%s is written in %j', (path, language) => {
-  expect(languageOfFile(path)).toBe(language);
+  expect(languageForPath(path)).toBe(language);
 });

@@ -63,7 +63,7 @@ export const HIGHLIGHT_LANGUAGES: Readonly<Record<string, Language>> = {
   yaml: { aliases: ['yml'], load: () => import('@shikijs/langs/yaml') },
 };
 
-const IDS_BY_NAME = new Map(
+const highlightAliases = new Map(
   Object.entries(HIGHLIGHT_LANGUAGES).flatMap(([id, { aliases = [] }]) =>
     [id, ...aliases].map((name) => [name, id] as const),
   ),
@@ -71,7 +71,7 @@ const IDS_BY_NAME = new Map(
 
 /** The language that a fence or a file ending names; nothing for plain text and unknown names. */
 export function resolveHighlightLanguage(name: string): string | undefined {
-  return IDS_BY_NAME.get(name.trim().toLowerCase());
+  return highlightAliases.get(name.trim().toLowerCase());
 }
 
 /** File endings that no fence uses as a language's name. */
@@ -81,7 +81,10 @@ const LANGUAGES_BY_ENDING = new Map([
 ]);
 
 /** The language that a file is written in, by its name; empty for plain text. */
-export function languageOfFile(path: string): string {
-  const ending = /[^./\\]*$/.exec(path)?.[0].toLowerCase() ?? '';
+export function languageForPath(path: string): string {
+  const name = /[^/\\]*$/.exec(path)?.[0].toLowerCase() ?? '';
+  if (name.startsWith('dockerfile')) return 'docker';
+  if (name === 'makefile') return 'make';
+  const [, ending = ''] = /.\.([^.]*)$/.exec(name) ?? [];
   return LANGUAGES_BY_ENDING.get(ending) ?? resolveHighlightLanguage(ending) ?? '';
 }

@@ -5,7 +5,7 @@ import {
   Button,
   ChevronLeftIcon,
   CodeSheet,
-  languageOfFile,
+  languageForPath,
   OpenFolderIcon,
   TooltipButton,
 } from '#renderer/kit';
@@ -55,7 +55,7 @@ function CodeView({ path, content }: { path: string; content: string }) {
   }, [content]);
   return (
     <div className="file-viewer-code" data-scroll-owner="">
-      <CodeSheet code={code} language={languageOfFile(path)} firstLine={1} />
+      <CodeSheet code={code} language={languageForPath(path)} firstLine={1} />
       {isCut && <p>…</p>}
     </div>
   );

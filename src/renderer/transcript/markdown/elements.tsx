@@ -12,7 +12,7 @@ import { countLaterRows, readLaterRows } from './syntax/parse.ts';
 import type { MarkdownChild, MarkdownNode } from './syntax/tree.ts';
 import { MarkdownTable } from './table.tsx';
 import { LocalVideo } from './video.tsx';
-import { WebAudio } from './web-media.tsx';
+import { MarkdownAudio } from './web-media.tsx';
 
 /**
  * Lists and tables may have thousands of rows. Some are drawn at once, the others when asked for.
@@ -29,12 +29,12 @@ const textOf = (child: MarkdownChild): string =>
   typeof child === 'string' ? child : child.children.map(textOf).join('');
 
 /** The element's place in the source, for finding it from there. */
-const placeOf = ({ start, end }: MarkdownNode) =>
+const sourceRangeProps = ({ start, end }: MarkdownNode) =>
   start === undefined ? {} : { 'data-source-start': start, 'data-source-end': end };
 
 const propertiesOf = (node: MarkdownNode): Record<string, unknown> => ({
   ...node.attributes,
-  ...placeOf(node),
+  ...sourceRangeProps(node),
   ...(SIDED_ELEMENTS.has(node.tag) && { dir: 'auto' }),
 });
 
@@ -60,7 +60,7 @@ function drawElement(node: MarkdownNode, isInLink: boolean, key?: number): React
   const text = (name: string) => String(attributes[name] ?? '');
   switch (tag) {
     case 'fence':
-      return <Fence key={key} node={node} />;
+      return <MarkdownPre key={key} node={node} />;
     case 'math':
       return <MarkdownMath key={key} tex={textOf(node)} isBlock={attributes.isBlock === true} />;
     case 'plain':
@@ -103,7 +103,7 @@ function drawElement(node: MarkdownNode, isInLink: boolean, key?: number): React
     case 'video':
       return <LocalVideo key={key} source={sourceOf(node)} />;
     case 'audio':
-      return <WebAudio key={key} url={sourceOf(node)} />;
+      return <MarkdownAudio key={key} url={sourceOf(node)} />;
     case 'source':
       return null;
     case 'table':
@@ -129,10 +129,10 @@ function sourceOf({ attributes, children }: MarkdownNode): string {
   return String(own ?? (typeof offered === 'object' ? offered.attributes.src : undefined) ?? '');
 }
 
-function Fence({ node }: { node: MarkdownNode }) {
+function MarkdownPre({ node }: { node: MarkdownNode }) {
   const { renderDiagrams } = useContext(MarkdownScopeContext);
   const { language, code, isClosed } = node.attributes;
-  const place = placeOf(node);
+  const place = sourceRangeProps(node);
   const isDiagram = renderDiagrams && isClosed && String(language).toLowerCase() === 'mermaid';
   return isDiagram ? (
     <MermaidBlock code={String(code)} {...place} />

@@ -13,7 +13,12 @@ import { useTranslator } from '#renderer/foundation';
 import { legible, legibleName } from '#shared/legible';
 import { FollowContext } from '../scrolling/follow-context.ts';
 import { fileMenuItems, linkMenuItems } from './menus.tsx';
-import { decodeAddress, innerAddress, isVideoReference, splitBareAddresses } from './places.ts';
+import {
+  decodeAddress,
+  isVideoReference,
+  splitBareAddresses,
+  unwrapParenthesizedLink,
+} from './places.ts';
 import { MarkdownScopeContext } from './scope.ts';
 import { LocalVideo } from './video.tsx';
 
@@ -146,7 +151,7 @@ export function FootnoteMark({ number }: { number: string }) {
 /** A link that a text contains. One that leads nowhere known is only text. */
 export function MarkdownLink(props: { href: string; text: string; children: ReactNode }) {
   const { text, children } = props;
-  const href = innerAddress(props.href.trim());
+  const href = unwrapParenthesizedLink(props.href.trim());
   const { workspaceRoot, baseDir } = useContext(MarkdownScopeContext);
   const { releaseFollow } = useContext(FollowContext);
   if (isVideoReference(href)) return <LocalVideo source={href} label={text} />;

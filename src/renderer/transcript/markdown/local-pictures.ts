@@ -13,7 +13,7 @@ interface Picture {
 }
 
 /** Pictures of the disk that were shown, the latest last. */
-const pictures = new Map<string, Picture>();
+const imageDataUrlCache = new Map<string, Picture>();
 /** Pictures that are being read, with the number of steps that had ended when the reading began. */
 const reading = new Map<string, number>();
 const listeners = new Set<() => void>();
@@ -53,13 +53,13 @@ function subscribe(listener: () => void) {
 }
 
 function keep(key: string, picture: Picture) {
-  pictures.delete(key);
-  pictures.set(key, picture);
+  imageDataUrlCache.delete(key);
+  imageDataUrlCache.set(key, picture);
   let characters = 0;
-  for (const { dataUrl } of pictures.values()) characters += dataUrl.length;
-  for (const [oldest, { dataUrl }] of pictures) {
-    if (pictures.size <= MOST_PICTURES && characters <= MOST_CHARACTERS) break;
-    pictures.delete(oldest);
+  for (const { dataUrl } of imageDataUrlCache.values()) characters += dataUrl.length;
+  for (const [oldest, { dataUrl }] of imageDataUrlCache) {
+    if (imageDataUrlCache.size <= MOST_PICTURES && characters <= MOST_CHARACTERS) break;
+    imageDataUrlCache.delete(oldest);
     characters -= dataUrl.length;
   }
 }
@@ -75,7 +75,7 @@ const isPicture = (dataUrl: string) =>
 
 async function read(key: string, path: string, mimeType: string | undefined) {
   const begun = steps;
-  const known = pictures.get(key);
+  const known = imageDataUrlCache.get(key);
   if (known?.steps === begun || reading.get(key) === begun) return;
   reading.set(key, begun);
   const answer = await api
@@ -87,7 +87,7 @@ async function read(key: string, path: string, mimeType: string | undefined) {
   reading.delete(key);
   if (answer?.kind === 'unchanged' && known) keep(key, { ...known, steps: begun });
   else if (answer?.kind === 'image' && !isTorn) keep(key, { ...answer, steps: begun });
-  else pictures.delete(key);
+  else imageDataUrlCache.delete(key);
   announce();
 }
 
@@ -101,5 +101,5 @@ export function useLocalImageDataUrl(reference = '', mimeType?: string): string 
   useEffect(() => {
     if (key) void read(key, path, mimeType);
   }, [key, path, mimeType, look]);
-  return useSyncExternalStore(subscribe, () => pictures.get(key)?.dataUrl);
+  return useSyncExternalStore(subscribe, () => imageDataUrlCache.get(key)?.dataUrl);
 }

@@ -6,7 +6,7 @@ import { LinkTooltip } from './link-tooltip.tsx';
 import type { MarkdownProps } from './markdown.tsx';
 import { PlainText } from './plain-text.tsx';
 import { type MarkdownScope, MarkdownScopeContext } from './scope.ts';
-import { type ParsedText, parseMarkdown } from './syntax/parse.ts';
+import { type MarkdownBlockState, nextMarkdownBlocks } from './syntax/parse.ts';
 import { revealBlocks } from './syntax/reveal.ts';
 import type { MarkdownNode } from './syntax/tree.ts';
 
@@ -19,7 +19,7 @@ interface BlockProps {
 }
 
 /** A block of a text. One that can't be drawn shows as it was written. */
-class Block extends Component<BlockProps, { node?: MarkdownNode; hasFailed: boolean }> {
+class MarkdownBlock extends Component<BlockProps, { node?: MarkdownNode; hasFailed: boolean }> {
   override state = { hasFailed: false };
 
   static getDerivedStateFromProps({ node }: BlockProps, state: { node?: MarkdownNode }) {
@@ -51,8 +51,8 @@ export const MarkdownText = memo(function MarkdownText(props: MarkdownProps) {
     baseDir,
   } = props;
   const element = useRef<HTMLDivElement>(null);
-  const text = useRef<ParsedText>(undefined);
-  text.current = parseMarkdown(source, text.current, isGrowing);
+  const text = useRef<MarkdownBlockState>(undefined);
+  text.current = nextMarkdownBlocks(source, text.current, isGrowing);
   const workspaceRoot = useAppStore((state) => state.workspace?.path);
   const { contextMenu, openContextMenu, closeContextMenu } = useContextMenu();
   const [openMenu] = useState(() => openContextMenu);
@@ -61,7 +61,7 @@ export const MarkdownText = memo(function MarkdownText(props: MarkdownProps) {
   );
   const drawBlock = useCallback(
     (node: MarkdownNode, index: number) => (
-      <Block key={index} node={node} readSource={readSource} />
+      <MarkdownBlock key={index} node={node} readSource={readSource} />
     ),
     [readSource],
   );

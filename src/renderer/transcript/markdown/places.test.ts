@@ -1,5 +1,10 @@
 import { describe, expect, it } from 'vitest';
-import { innerAddress, isVideoReference, localFilePath, splitBareAddresses } from './places.ts';
+import {
+  isVideoReference,
+  localFilePath,
+  splitBareAddresses,
+  unwrapParenthesizedLink,
+} from './places.ts';
 
 const ROOT = '/home/ada/atlas';
 
@@ -49,6 +54,6 @@ it.each([
 });
 
 it('finds the address of a link that was put into another', () => {
-  expect(innerAddress('([docs](https://a.example/b))')).toBe('https://a.example/b');
-  expect(innerAddress('docs/(a).md')).toBe('docs/(a).md');
+  expect(unwrapParenthesizedLink('([docs](https://a.example/b))')).toBe('https://a.example/b');
+  expect(unwrapParenthesizedLink('docs/(a).md')).toBe('docs/(a).md');
 });

@@ -45,7 +45,7 @@ export function localFilePath(
 }
 
 /** Models put links into links: "[text](([text](https://…)))" leads to the inner address. */
-export function innerAddress(address: string): string {
+export function unwrapParenthesizedLink(address: string): string {
   return /^\(\[[^\]\n]*\]\((https?:\/\/\S+)\)\)$/i.exec(address)?.[1] ?? address;
 }
 

@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest';
-import { parseMarkdown } from './syntax/parse.ts';
+import { nextMarkdownBlocks } from './syntax/parse.ts';
 import { csvCell, tableExport } from './table-export.ts';
 
 function exported(source: string) {
-  const [block] = parseMarkdown(source).blocks;
+  const [block] = nextMarkdownBlocks(source).blocks;
   const table = block?.tag === 'html' ? block.children[0] : block;
   if (typeof table !== 'object') throw new Error('there is no table');
   return tableExport(table, (start, end) => source.slice(start, end));
@@ -23,7 +23,7 @@ it('takes all rows of a long table along, also of one in a quotation', () => {
   const { markdown, csv } = exported(`${table.join('\n')}\n\nThat was it.`);
   expect(markdown).toBe(table.join('\n'));
   expect(csv.split('\r\n').slice(-2)).toEqual(['"999","x"', '']);
-  const [quotation] = parseMarkdown(`> ${table.join('\n> ')}`).blocks;
+  const [quotation] = nextMarkdownBlocks(`> ${table.join('\n> ')}`).blocks;
   const quoted = quotation?.children[0];
   expect(typeof quoted === 'object' && tableExport(quoted, () => '').csv).toBe(csv);
 });

@@ -7,17 +7,17 @@ export interface TableExport {
 }
 
 /** The text of a cell, with formulas in their source and pictures by their names. */
-function textOf(child: MarkdownChild): string {
+function cellText(child: MarkdownChild): string {
   if (typeof child === 'string') return child;
   if (child.tag === 'br') return '\n';
   if (child.tag === 'img') return String(child.attributes.alt ?? '');
-  return child.children.map(textOf).join('');
+  return child.children.map(cellText).join('');
 }
 
 const elementsIn = ({ children }: MarkdownNode, tags: RegExp) =>
   children.filter((child) => typeof child === 'object' && tags.test(child.tag)) as MarkdownNode[];
 
-function rowsOf(table: MarkdownNode): MarkdownNode[] {
+function tableRows(table: MarkdownNode): MarkdownNode[] {
   const rows = elementsIn(table, /^(?:tr|thead|tbody|tfoot)$/).flatMap((part) =>
     part.tag === 'tr' ? [part] : elementsIn(part, /^tr$/),
   );
@@ -53,9 +53,9 @@ export function tableExport(
   table: MarkdownNode,
   readSource: (start: number, end: number) => string,
 ): TableExport {
-  const all = rowsOf(table);
+  const all = tableRows(table);
   const rows = all.map((row) => {
-    const cells = cellsOf(row).map((cell) => cell.children.map(textOf).join(''));
+    const cells = cellsOf(row).map((cell) => cell.children.map(cellText).join(''));
     const { start, end } = row;
     const written = start !== undefined && end !== undefined ? readSource(start, end).trim() : '';
     return {

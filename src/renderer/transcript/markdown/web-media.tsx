@@ -63,7 +63,7 @@ export function WebMedia(props: {
 }
 
 /** Sound of the web. */
-export function WebAudio({ url }: { url: string }) {
+export function MarkdownAudio({ url }: { url: string }) {
   return (
     <WebMedia url={url} label="">
       {/* biome-ignore lint/a11y/useMediaCaption: what the agent finds has none */}

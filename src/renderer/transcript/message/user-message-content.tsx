@@ -53,21 +53,21 @@ export function LinkedMessageText({ text, attachments, start = 0 }: LinkedMessag
   });
 }
 
-/** A command as it was typed, with the skills that it names; the rest of it is plain text. */
-function CommandText({ message }: { message: TranscriptMessage }) {
-  const { command = '', content, attachments, skillMentions } = message;
-  if (!skillMentions?.length) {
-    return (
-      <code
-        className="chat-command-chip"
-        data-source-start={0}
-        data-source-end={content.length}
-        title={content}
-      >
-        {command}
-      </code>
-    );
-  }
+/** A command as it was typed. */
+const CommandChip = ({ message: { command, content } }: { message: TranscriptMessage }) => (
+  <code
+    className="chat-command-chip"
+    data-source-start={0}
+    data-source-end={content.length}
+    title={content}
+  >
+    {command}
+  </code>
+);
+
+/** A prompt that names skills: these as chips, the rest of it as text. */
+function SkillMentionText({ message }: { message: TranscriptMessage }) {
+  const { command = '', attachments } = message;
   const pieces = commandPieces(message);
   if (!pieces) return <LinkedMessageText text={command} attachments={attachments} />;
   return pieces.map(({ text, start, skillId }) => (
@@ -97,7 +97,8 @@ function useSeparateAttachments({ content, attachments = [] }: TranscriptMessage
 
 export function UserMessageContent({ message }: { message: TranscriptMessage }) {
   const { t } = useTranslator();
-  const { content, command, sessionMessage, attachments } = message;
+  const { content, command, sessionMessage, attachments, skillMentions } = message;
+  const CommandText = skillMentions?.length ? SkillMentionText : CommandChip;
   const separate = useSeparateAttachments(message);
   return (
     <>

@@ -14,7 +14,7 @@ const PHASE_TEXTS: Partial<Record<RunActivity['phase'], TextKey>> = {
   recovering: 'chat.recoveringTurn',
 };
 
-function agentDetail({ lastPhase, lastToolName }: Agent, { t }: Texts): string | undefined {
+function subagentPhaseLabel({ lastPhase, lastToolName }: Agent, { t }: Texts): string | undefined {
   if (lastPhase === 'thinking') return t('chat.thinking');
   if (lastPhase === 'waiting-model') return t('chat.waitingForModel');
   return lastToolName && t(TOOL_RUNNING_LABEL_KEYS[toolKind(lastToolName)]);
@@ -26,11 +26,11 @@ export function waitingForSubagentsText(activity: RunActivity, texts: Texts): st
   const [first] = agents;
   if (first && agents.length === 1) {
     const name = texts.t('chat.waitingForSubagentNamed', { name: first.name });
-    return [name, agentDetail(first, texts)].filter(Boolean).join(' · ');
+    return [name, subagentPhaseLabel(first, texts)].filter(Boolean).join(' · ');
   }
   const waiting = texts.t('chat.waitingForSubagents', { count: subagentCount });
   const busy = agents.map((agent) =>
-    [agent.name, agentDetail(agent, texts)].filter(Boolean).join(' '),
+    [agent.name, subagentPhaseLabel(agent, texts)].filter(Boolean).join(' '),
   );
   return busy.length > 0 ? `${waiting} · ${busy.join(', ')}` : waiting;
 }

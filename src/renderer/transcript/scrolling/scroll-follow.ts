@@ -35,7 +35,7 @@ export class ScrollFollow {
   /** Off while older history is read: its last row is not the end. */
   #followsEnd = true;
   /** The list's last scroll position, whoever scrolled. */
-  #scrollTop = 0;
+  #lastScrollTop = 0;
   #lastIntentAt = Number.NEGATIVE_INFINITY;
   /** The scroll bar is held, or text is being selected: that may take long. */
   #isPressed = false;
@@ -101,7 +101,7 @@ export class ScrollFollow {
   pin(behavior: ScrollBehavior = 'auto'): void {
     this.#rest();
     this.#setPinned(true);
-    this.#scrollToEnd(behavior);
+    this.#scrollToBottom(behavior);
   }
 
   jumpToLatest(): void {
@@ -127,7 +127,7 @@ export class ScrollFollow {
     if (!this.#mayFollow() || this.#frame !== 0 || this.#anchor) return;
     this.#frame = requestAnimationFrame(() => {
       this.#frame = 0;
-      if (this.#mayFollow()) this.#scrollToEnd('auto');
+      if (this.#mayFollow()) this.#scrollToBottom('auto');
     });
   }
 
@@ -140,14 +140,14 @@ export class ScrollFollow {
     if (!hasLayout(scroller)) return;
     const { scrollTop, scrollHeight, clientHeight } = scroller;
     const { releasedFollow, pinned } = scrollFollowStep({
-      previousScrollTop: this.#scrollTop,
+      previousScrollTop: this.#lastScrollTop,
       scrollTop,
       scrollHeight,
       clientHeight,
       wasPinned: this.#isPinned,
       tolerancePx: isUser ? 0 : 1,
     });
-    this.#scrollTop = scrollTop;
+    this.#lastScrollTop = scrollTop;
     if (releasedFollow) this.#cancelFrame();
     // A move by the layout is no wish of the user: a list that followed goes on following.
     if (releasedFollow && !isUser) this.schedule();
@@ -168,7 +168,7 @@ export class ScrollFollow {
 
   /** The page itself has scrolled to what somebody looks for. */
   noteScrolled(scrollTop: number): void {
-    this.#scrollTop = scrollTop;
+    this.#lastScrollTop = scrollTop;
   }
 
   /** A list that comes into view again stands where it was left, or at its new end. */
@@ -177,8 +177,8 @@ export class ScrollFollow {
     this.#isVisible = isVisible;
     this.#rest();
     if (!isVisible) return;
-    if (this.#isPinned) this.#scrollToEnd('auto');
-    else this.#moveTo(this.#scrollTop);
+    if (this.#isPinned) this.#scrollToBottom('auto');
+    else this.#moveTo(this.#lastScrollTop);
   }
 
   #mayFollow(): boolean {
@@ -214,10 +214,10 @@ export class ScrollFollow {
     const scroller = this.#list?.scroller;
     if (!scroller) return;
     scroller.scrollTop = scrollTop;
-    this.#scrollTop = scroller.scrollTop;
+    this.#lastScrollTop = scroller.scrollTop;
   }
 
-  #scrollToEnd(behavior: ScrollBehavior): void {
+  #scrollToBottom(behavior: ScrollBehavior): void {
     const scroller = this.#list?.scroller;
     if (!scroller || !hasLayout(scroller)) return;
     if (behavior === 'smooth') scroller.scrollTo({ top: endOf(scroller), behavior });
@@ -250,7 +250,7 @@ export class ScrollFollow {
     if (!this.#isVisible) return;
     if (!this.#restoreAnchor() && this.#isPinned) {
       this.#cancelFrame();
-      this.#scrollToEnd('auto');
+      this.#scrollToBottom('auto');
     }
     this.#tellJump();
   }

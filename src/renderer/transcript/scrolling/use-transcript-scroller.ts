@@ -86,7 +86,7 @@ function useHistoryWindow(history: TranscriptEntry[], readingWindow: boolean, is
   return {
     mounted: hiddenAbove > 0 ? history.slice(-mounted) : history,
     hiddenAbove,
-    isHydrating: initialCommit,
+    hydrationBounded: initialCommit,
     /** False when there is nothing more to draw. */
     grow(): boolean {
       const next = nextHistoryWindow(size, history.length);
@@ -128,14 +128,15 @@ export function useTranscriptScroller(options: TranscriptScrollerOptions) {
   const { entries, history, visible } = project(messages, compactions);
   const drawn = useHistoryWindow(history, readingWindow, follow.isPinned);
   const hasEarlierHistory = drawn.hiddenAbove > 0 || hasMoreBefore;
-  const [isVeiled] = useState(drawn.isHydrating);
+  const [isVeiled] = useState(drawn.hydrationBounded);
   const veilPhase = useSettleVeil(scrollRef, {
     isNeeded: isVeiled,
-    isReady: !drawn.isHydrating && paneVisible,
+    isReady: !drawn.hydrationBounded && paneVisible,
   });
 
   const showEarlier = async () => {
-    if (!paneVisible || loadingOlder || drawn.isHydrating || drawn.grow() || !hasMoreBefore) return;
+    if (!paneVisible || loadingOlder || drawn.hydrationBounded || drawn.grow() || !hasMoreBefore)
+      return;
     setLoadingOlder(true);
     await onLoadOlder().catch(() => {});
     setLoadingOlder(false);
@@ -214,7 +215,7 @@ export function useTranscriptScroller(options: TranscriptScrollerOptions) {
     minimapMessages:
       drawn.hiddenAbove > 0 ? entryMessages([...drawn.mounted, ...entries.slice(-1)]) : visible,
     hasEarlierHistory,
-    isHydrating: drawn.isHydrating,
+    hydrationBounded: drawn.hydrationBounded,
     veilPhase,
     disclosureAnchorNotifier,
     /** Called by the outline: shows earlier messages, or goes to where they would begin. */

@@ -137,7 +137,7 @@ function CallState({ message }: { message: TranscriptMessage }) {
     : state === 'running' || state === 'done';
   return (
     !isTold && (
-      <span className={`tool-row-state tool-row-detail is-${state}`}>
+      <span className={`tool-row-state tool-row-detail is-${state === 'failed' ? 'error' : state}`}>
         {t(TOOL_STATE_LABEL_KEYS[state])}
       </span>
     )

@@ -63,7 +63,7 @@ export const delegationIdOf = (message: TranscriptMessage): string | undefined =
   textOf(toolResultRecord(message).delegationId);
 
 /** The name of the call's subagent; empty when it has none. */
-export const agentNameOf = ({ message, delegate }: Pick<ToolItem, 'message' | 'delegate'>) =>
+export const subagentAgentName = ({ message, delegate }: Pick<ToolItem, 'message' | 'delegate'>) =>
   delegate?.agentName ?? textOf(record(message.toolArgs)?.agent) ?? '';
 
 /** The latest state of every subagent. Once the turn is over, none runs any more. */

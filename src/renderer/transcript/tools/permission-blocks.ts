@@ -1,4 +1,4 @@
-import { languageOfFile } from '#renderer/kit';
+import { languageForPath } from '#renderer/kit';
 import { record } from '#shared/values';
 import { toolKind } from '../projection/tool-names.ts';
 import { editHunks } from './edit-hunks.ts';
@@ -24,7 +24,7 @@ export function permissionBlocks(toolName: string, preview: unknown): ToolResult
   const { [key]: _, ...others } = args;
   const rest = fieldBlocks(others, 'input');
   if (kind === 'run') return [codeBlock('command', text, 'bash'), ...rest];
-  const lang = languageOfFile(textOf(args.path) ?? '');
+  const lang = languageForPath(textOf(args.path) ?? '');
   if (kind === 'write') return [...rest, codeBlock('written', text, lang)];
   const isNarrow = text.split('\n').every((line) => line.length <= MOST_COLUMNS);
   const hunks = isNarrow ? editHunks(text) : undefined;

@@ -7,7 +7,7 @@ import {
   ChevronIcon,
   DiffSheet,
   joinClassNames,
-  languageOfFile,
+  languageForPath,
   UndoIcon,
 } from '#renderer/kit';
 import { useAppStore, workspaceChangeOf } from '#renderer/store';
@@ -58,7 +58,7 @@ function ChangedLines({ change, compact }: ChangedLinesProps) {
   return (
     <DiffSheet
       hunks={change.hunks}
-      language={languageOfFile(change.path)}
+      language={languageForPath(change.path)}
       hidesFirstHeader={!compact}
     />
   );

@@ -3,7 +3,7 @@ import { memo, useEffect, useId } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { joinClassNames, type Status, StatusMark, TooltipButton } from '#renderer/kit';
 import { subagentTab, useAppStore } from '#renderer/store';
-import type { TranscriptMessage } from '#shared/chat';
+import { THINKING_LEVELS, type TranscriptMessage } from '#shared/chat';
 import { legibleName } from '#shared/legible';
 import { formatDurationSeconds } from '../projection/durations.ts';
 import type { ToolItem } from '../projection/entries.ts';
@@ -13,7 +13,6 @@ import { toolCallSummary } from '../projection/tool-summaries.ts';
 import { useRevealRequest } from '../search/search-target.ts';
 import { useNow } from '../use-now.ts';
 import {
-  agentNameOf,
   type DelegationStatus,
   type DelegationStatuses,
   type DelegationTiming,
@@ -22,6 +21,7 @@ import {
   delegationIdOf,
   delegationStatusOf,
   isCreatingSubagent,
+  subagentAgentName,
 } from './delegations.ts';
 import { textOf, toolResultRecord } from './tool-result.ts';
 
@@ -38,7 +38,7 @@ const MARKS: Record<DelegationStatus, Status> = {
 /** The model that a subagent works with, and how much it thinks. */
 function modelLineOf(message: TranscriptMessage): string {
   const { modelId, thinkingLevel } = toolResultRecord(message);
-  const level = thinkingLevel === 'off' ? undefined : textOf(thinkingLevel);
+  const level = THINKING_LEVELS.find((known) => known === thinkingLevel && known !== 'off');
   return [textOf(modelId), level].filter(Boolean).join(' ');
 }
 
@@ -99,7 +99,7 @@ const SubagentNode = memo(function SubagentNode({ item, status, timing }: Subage
   );
   const isRunning = status === 'running';
   const seconds = useDuration(message, timing, isRunning);
-  const agent = agentNameOf(item);
+  const agent = subagentAgentName(item);
   const model = modelLineOf(message);
   const isCreating = isRunning && isCreatingSubagent(message);
   const statusText = t(isCreating ? 'chat.subagentCreating' : `chat.subagentStatus.${status}`);

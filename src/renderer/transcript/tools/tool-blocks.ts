@@ -1,4 +1,4 @@
-import { languageOfFile } from '#renderer/kit';
+import { languageForPath } from '#renderer/kit';
 import { workspaceChangeOf } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
 import type { DiffHunk } from '#shared/host';
@@ -209,7 +209,7 @@ export function fieldBlocks(fields: JsonRecord, role: ToolBlockRole): ToolResult
     const pictures = pictureRows(value);
     if (typeof value === 'string') {
       const isLong = value.includes('\n') || value.length > INLINE_FIELD_MAX_CHARS;
-      if (isLong) blocks.push(codeBlock(role, value, languageOfFile(label), { label }));
+      if (isLong) blocks.push(codeBlock(role, value, languageForPath(label), { label }));
       else if (value) rows.push({ label, value });
     } else if (typeof value === 'number' || typeof value === 'boolean') {
       rows.push({ label, value: String(value) });
@@ -233,7 +233,8 @@ export interface ToolBlocksOptions {
   hideDelegateReport?: boolean;
 }
 
-const fileLanguage = (...paths: unknown[]) => languageOfFile(paths.map(textOf).find(Boolean) ?? '');
+const fileLanguage = (...paths: unknown[]) =>
+  languageForPath(paths.map(textOf).find(Boolean) ?? '');
 
 function editBlocks(message: Call, args: JsonRecord): ToolResultBlock[] {
   const ops = textOf(args.ops);
@@ -319,7 +320,7 @@ function anyResult(value: unknown): ToolResultBlock[] {
     : [codeBlock('output', valueAsText(value), 'json')];
 }
 
-function resultBlocks(message: Call, args: JsonRecord, options: ToolBlocksOptions) {
+function toolKindBlocks(message: Call, args: JsonRecord, options: ToolBlocksOptions) {
   const value = toolResultValue(message);
   const result = record(value) ?? {};
   const error = textOf(result.error);
@@ -347,7 +348,7 @@ export function toolResultBlocks(
 ): ToolResultBlock[] {
   const { toolName, toolArgs } = message;
   const args = record(toolArgs);
-  const blocks = resultBlocks(message, args ?? {}, options);
+  const blocks = toolKindBlocks(message, args ?? {}, options);
   const kind = toolKind(toolName);
   const summaryKey = options.hideSummaryArg ? toolSummaryArgKey(toolName, args) : undefined;
   if (!args || kind === 'delegate' || (kind === 'run' && summaryKey)) return blocks;

@@ -12,7 +12,7 @@ import { FollowedRows } from '../scrolling/followed-rows.tsx';
 import { useRevealRequest } from '../search/search-target.ts';
 import { AssistantErrorBlock } from './assistant-error.tsx';
 import { CallLine, useCallName } from './call-line.tsx';
-import { agentNameOf, taskControlEntries, taskControlStatus } from './delegations.ts';
+import { subagentAgentName, taskControlEntries, taskControlStatus } from './delegations.ts';
 import { disclosureKey, useDisclosure } from './disclosure.tsx';
 import { GeneratedImages } from './generated-images.tsx';
 import { ReviewChangeBody } from './review-change.tsx';
@@ -91,7 +91,7 @@ export const ToolRow = memo(function ToolRow(props: ToolRowProps) {
   const control = taskControlStatus(taskControlEntries(message));
   const status = t(control ? `chat.subagentStatus.${control}` : TOOL_STATE_LABEL_KEYS[state]);
   const isSubagent = kind === 'delegate' && !taskControlToolKind(toolName);
-  const agentName = isSubagent ? agentNameOf({ message, ...(delegate && { delegate }) }) : '';
+  const agentName = isSubagent ? subagentAgentName({ message, ...(delegate && { delegate }) }) : '';
   const label = [title || prettyToolName(toolName) || t('chat.tool'), agentName, status];
   return (
     <>

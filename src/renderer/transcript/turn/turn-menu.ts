@@ -3,19 +3,26 @@ import { type CopyItemsOptions, copyItems } from '../context-menu.tsx';
 
 export interface TurnMenuOptions extends CopyItemsOptions {
   complete: boolean;
-  /** Whether the answer can be asked for anew. */
+  /** Whether answers of this session can be asked for anew. */
   canRetry: boolean;
+  /** A plan waits for the user: no answer before it may change. */
+  isLocked: boolean;
   onRegenerate(): void;
   onBranch(): void;
 }
 
 /** The menu of an answer. */
 export function assistantTurnMenuItems(options: TurnMenuOptions): ContextMenuItem[] {
-  const { t, complete, canRetry, onRegenerate, onBranch } = options;
+  const { t, complete, canRetry, isLocked, onRegenerate, onBranch } = options;
   const items = copyItems(options);
   if (complete && canRetry) {
-    const label = t('chat.retry');
-    items.push({ id: 'regenerate', label, separatorBefore: true, onSelect: onRegenerate });
+    items.push({
+      id: 'regenerate',
+      label: t('chat.retry'),
+      disabled: isLocked,
+      separatorBefore: true,
+      onSelect: onRegenerate,
+    });
   }
   if (complete) {
     const label = t('chat.forkResponse');

@@ -10,7 +10,7 @@ const PLAIN =
   'rp pre blockquote ul li dl dt dd thead tbody tfoot caption figure figcaption summary span br hr wbr';
 const ALIGNED = 'p div h1 h2 h3 h4 h5 h6 table tr';
 
-const ELEMENTS = new Map<string, readonly string[]>([
+const MARKDOWN_SANITIZE_SCHEMA = new Map<string, readonly string[]>([
   ...PLAIN.split(' ').map((tag) => [tag, []] as const),
   ...ALIGNED.split(' ').map((tag) => [tag, ['align']] as const),
   ['a', ['href', 'title']],
@@ -45,7 +45,9 @@ type Decode = (text: string) => string;
 function attributesOf(tag: string, source: string, decode: Decode) {
   const attributes: Record<string, string | boolean> = {};
   for (const [, written = '', double, single, bare] of source.matchAll(ATTRIBUTE)) {
-    const name = ELEMENTS.get(tag)?.find((known) => known.toLowerCase() === written.toLowerCase());
+    const name = MARKDOWN_SANITIZE_SCHEMA.get(tag)?.find(
+      (known) => known.toLowerCase() === written.toLowerCase(),
+    );
     if (name) attributes[name] = name === 'open' || decode(double ?? single ?? bare ?? '');
   }
   return attributes;
@@ -57,7 +59,7 @@ export function readHtml(html: string, builder: TreeBuilder, decode: Decode): vo
   for (const match of html.matchAll(TAG)) {
     const [whole, slash, name = '', attributes = ''] = match;
     const tag = name.toLowerCase();
-    const isKnown = ELEMENTS.has(tag);
+    const isKnown = MARKDOWN_SANITIZE_SCHEMA.has(tag);
     if (tag && !isKnown && !REMOVED.has(tag)) continue;
     if (match.index > done) builder.add(decode(html.slice(done, match.index)));
     done = match.index + whole.length;

@@ -1,6 +1,6 @@
 import process from 'node:process';
 import { describe, expect, it } from 'vitest';
-import { type ParsedText, parseMarkdown } from './parse.ts';
+import { type MarkdownBlockState, nextMarkdownBlocks } from './parse.ts';
 import type { MarkdownChild } from './tree.ts';
 
 /** A part as HTML without its attributes' quotes; what is ours in the same form. */
@@ -11,7 +11,7 @@ function show(part: MarkdownChild): string {
   return `<${tag}${pairs.join('')}>${children.map(show).join('')}</${tag}>`;
 }
 
-const read = (source: string) => parseMarkdown(source).blocks.map(show).join('\n');
+const read = (source: string) => nextMarkdownBlocks(source).blocks.map(show).join('\n');
 
 describe('reads', () => {
   it.each([
@@ -22,6 +22,7 @@ describe('reads', () => {
       '<p>so <math isBlock=false>x</math> or <math isBlock=false>y</math></p>',
     ],
     ['a large one in a sentence', 'so \\[x\\] is', '<p>so <math isBlock=true>x</math> is</p>'],
+    ['a formula in a fence', '```math\nx^2\n```', '<math isBlock=true>x^2</math>'],
     ['a formula that is code', '`$x$` \\\\(y)', '<p><code>$x$</code> \\(y)</p>'],
     ['one without its end', '\\[ x\n\nmore', '<p>[ x</p>\n<p>more</p>'],
     ['HTML that is known', '<b onclick="x()">a</b><br>', '<p><b>a</b><br></br></p>'],
@@ -58,16 +59,16 @@ describe('while a text grows', () => {
 
   /** Every state that the text goes through, some characters at a time. */
   function* growing(source: string, isGrowing = false) {
-    let text: ParsedText | undefined;
+    let text: MarkdownBlockState | undefined;
     for (let end = 1; end <= source.length; end += 1) {
-      text = parseMarkdown(source.slice(0, end), text, isGrowing);
+      text = nextMarkdownBlocks(source.slice(0, end), text, isGrowing);
       yield text;
     }
   }
 
   it('is the same as a text that came at once', () => {
     for (const { source, blocks } of growing(SOURCE)) {
-      expect(blocks).toEqual(parseMarkdown(source).blocks);
+      expect(blocks).toEqual(nextMarkdownBlocks(source).blocks);
     }
   });
 
@@ -110,10 +111,10 @@ describe('while a text grows', () => {
     };
     for (let times = 0; times < 400; times += 1) {
       const source = Array.from({ length: 6 }, () => LINES[random(LINES.length)]).join('\n');
-      const whole = parseMarkdown(source);
+      const whole = nextMarkdownBlocks(source);
       expect([...growing(source)].at(-1), source).toEqual(whole);
       // As it is on screen, where marks that are still open don't show.
-      expect(parseMarkdown(source, [...growing(source, true)].at(-1)), source).toEqual(whole);
+      expect(nextMarkdownBlocks(source, [...growing(source, true)].at(-1)), source).toEqual(whole);
     }
   });
 
@@ -137,14 +138,14 @@ describe('while a text grows', () => {
     ['`a` **b** <i>c</i>', '<code>a</code> <strong>b</strong> <i>c</i>'],
     ['2 ** 3 and a`b and \\*\\*c', '2 ** 3 and a`b and **c'],
   ])('shows "%s" without marks that are still open', (source, expected) => {
-    const text = parseMarkdown(source, undefined, true);
+    const text = nextMarkdownBlocks(source, undefined, true);
     expect(text.blocks.map(show)).toEqual([`<p>${expected}</p>`]);
-    expect(parseMarkdown(source, text).blocks).toEqual(parseMarkdown(source).blocks);
+    expect(nextMarkdownBlocks(source, text).blocks).toEqual(nextMarkdownBlocks(source).blocks);
   });
 
   it('shows the box of a task at once', () => {
     for (const source of ['- [', '- [ ', '- [x', '- [x]', '- [x] ']) {
-      expect(parseMarkdown(source, undefined, true).blocks.map(show)).toEqual([
+      expect(nextMarkdownBlocks(source, undefined, true).blocks.map(show)).toEqual([
         '<ul><li></li></ul>',
       ]);
     }
@@ -152,21 +153,25 @@ describe('while a text grows', () => {
 
   it('leaves code as it is written', () => {
     const fence = '- a\n  ```py\n  f(**a';
-    expect(parseMarkdown(fence, undefined, true).blocks).toEqual(parseMarkdown(fence).blocks);
+    expect(nextMarkdownBlocks(fence, undefined, true).blocks).toEqual(
+      nextMarkdownBlocks(fence).blocks,
+    );
   });
 
   it('keeps what is finished as the same objects', () => {
-    const start = parseMarkdown('First\n\n- a\n- b');
-    const more = parseMarkdown('First\n\n- a\n- b\n- c\n\nLast', start);
+    const start = nextMarkdownBlocks('First\n\n- a\n- b');
+    const more = nextMarkdownBlocks('First\n\n- a\n- b\n- c\n\nLast', start);
     expect(more.blocks[0]).toBe(start.blocks[0]);
     expect(more.blocks[1]?.children[0]).toBe(start.blocks[1]?.children[0]);
-    expect(parseMarkdown('Other', more).blocks).toHaveLength(1);
+    expect(nextMarkdownBlocks('Other', more).blocks).toHaveLength(1);
   });
 });
 
 it('tells where blocks stand in the source, whatever ends its lines', () => {
   const source = 'One\r\n\r\n- two\r\n- three\r\n\r\nfour';
-  const places = parseMarkdown(source).blocks.map(({ start, end }) => source.slice(start, end));
+  const places = nextMarkdownBlocks(source).blocks.map(({ start, end }) =>
+    source.slice(start, end),
+  );
   expect(places).toEqual(['One\r\n\r\n', '- two\r\n- three\r\n\r\n', 'four']);
 });
 
@@ -186,7 +191,7 @@ describe('is quick with', () => {
   ])('%s', (_, source) => {
     // The processor's time: a busy machine may need longer by the clock.
     const begun = process.cpuUsage();
-    const { blocks } = parseMarkdown(source);
+    const { blocks } = nextMarkdownBlocks(source);
     expect(process.cpuUsage(begun).user).toBeLessThan(2_000_000);
     expect(blocks.length).toBeGreaterThan(0);
   });

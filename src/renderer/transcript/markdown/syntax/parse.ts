@@ -67,16 +67,21 @@ function hasEndlessLine(text: string): boolean {
 export const decode = (text: string) => markdown.utils.unescapeAll(text.replaceAll('\\', '\\\\'));
 
 /** A text that was read, in the blocks that stand below one another. */
-export interface ParsedText {
+export interface MarkdownBlockState {
   source: string;
   blocks: readonly MarkdownNode[];
   /** Something in it, such as the address of a link, holds for the whole text. */
-  hasDefinitions: boolean;
+  hasDocumentScopedDefinition: boolean;
   /** More of it is to come. */
   isGrowing: boolean;
 }
 
-const NO_TEXT: ParsedText = { source: '', blocks: [], hasDefinitions: false, isGrowing: false };
+const NO_TEXT: MarkdownBlockState = {
+  source: '',
+  blocks: [],
+  hasDocumentScopedDefinition: false,
+  isGrowing: false,
+};
 
 /**
  * How many of the blocks are done, whatever comes. In a line that is not, "2" may become "2.", which
@@ -91,7 +96,11 @@ function countFinished(source: string, blocks: readonly MarkdownNode[]): number 
  * Reads a text. Where it only goes on from the previous one, the blocks at its end alone are read
  * again. What has not changed stays the same object.
  */
-export function parseMarkdown(source: string, previous = NO_TEXT, isGrowing = false): ParsedText {
+export function nextMarkdownBlocks(
+  source: string,
+  previous = NO_TEXT,
+  isGrowing = false,
+): MarkdownBlockState {
   const known = source.startsWith(previous.source) ? previous : NO_TEXT;
   if (source.length === known.source.length && isGrowing === known.isGrowing) return known;
   const end =
@@ -99,21 +108,26 @@ export function parseMarkdown(source: string, previous = NO_TEXT, isGrowing = fa
       ? source.lastIndexOf('\n', LONGEST_TEXT) + 1 || LONGEST_TEXT
       : source.length;
 
-  const count = known.hasDefinitions ? 0 : countFinished(known.source, known.blocks);
+  const count = known.hasDocumentScopedDefinition ? 0 : countFinished(known.source, known.blocks);
   const finished = known.blocks.slice(0, count);
   const start = count > 0 ? (known.blocks[count]?.start ?? 0) : 0;
   const readFrom = (place: number) => {
     const text = source.slice(place, end);
-    return readBlocks(isGrowing ? finishMarks(text) : text, place);
+    return splitMarkdownBlocks(isGrowing ? finishMarks(text) : text, place);
   };
   const tail = readFrom(start);
   // Definitions hold for the text before them, too: then all of it is read anew.
-  const isWhole = start === 0 || !tail.hasDefinitions;
-  const { blocks, hasDefinitions } = isWhole ? tail : readFrom(0);
+  const isWhole = start === 0 || !tail.hasDocumentScopedDefinition;
+  const { blocks, hasDocumentScopedDefinition } = isWhole ? tail : readFrom(0);
   if (end < source.length) blocks.push(plainBlock(source.slice(end), end));
   const before = isWhole ? finished : [];
   const kept = keepChildren(known.blocks.slice(before.length), blocks);
-  return { source, blocks: [...before, ...(kept as MarkdownNode[])], hasDefinitions, isGrowing };
+  return {
+    source,
+    blocks: [...before, ...(kept as MarkdownNode[])],
+    hasDocumentScopedDefinition,
+    isGrowing,
+  };
 }
 
 const plainBlock = (text: string, start: number): MarkdownNode => ({
@@ -125,7 +139,7 @@ const plainBlock = (text: string, start: number): MarkdownNode => ({
 });
 
 /** Reads the blocks of a text that begins at `offset` of the source. */
-function readBlocks(text: string, offset: number) {
+function splitMarkdownBlocks(text: string, offset: number) {
   const env: Env = {};
   const tokens = markdown.parse(text, env);
   const lines = [0];
@@ -153,7 +167,7 @@ function readBlocks(text: string, offset: number) {
     addToken(builder, token, { offsetOf, lineAt });
   }
   finish(offset + text.length);
-  return { blocks, hasDefinitions: Boolean(env.references ?? env.footnotes) };
+  return { blocks, hasDocumentScopedDefinition: Boolean(env.references ?? env.footnotes) };
 }
 
 /** How many rows of a table were left for later; see `readLaterRows`. */
@@ -168,7 +182,7 @@ export function readLaterRows(table: MarkdownNode, count: number): MarkdownNode[
   let start = Number(laterStart);
   for (let line = 0; line < Math.min(count, lines.length); line += ROWS_AT_ONCE) {
     const rows = lines.slice(line, line + ROWS_AT_ONCE).join('\n');
-    const [part] = readBlocks(`${head}${rows}`, start - String(head).length).blocks;
+    const [part] = splitMarkdownBlocks(`${head}${rows}`, start - String(head).length).blocks;
     const body = part?.children.at(-1);
     if (typeof body === 'object') found.push(...(body.children as MarkdownNode[]));
     start += rows.length + 1;
@@ -201,7 +215,12 @@ function addToken(builder: TreeBuilder, token: Token, { offsetOf, lineAt }: Line
     const code = content.replace(/\n$/, '');
     const [first, end] = map ?? [0, 0];
     const isClosed = end - first > 1 && /(?:`{3,}|~{3,})\s*$/.test(lineAt(end - 1));
-    builder.add({ tag: 'fence', attributes: { language, code, isClosed }, children: [], ...place });
+    if (language === 'math' && isClosed) {
+      builder.add({ tag: 'math', attributes: { isBlock: true }, children: [code], ...place });
+    } else {
+      const attributes = { language, code, isClosed };
+      builder.add({ tag: 'fence', attributes, children: [], ...place });
+    }
   } else if (type === 'footnote_block_open') {
     builder.open({ tag: 'ol', attributes: { className: 'footnotes' } });
   } else if (type === 'footnote_open') {

