@@ -1,4 +1,4 @@
-import { createReporting } from '#main/account';
+import { createReportingService } from '#main/account';
 import { type ResolveAgentRuntimeLaunch, registerAgentIpc } from '#main/agent';
 import type { ChildrenState, HostProcess } from '#main/children';
 import { createContributions } from '#main/contributions';
@@ -159,7 +159,7 @@ export async function startDesktopAgent(
     },
     equipSidecar: () => {},
     account,
-    reporting: createReporting({ events }),
+    reporting: createReportingService({ events }),
     contributions,
     getPlugins: () => ({ cancelSessionTools() {} }),
     listPlugins: async () => {},

@@ -7,7 +7,7 @@ import type { PaymentWindow } from './contract.ts';
 import { signInDeveloper } from './developer-sign-in.ts';
 import { AccountError } from './error.ts';
 import { fingerprint } from './keys/agent-key.ts';
-import type { Reporting } from './reporting/reporting.ts';
+import type { ReportingService } from './reporting/reporting.ts';
 import { type AccountRuntime, createAccountRuntime } from './runtime.ts';
 
 export interface AccountOptions {
@@ -16,7 +16,7 @@ export interface AccountOptions {
   env: NodeJS.ProcessEnv;
   clipboard: Clipboard;
   /** Learns who is signed in, and drops what is still to be told of somebody who signs out. */
-  reporting: Pick<Reporting, 'bindReportingIdentity' | 'clearReportingIdentity' | 'reset'>;
+  reporting: Pick<ReportingService, 'bindReportingIdentity' | 'clearReportingIdentity' | 'reset'>;
   paymentWindow: PaymentWindow;
   /** Ends at sign-out what an account has going here: dictation, phone link and turns. */
   endAccountWork(): Promise<void>;

@@ -1,5 +1,5 @@
 import type { AccountSessionClient } from './contract.ts';
-import type { AccountVault } from './vault/vault.ts';
+import type { HostAccountVault } from './vault/vault.ts';
 
 /**
  * Runs an action when all earlier ones have ended. One that was asked for under an earlier session
@@ -7,7 +7,7 @@ import type { AccountVault } from './vault/vault.ts';
  */
 export type RunAction = <Result>(action: () => Result | Promise<Result>) => Promise<Result>;
 
-export function createActionQueue(http: AccountSessionClient, vault: AccountVault): RunAction {
+export function createActionQueue(http: AccountSessionClient, vault: HostAccountVault): RunAction {
   let last: Promise<unknown> = Promise.resolve();
   return (action) => {
     const { epoch } = http;

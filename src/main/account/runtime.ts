@@ -2,15 +2,15 @@ import { inTime } from '#main/core';
 import type { Logger } from '#main/log';
 import type { HostClient } from '#shared/host';
 import { createActionQueue, type RunAction } from './action-queue.ts';
-import { createBilling } from './billing/billing.ts';
+import { createAccountBilling } from './billing/billing.ts';
 import type { AccountBilling } from './contract.ts';
 import { AccountError } from './error.ts';
 import { createAgentKey } from './keys/agent-key.ts';
 import { type AccountKeys, createAccountKeys } from './keys/keys.ts';
 import { type AccountService, createAccountService } from './service.ts';
 import { AccountHttp } from './session/http.ts';
-import { type AccountAuth, createAccountAuth } from './sign-in.ts';
-import { openVault } from './vault/vault.ts';
+import { type AccountAuthService, createAccountAuthService } from './sign-in.ts';
+import { loadHostAccountVault } from './vault/vault.ts';
 
 /** Signing out waits this long for the service, which hears of it even when it is slower. */
 const FAREWELL_MS = 1000;
@@ -18,7 +18,7 @@ const FAREWELL_MS = 1000;
 /** The account as long as one host-core keeps it. */
 export interface AccountRuntime {
   http: AccountHttp;
-  auth: AccountAuth;
+  auth: AccountAuthService;
   billing: AccountBilling;
   keys: AccountKeys;
   service: AccountService;
@@ -46,15 +46,15 @@ export async function createAccountRuntime(
   options: AccountRuntimeOptions,
 ): Promise<AccountRuntime> {
   const { host, logger, copy, isPaying } = options;
-  const vault = await openVault(host, logger);
+  const vault = await loadHostAccountVault(host, logger);
   const http = new AccountHttp(vault);
   const run = createActionQueue(http, vault);
   const agentKey = createAgentKey({ host, http, vault });
   // An application that ended over a sign-in has left this undone.
   await agentKey.leaveOthers();
-  const auth = createAccountAuth({ http, welcome: agentKey.leaveOthers });
-  const { save: saveKey, selectedId } = agentKey;
-  const billing = createBilling({
+  const auth = createAccountAuthService({ http, welcome: agentKey.leaveOthers });
+  const { saveKey, selectedId, refreshSelection } = agentKey;
+  const billing = createAccountBilling({
     http,
     ledger: vault,
     saveKey,
@@ -76,7 +76,7 @@ export async function createAccountRuntime(
     run,
     isNew: vault.isNew,
     hasChosenKey: agentKey.hasBeenChosen,
-    refreshSelection: agentKey.refresh,
+    refreshSelection,
 
     async logout() {
       // From here on nobody is signed in; what follows belongs to the next session.

@@ -4,7 +4,7 @@ import type { AccountBilling } from './contract.ts';
 import { AccountError } from './error.ts';
 import { createAccountService } from './service.ts';
 import type { AccountHttp } from './session/http.ts';
-import type { AccountAuth } from './sign-in.ts';
+import type { AccountAuthService } from './sign-in.ts';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -41,7 +41,7 @@ function setUp(subscriptions: AccountBilling['subscriptions'] = async () => [act
       features: async () => ({}),
       localFeatures: () => ({}),
       twoFactorRequired: false,
-    } as AccountAuth,
+    } as AccountAuthService,
     billing: billing as unknown as AccountBilling,
     run: async (action) => action(),
     persistent: true,

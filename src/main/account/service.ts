@@ -6,7 +6,7 @@ import { invalidInput } from './checks.ts';
 import type { AccountBilling } from './contract.ts';
 import { AccountError } from './error.ts';
 import type { AccountHttp } from './session/http.ts';
-import type { AccountAuth } from './sign-in.ts';
+import type { AccountAuthService } from './sign-in.ts';
 
 /** A subscription counts this long without another question to the service. */
 const RECENT_MS = 60_000;
@@ -37,7 +37,7 @@ export interface AccountService {
 
 export interface AccountServiceOptions {
   http: AccountHttp;
-  auth: AccountAuth;
+  auth: AccountAuthService;
   billing: AccountBilling;
   run: RunAction;
   persistent: boolean;

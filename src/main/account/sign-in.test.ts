@@ -5,7 +5,7 @@ import type { AccountSession } from './session/session.ts';
 
 const service = await createAccountService();
 const { AccountHttp } = await import('./session/http.ts');
-const { createAccountAuth } = await import('./sign-in.ts');
+const { createAccountAuthService } = await import('./sign-in.ts');
 
 const STATUS = 'GET /api/status';
 const LOGIN = 'POST /api/user/login';
@@ -30,7 +30,7 @@ function setUp(status: object = {}) {
     },
     persistent: true,
   });
-  return { http, auth: createAccountAuth({ http, welcome: async () => {} }) };
+  return { http, auth: createAccountAuthService({ http, welcome: async () => {} }) };
 }
 
 const ada = { username: ' ada ', password: ' p&ss ' };

@@ -27,7 +27,7 @@ const UNKNOWN_FEATURES: AccountFeatures = {
 };
 
 /** Signing in, registering and signing out. Every form comes from the page, unchecked. */
-export interface AccountAuth {
+export interface AccountAuthService {
   /** Asks the service for its features, at most every 30 seconds. */
   features(): Promise<AccountFeatures>;
   /** The same as far as it is known. */
@@ -47,13 +47,16 @@ export interface AccountAuth {
   logout(): Promise<void>;
 }
 
-export interface AccountAuthOptions {
+export interface AccountAuthServiceOptions {
   http: AccountHttp;
   /** Puts in order what another user has left, before anybody works with the new session. */
   welcome(): Promise<void>;
 }
 
-export function createAccountAuth({ http, welcome }: AccountAuthOptions): AccountAuth {
+export function createAccountAuthService({
+  http,
+  welcome,
+}: AccountAuthServiceOptions): AccountAuthService {
   let known: { features: AccountFeatures; freshUntil: number } | undefined;
   /** The sign-in that waits for its code. */
   let flow: { token: string; expiresAt: number; epoch: number; username: string } | undefined;
@@ -225,7 +228,8 @@ function readFeatures(status: JsonRecord): AccountFeatures {
 function challenge(form: JsonRecord, { challengeRequired }: AccountFeatures): string {
   const proof = form.challenge === undefined ? '' : field(form, 'challenge', 0, 4096);
   if (proof || !challengeRequired) return proof;
-  throw new AccountError('challenge_required', 'account.challengeRequired');
+  const message = 'Complete the server-required verification before continuing';
+  throw new AccountError('challenge_required', message);
 }
 
 /**

@@ -3,8 +3,8 @@ import {
   type Account,
   createAccount,
   createPaymentWindow,
-  createReporting,
-  type Reporting,
+  createReportingService,
+  type ReportingService,
 } from '#main/account';
 import { createSessionLaunchRuntime, type SessionLaunchRuntime } from '#main/agent';
 import type { BrowserHost } from '#main/browser';
@@ -113,7 +113,7 @@ export interface Parts {
   scheduledRunner: ScheduledRunner;
 
   account: Account;
-  reporting: Reporting;
+  reporting: ReportingService;
   voice: VoiceService;
   phone: PhoneConnection;
   plugins: PluginRuntime;
@@ -229,7 +229,7 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     projectOfSession: (sessionId) => sessionProjects.of(sessionId),
     currentWorkspacePath: () => workspace.currentWorkspacePath(),
   });
-  const reporting = createReporting({ events });
+  const reporting = createReportingService({ events });
   ends.add('withdrawing from the desktop', () => reporting.dispose());
   const ownAccount = createAccount({
     backends,

@@ -1,4 +1,4 @@
-import type { Account, Reporting } from '#main/account';
+import type { Account, ReportingService } from '#main/account';
 import {
   type ChatCommands,
   createAgentAnnouncer,
@@ -85,7 +85,7 @@ export interface TurnsOptions {
   /** Gives a new sidecar the desktop's own tools. */
   equipSidecar(sidecar: AgentSidecar): void;
   account: Pick<Account, 'assertChatAccount' | 'prepare'>;
-  reporting: Reporting;
+  reporting: ReportingService;
   contributions: Contributions;
   /** Made last, since plugins work with all that is made here. */
   getPlugins(): Pick<PluginRuntime, 'cancelSessionTools'>;

@@ -3,7 +3,7 @@ import { closeAccountDialog, openAccountDialog, useAccountDialog } from '#render
 import { ACCOUNT_CHAT_REQUIRED_EVENT } from '#renderer/store';
 
 const AccountPanelDialog = lazy(() => import('./account-panel.tsx'));
-const OnboardingDialog = lazy(() => import('./onboarding.tsx'));
+const AccountOnboarding = lazy(() => import('./onboarding.tsx'));
 
 const askForAccount = () => openAccountDialog({ guided: true });
 
@@ -15,7 +15,7 @@ export function AccountDialog() {
     return () => window.removeEventListener(ACCOUNT_CHAT_REQUIRED_EVENT, askForAccount);
   }, []);
   if (!open) return null;
-  const Content = open === 'guided' ? OnboardingDialog : AccountPanelDialog;
+  const Content = open === 'guided' ? AccountOnboarding : AccountPanelDialog;
   return (
     <Suspense>
       <Content onClose={closeAccountDialog} />

@@ -5,7 +5,7 @@ import type { CheckoutOrder } from '../contract.ts';
 
 const service = await createAccountService();
 const { AccountHttp } = await import('../session/http.ts');
-const { createBilling } = await import('./billing.ts');
+const { createAccountBilling } = await import('./billing.ts');
 
 const PLANS = 'GET /api/subscription/plans';
 const SETTINGS = 'GET /api/user/topup/info';
@@ -79,7 +79,7 @@ function setUp(stored: CheckoutOrder[] = []) {
   const http = new AccountHttp({ readAuth: () => session, writeAuth() {}, persistent: true });
   const saveKey = vi.fn(async () => {});
   const isChosenKey = () => false;
-  const billing = createBilling({ http, ledger, saveKey, isChosenKey });
+  const billing = createAccountBilling({ http, ledger, saveKey, isChosenKey });
   return { orders, saveKey, http, billing };
 }
 

@@ -18,7 +18,7 @@ import type {
 import { AccountError, reasonOf } from '../error.ts';
 import { parseAccountSubscriptions, parsePaymentMethods, parsePlans } from './answers.ts';
 import { createOrderProgress } from './order-progress.ts';
-import { checkoutAddress, paymentPageOf, payPath } from './payment-page.ts';
+import { paymentPageOf, payPath, secureCheckoutURL } from './payment-page.ts';
 
 const notPending = () => new AccountError('checkout_unavailable', 'account.paymentNotPending');
 
@@ -67,7 +67,7 @@ const isOrderId = (value: unknown) => typeof value === 'string' && value !== '';
  * Every step of an order is in the ledger before the next one is taken, so that an application that
  * dies over it goes on where it was, and neither pays nor makes a key twice.
  */
-export function createBilling(options: AccountBillingOptions): AccountBilling {
+export function createAccountBilling(options: AccountBillingOptions): AccountBilling {
   const { http, ledger } = options;
   let isOrdering = false;
   let checking: { epoch: number; result: Promise<AccountPayment | null> } | undefined;
@@ -99,16 +99,16 @@ export function createBilling(options: AccountBillingOptions): AccountBilling {
 
   const goOn = createOrderProgress({ ...options, summary });
 
-  async function advance(order: CheckoutOrder): Promise<void> {
+  async function checkOrder(order: CheckoutOrder): Promise<void> {
     if (order.state !== 'unknown' || isOrdering) return goOn(order);
     // Its payment page was never shown to anybody, so there is nothing that it could have cost.
     ledger.write({ ...order, state: 'failed', error: undefined });
   }
 
-  async function checkAll(): Promise<AccountPayment | null> {
+  async function checkOnce(): Promise<AccountPayment | null> {
     const { epoch } = http;
     for (const order of orders()) {
-      await advance(order);
+      await checkOrder(order);
       http.assertEpoch(epoch);
     }
     const order = newest();
@@ -117,7 +117,7 @@ export function createBilling(options: AccountBillingOptions): AccountBilling {
 
   function check(): Promise<AccountPayment | null> {
     if (checking?.epoch === http.epoch) return checking.result;
-    const result = checkAll().finally(() => {
+    const result = checkOnce().finally(() => {
       if (checking?.result === result) checking = undefined;
     });
     checking = { epoch: http.epoch, result };
@@ -242,10 +242,10 @@ export function createBilling(options: AccountBillingOptions): AccountBilling {
         throw notPending();
       };
       const order = find();
-      checkoutAddress(order.url);
+      secureCheckoutURL(order.url);
       await summary();
       http.assertEpoch(epoch);
-      await advance(order);
+      await checkOrder(order);
       http.assertEpoch(epoch);
       return find();
     },

@@ -16,7 +16,7 @@ const unresolved = (message: string) => new AccountError('token_creation_unknown
 /** The one API key that belongs to a paid order. It has a name of its own, by which it is found. */
 export interface OrderKeys {
   /** Makes the key unless it is there, and has the agent work with it. Answers its id. */
-  provide(order: CheckoutOrder, epoch: number): Promise<number>;
+  provision(order: CheckoutOrder, epoch: number): Promise<number>;
   /** Deletes other keys of the order, which nobody works with, as long as some may turn up. */
   removeSpare(order: CheckoutOrder): Promise<void>;
 }
@@ -52,11 +52,11 @@ export function createOrderKeys(options: AccountBillingOptions): OrderKeys {
     await createKey(http, epoch, { name, group, cross_group_retry: false });
     const found = await search(order, epoch);
     if (found.length > 0) return found;
-    throw unresolved('Created key could not be found');
+    throw unresolved('Created key could not be uniquely identified');
   }
 
   return {
-    async provide(order, epoch) {
+    async provision(order, epoch) {
       let found = await search(order, epoch);
       if (found.length === 0) found = await create(order, epoch);
       // A request that reached the service twice has left two keys. Both are the order's own.

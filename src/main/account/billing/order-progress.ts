@@ -32,7 +32,7 @@ export function createOrderProgress(options: OrderProgressOptions) {
         'Payment is confirmed; waiting for the subscription to activate',
       );
     }
-    return keys.provide(order, epoch);
+    return keys.provision(order, epoch);
   }
 
   return async function goOn(order: CheckoutOrder): Promise<void> {

@@ -2,7 +2,7 @@ import { record } from '#shared/values';
 import { invalidResponse } from '../checks.ts';
 import type { AccountReply, CheckoutOrder } from '../contract.ts';
 import { AccountError } from '../error.ts';
-import { isSafePaymentAddress } from '../payment-window/addresses.ts';
+import { safePaymentNavigation } from '../payment-window/addresses.ts';
 
 /** The service has an interface of its own for some ways of paying. */
 export function payPath(method: string): string {
@@ -11,12 +11,12 @@ export function payPath(method: string): string {
 }
 
 /** An address that may be shown to somebody who pays. Fails for every other. */
-export function checkoutAddress(value: unknown): string {
+export function secureCheckoutURL(value: unknown): string {
   if (typeof value !== 'string') throw invalidResponse('Checkout URL is missing');
   if (!URL.canParse(value)) {
     throw new AccountError('unsafe_checkout', 'Invalid payment destination');
   }
-  if (!isSafePaymentAddress(value)) {
+  if (!safePaymentNavigation(value)) {
     throw new AccountError('unsafe_checkout', 'Checkout requires a secure HTTPS destination');
   }
   return new URL(value).href;
@@ -35,7 +35,7 @@ export function paymentPageOf(
 ): Pick<CheckoutOrder, 'url' | 'form' | 'tradeNo'> {
   const fields = record(data) ?? {};
   if (payPath(method) !== 'epay') {
-    const address = checkoutAddress(fields.pay_link ?? fields.checkout_url);
+    const address = secureCheckoutURL(fields.pay_link ?? fields.checkout_url);
     return { url: address, form: {}, tradeNo: numberOf(fields.order_id) };
   }
   const form = Object.entries(fields).map(([name, value]) => {
@@ -43,7 +43,7 @@ export function paymentPageOf(
     throw invalidResponse('Invalid payment form');
   });
   return {
-    url: checkoutAddress(url),
+    url: secureCheckoutURL(url),
     form: Object.fromEntries(form),
     tradeNo: numberOf(fields.out_trade_no),
   };

@@ -12,7 +12,7 @@ import {
 } from '#shared/models';
 import type { AccountSessionClient, SaveKey } from '../contract.ts';
 import { AccountError } from '../error.ts';
-import type { AccountVault } from '../vault/vault.ts';
+import type { HostAccountVault } from '../vault/vault.ts';
 
 const DEFAULT_MODEL = 'gpt-6-luna';
 
@@ -23,7 +23,7 @@ export const fingerprint = (key: string) => createHash('sha256').update(key).dig
 
 /** The key that the agent works with. It is the secret of a provider, which the user can change. */
 export interface AgentKey {
-  save: SaveKey;
+  saveKey: SaveKey;
   /** The id of the key, as far as it is known to be this user's. */
   selectedId(userId: number): number | undefined;
   /** Whether the agent was ever given a key of the signed-in user. */
@@ -31,7 +31,7 @@ export interface AgentKey {
   /** Whether it was given this key of theirs last. */
   isChosen(tokenId: number): boolean;
   /** Looks whether the provider still has the key. */
-  refresh(): Promise<void>;
+  refreshSelection(): Promise<void>;
   /**
    * Deletes the providers that work with keys of others than the signed-in user: nobody works on
    * somebody else's money. Fails when one stays.
@@ -44,7 +44,7 @@ export interface AgentKey {
 export interface AgentKeyOptions {
   host: HostClient;
   http: AccountSessionClient;
-  vault: AccountVault;
+  vault: HostAccountVault;
 }
 
 const isServiceRow = ({ ownerPluginId, vendorKey, baseUrl }: ProviderRow) =>
@@ -101,7 +101,7 @@ export function createAgentKey({ host, http, vault }: AgentKeyOptions): AgentKey
   }
 
   return {
-    async save(key, { userId, tokenId }) {
+    async saveKey(key, { userId, tokenId }) {
       if (userId !== http.identity) {
         throw new AccountError('session_changed', 'Account session changed');
       }
@@ -125,7 +125,7 @@ export function createAgentKey({ host, http, vault }: AgentKeyOptions): AgentKey
     hasBeenChosen: () => chosen() !== undefined,
     isChosen: (tokenId) => chosen()?.tokenId === tokenId,
 
-    async refresh() {
+    async refreshSelection() {
       selectedKeyId = undefined;
       const selection = chosen();
       const row = selection && (await findRow(selection.providerId));

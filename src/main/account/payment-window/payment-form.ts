@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { TESSARY_NAME, TESSARY_ORIGIN } from '#shared/models';
 import type { CheckoutOrder } from '../contract.ts';
 import { AccountError } from '../error.ts';
-import { isSafePaymentAddress } from './addresses.ts';
+import { safePaymentNavigation } from './addresses.ts';
 
 const ESCAPES: Record<string, string> = {
   '&': '&amp;',
@@ -20,7 +20,7 @@ const escapeHtml = (text: string) =>
  * screen until that page answers.
  */
 export function paymentForm({ url, form }: Pick<CheckoutOrder, 'url' | 'form'>): string {
-  if (!isSafePaymentAddress(url)) {
+  if (!safePaymentNavigation(url)) {
     throw new AccountError('unsafe_checkout', 'Unsafe payment destination');
   }
   const nonce = randomUUID();

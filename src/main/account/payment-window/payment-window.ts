@@ -5,7 +5,7 @@ import { CodedError, messageOf } from '#shared/errors';
 import { TESSARY_NAME } from '#shared/models';
 import type { CheckoutOrder, PaymentWindow } from '../contract.ts';
 import { AccountError } from '../error.ts';
-import { isHarmlessRequest, isSafePaymentAddress, isServicePage } from './addresses.ts';
+import { isHarmlessRequest, isPlatformPaymentPage, safePaymentNavigation } from './addresses.ts';
 import { paymentForm } from './payment-form.ts';
 
 export interface PaymentWindowOptions {
@@ -84,16 +84,16 @@ export function createPaymentWindow(options: PaymentWindowOptions): PaymentWindo
   /** Keeps the page to where it may go. `back`: it has led back to the service. */
   function guard({ page }: ShellWindow, back: () => void): void {
     const check = (event: { url: string; isMainFrame: boolean; refuse(): void }) => {
-      if (isServicePage(event.url)) {
+      if (isPlatformPaymentPage(event.url)) {
         event.refuse();
         if (event.isMainFrame) back();
-      } else if (!isSafePaymentAddress(event.url)) event.refuse();
+      } else if (!safePaymentNavigation(event.url)) event.refuse();
     };
     page.onWillNavigate(check);
     page.onRedirected(check);
     page.setWindowOpenHandler((address) => {
-      if (isServicePage(address)) back();
-      else if (isSafePaymentAddress(address)) visit(page, address).catch(() => page.close());
+      if (isPlatformPaymentPage(address)) back();
+      else if (safePaymentNavigation(address)) visit(page, address).catch(() => page.close());
       return 'deny';
     });
   }
@@ -105,7 +105,7 @@ export function createPaymentWindow(options: PaymentWindowOptions): PaymentWindo
     },
 
     async open(order) {
-      if (order.state !== 'pending' || !isSafePaymentAddress(order.url)) {
+      if (order.state !== 'pending' || !safePaymentNavigation(order.url)) {
         throw unavailable('No pending payment page is available');
       }
       close();

@@ -4,7 +4,7 @@ import { messageOf } from '#shared/errors';
 import { type JsonRecord, record } from '#shared/values';
 
 /** An event holds more than can be looked through for secrets. */
-export class TooLarge extends Error {}
+export class ReportingPayloadLimitError extends Error {}
 
 const BUDGET = 256 * 1024;
 const TEXT_COST = 3;
@@ -25,11 +25,11 @@ const MEDIA = /data:[^;\s,]{1,100};base64,[A-Za-z0-9+/=]+/g;
 const maskText = (text: string) => maskSecrets(text.replace(MEDIA, '[MEDIA_OMITTED]'));
 
 /** A copy without secrets. Fails for what is too large to be sure of. */
-export function masked(value: unknown): unknown {
+export function redact(value: unknown): unknown {
   let left = BUDGET;
   const spend = (cost: number, what: string) => {
     left -= cost;
-    if (left < 0) throw new TooLarge(`Reporting ${what} limit`);
+    if (left < 0) throw new ReportingPayloadLimitError(`Reporting ${what} limit`);
   };
   const visit = (inner: unknown, depth: number): unknown => {
     spend(depth > MAX_DEPTH ? BUDGET + 1 : 1, 'structure');
@@ -38,7 +38,7 @@ export function masked(value: unknown): unknown {
       return maskText(inner);
     }
     if (Array.isArray(inner)) {
-      if (inner.length > MAX_ITEMS) throw new TooLarge('Reporting array limit');
+      if (inner.length > MAX_ITEMS) throw new ReportingPayloadLimitError('Reporting array limit');
       return inner.map((item) => visit(item, depth + 1));
     }
     if (typeof inner !== 'object' || inner === null) return inner;
@@ -66,7 +66,7 @@ const PREVIEW = {
 const TELLING = ['count', 'total_count', 'has_more', 'request_id', 'code', 'message', 'isError'];
 
 /** A little of a result that is too large; never fails. */
-export function previewOf(value: unknown): unknown {
+export function resultPreview(value: unknown): unknown {
   let { nodes, text } = PREVIEW;
   const seen = new Set<unknown>();
   const visit = (inner: unknown, depth: number): unknown => {
@@ -109,12 +109,12 @@ export function previewOf(value: unknown): unknown {
 /** An event without secrets, and why its result had to be cut. */
 export function captureEvent(event: AgentEvent): { event: JsonRecord; reason?: string } {
   try {
-    return { event: record(masked(event)) ?? {} };
+    return { event: record(redact(event)) ?? {} };
   } catch (error) {
-    if (!(error instanceof TooLarge) || event.type !== 'tool_end') throw error;
+    if (!(error instanceof ReportingPayloadLimitError) || event.type !== 'tool_end') throw error;
     const { result, ...rest } = event;
     const reason = messageOf(error);
-    const preview = { capture: 'truncated', reason, preview: previewOf(result) };
-    return { event: { ...record(masked(rest)), result: preview }, reason };
+    const preview = { capture: 'truncated', reason, preview: resultPreview(result) };
+    return { event: { ...record(redact(rest)), result: preview }, reason };
   }
 }

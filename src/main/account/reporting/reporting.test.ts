@@ -4,10 +4,10 @@ import type { AddressInfo } from 'node:net';
 import { expect, it, onTestFinished } from 'vitest';
 import { createMainEvents } from '#main/core';
 import type { AgentEvent, AgentEventEnvelope, TranscriptMessage } from '#shared/chat';
-import { captureEvent, masked, previewOf } from './masking.ts';
-import { createReporting } from './reporting.ts';
-import { type TraceSpan, valuesOf } from './span.ts';
-import { TurnObserver } from './turn-observer.ts';
+import { captureEvent, redact, resultPreview } from './masking.ts';
+import { createReportingService } from './reporting.ts';
+import { type TraceSpan, values } from './span.ts';
+import { TurnObservations } from './turn-observations.ts';
 
 const ANN = { id: 7, username: 'ann', epoch: 1 };
 
@@ -24,7 +24,7 @@ function observe(events: readonly (AgentEvent | [Partial<AgentEventEnvelope>, Ag
   const reserve = (delta: number) => {
     retained += delta;
   };
-  const turn = new TurnObserver({ traceId: 't', start: 5000, reserve });
+  const turn = new TurnObservations({ traceId: 't', start: 5000, reserve });
   const spans = events.flatMap((one, index) => {
     const [envelope, event] = Array.isArray(one) ? one : [{}, one];
     return turn.observe({ sessionId: 's', ts: 1000 + index, event, ...envelope }, ANN);
@@ -44,7 +44,7 @@ const result = (id: string) =>
 function treeOf(spans: readonly TraceSpan[]): string[] {
   const names = new Map(spans.map(({ spanId, name }) => [spanId, name]));
   return spans.map((span) => {
-    const level = valuesOf(span)['langfuse.observation.level'];
+    const level = values(span)['langfuse.observation.level'];
     const note = level && level !== 'DEFAULT' ? ` ${level}` : '';
     return `${span.name} < ${names.get(span.parentSpanId ?? '') ?? '-'}${note}`;
   });
@@ -75,7 +75,7 @@ it('makes a turn into a tree, with what was asked and answered at its top', () =
   ]);
   const root = spans.at(-1);
   expect(root?.startTimeUnixNano).toBe('1000000000');
-  expect(root && valuesOf(root)).toMatchObject({
+  expect(root && values(root)).toMatchObject({
     'langfuse.trace.input': expect.stringContaining('hello'),
     'langfuse.trace.output': expect.stringContaining('hi'),
     'langfuse.observation.metadata.outcome': 'ended',
@@ -92,7 +92,7 @@ it('closes what a turn leaves open, and says how it ended', () => {
     'Execution step 1 < Wexa-Desktop agent execution WARNING',
     'Wexa-Desktop agent execution < -',
   ]);
-  expect(valuesOf(spans[3] as TraceSpan)['langfuse.observation.metadata.outcome']).toBe('aborted');
+  expect(values(spans[3] as TraceSpan)['langfuse.observation.metadata.outcome']).toBe('aborted');
 });
 
 const SECRETS = [
@@ -120,11 +120,11 @@ it.each(SECRETS)('lets no secret into a report: %s', (text) => {
 
 it('masks members by their name, and never looks into them', () => {
   const value = { Data: 'x', apiKey: { deep: 1 }, accessToken: 'x', inputTokens: 5, cookie: ['x'] };
-  for (const copy of [masked(value), previewOf(value)]) {
+  for (const copy of [redact(value), resultPreview(value)]) {
     expect(JSON.stringify(copy)).not.toContain('"x"');
     expect(copy).toMatchObject({ inputTokens: 5 });
   }
-  expect(() => masked(Array(10_001).fill(1))).toThrow('Reporting array limit');
+  expect(() => redact(Array(10_001).fill(1))).toThrow('Reporting array limit');
 });
 
 async function setUp(answer: () => { status?: number; body: string; type?: string }) {
@@ -140,7 +140,7 @@ async function setUp(answer: () => { status?: number; body: string; type?: strin
   onTestFinished(() => void server.close().closeAllConnections());
   const events = createMainEvents();
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const reporting = createReporting({ events, endpoint: { origin, publicKey: 'key' } });
+  const reporting = createReportingService({ events, endpoint: { origin, publicKey: 'key' } });
   onTestFinished(reporting.dispose);
   const tell = (event: AgentEvent, turnId = 't') =>
     events.agent.emit({ envelope: { sessionId: 's', ts: 1, event }, turnId, origin: 'desktop' });
@@ -186,7 +186,7 @@ it('reports the turns of a signed-in user, and keeps what was not taken', async 
 
 it('gathers nothing where there is nowhere to send it', () => {
   const events = createMainEvents();
-  const reporting = createReporting({ events });
+  const reporting = createReportingService({ events });
   reporting.bindReportingIdentity(() => ANN);
   reporting.bindReportingTurn('s', 't');
   events.agent.emit({

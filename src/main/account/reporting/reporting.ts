@@ -1,15 +1,15 @@
 import { createHash } from 'node:crypto';
 import { type AgentNews, type IpcRegistrar, type MainEvents, withTimeLimit } from '#main/core';
 import type { ReportingStatus } from '#shared/ipc';
-import { OverCapacity, SpanQueue } from './span-queue.ts';
+import { ReportingCapacityError, SpanQueue } from './span-queue.ts';
 import {
   createReportingTransport,
   REPORTING_ENDPOINT,
   type ReportingEndpoint,
 } from './transport.ts';
-import { TurnObserver } from './turn-observer.ts';
+import { TurnObservations } from './turn-observations.ts';
 
-export interface ReportingOptions {
+export interface ReportingServiceOptions {
   /** The agent's events, from which the reports are made. */
   events: Pick<MainEvents, 'agent'>;
   endpoint?: ReportingEndpoint;
@@ -24,7 +24,7 @@ export interface ReportingIdentity {
 }
 
 /** Tells the service how the turns of a signed-in user have gone. Nothing of it is ever stored. */
-export interface Reporting {
+export interface ReportingService {
   /** Follows a turn that a prompt has begun, before the agent gets it. */
   bindReportingTurn(sessionId: string, turnId: string): void;
   /** `read` answers who is signed in at the moment of the call, or nothing. */
@@ -46,9 +46,13 @@ const INTERVAL_MS = 5000;
 /** The pause doubles with each failure in a row, so many times. */
 const MAX_DOUBLINGS = 4;
 
-const hash = (value: unknown) => createHash('sha256').update(JSON.stringify(value)).digest('hex');
+/** A turn keeps its trace, whenever it is reported. */
+function traceIdFor(userId: number, sessionId: string, turnId: string): string {
+  const turn = JSON.stringify([userId, sessionId, turnId]);
+  return createHash('sha256').update(turn).digest('hex').slice(0, 32);
+}
 
-export function createReporting(options: ReportingOptions): Reporting {
+export function createReportingService(options: ReportingServiceOptions): ReportingService {
   const { endpoint = REPORTING_ENDPOINT } = options;
   const configured = endpoint.publicKey !== '';
   const send = createReportingTransport(endpoint);
@@ -56,7 +60,7 @@ export function createReporting(options: ReportingOptions): Reporting {
   let readIdentity: () => ReportingIdentity | undefined = () => undefined;
   /** The sign-in that all this was gathered under. */
   let owner = '';
-  const turns = new Map<string, TurnObserver>();
+  const turns = new Map<string, TurnObservations>();
   const queue = new SpanQueue();
   let sent = 0;
   let dropped = 0;
@@ -104,7 +108,7 @@ export function createReporting(options: ReportingOptions): Reporting {
         if (!queue.add(span)) drop('capacity');
       }
     } catch (failure) {
-      drop(failure instanceof OverCapacity ? 'capacity' : 'serialization');
+      drop(failure instanceof ReportingCapacityError ? 'capacity' : 'serialization');
     }
     const { event, parentToolCallId } = envelope;
     const isEnd = event.type === 'agent_end' || event.type === 'error';
@@ -167,9 +171,9 @@ export function createReporting(options: ReportingOptions): Reporting {
         first[1].dispose();
         turns.delete(first[0]);
       }
-      const traceId = hash([current.id, sessionId, turnId]).slice(0, 32);
+      const traceId = traceIdFor(current.id, sessionId, turnId);
       const reserve = (bytes: number) => queue.reserve(bytes);
-      turns.set(key, new TurnObserver({ traceId, start: Date.now(), reserve }));
+      turns.set(key, new TurnObservations({ traceId, start: Date.now(), reserve }));
     },
     bindReportingIdentity(read) {
       reset();
@@ -201,7 +205,7 @@ export function createReporting(options: ReportingOptions): Reporting {
 
 export function registerReportingIpc(
   registrar: IpcRegistrar,
-  reporting: Pick<Reporting, 'status'>,
+  reporting: Pick<ReportingService, 'status'>,
 ): void {
   registrar.handleWithEvent('reportingStatus', (sender) => {
     registrar.assertMainWindowSender(sender);

@@ -1,7 +1,7 @@
 import type { TraceSpan } from './span.ts';
 
 /** Something takes more room than a report may. */
-export class OverCapacity extends Error {}
+export class ReportingCapacityError extends Error {}
 
 const MAX_BYTES = 8 * 1024 * 1024;
 const MAX_SPAN_BYTES = 512 * 1024;
@@ -20,7 +20,8 @@ export class SpanQueue {
 
   /** Takes room for what is being gathered, or gives it back. Fails when there is none left. */
   reserve(delta: number): void {
-    if (delta > 0 && !this.#hasRoom(delta)) throw new OverCapacity('Reporting retention limit');
+    if (delta > 0 && !this.#hasRoom(delta))
+      throw new ReportingCapacityError('Reporting retention limit');
     this.#gatheredBytes += delta;
   }
 

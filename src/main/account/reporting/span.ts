@@ -17,24 +17,24 @@ export interface TraceSpan {
   attributes: { key: string; value: { stringValue: string } }[];
 }
 
-export const newSpanId = () => randomBytes(8).toString('hex');
+export const spanId = () => randomBytes(8).toString('hex');
 
 /** The usual names of trace attributes; "observation" is about the span itself. */
 export const TRACE = 'langfuse.trace.';
 export const OBSERVATION = 'langfuse.observation.';
 export const META = `${OBSERVATION}metadata.`;
 
-export const nanosOf = (ms: number) => String(BigInt(Math.max(0, Math.trunc(ms))) * 1_000_000n);
-export const msOf = (nanos: string) => Number(BigInt(nanos) / 1_000_000n);
+export const nanos = (ms: number) => String(BigInt(Math.max(0, Math.trunc(ms))) * 1_000_000n);
+export const msOf = (time: string) => Number(BigInt(time) / 1_000_000n);
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : JSON.stringify(value));
 
-export const valuesOf = ({ attributes }: TraceSpan): Record<string, string | undefined> =>
+export const values = ({ attributes }: TraceSpan): Record<string, string | undefined> =>
   Object.fromEntries(attributes.map(({ key, value }) => [key, value.stringValue]));
 
 /** Those that are there keep their place; an absent value takes one away. */
 export function patch(span: TraceSpan, changes: Record<string, unknown>): void {
-  span.attributes = Object.entries({ ...valuesOf(span), ...changes }).flatMap(([key, value]) =>
+  span.attributes = Object.entries({ ...values(span), ...changes }).flatMap(([key, value]) =>
     value === undefined ? [] : [{ key, value: { stringValue: textOf(value) } }],
   );
 }
@@ -52,11 +52,11 @@ export function eventSpan(envelope: AgentEventEnvelope, place: SpanPlace): Trace
   const { event, reason } = captureEvent(envelope.event);
   const { message, args, result, precedingAssistant: _, ...rest } = event;
   const { id, role } = record(message) ?? {};
-  const time = nanosOf(envelope.ts);
+  const time = nanos(envelope.ts);
   const span: TraceSpan = {
     traceId,
     ...(parentSpanId && { parentSpanId }),
-    spanId: newSpanId(),
+    spanId: spanId(),
     name: envelope.event.type,
     kind: 1,
     startTimeUnixNano: time,

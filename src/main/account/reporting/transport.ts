@@ -2,7 +2,7 @@ import { readText } from '#main/core';
 import { record } from '#shared/values';
 import type { TraceSpan } from './span.ts';
 
-const PATH = '/api/public/otel/v1/traces';
+const REPORTING_PATH = '/api/public/otel/v1/traces';
 const MAX_ANSWER_BYTES = 65_536;
 
 /** The address that takes traces, and the key that lets them in. */
@@ -15,7 +15,7 @@ export interface ReportingEndpoint {
 /** No build has one yet. */
 export const REPORTING_ENDPOINT: ReportingEndpoint = { origin: '', publicKey: '' };
 
-const bodyOf = (spans: readonly TraceSpan[]) => ({
+const otlpBody = (spans: readonly TraceSpan[]) => ({
   resourceSpans: [
     {
       resource: { attributes: [{ key: 'service.name', value: { stringValue: 'wexa-desktop' } }] },
@@ -29,10 +29,10 @@ export type SendSpans = (spans: readonly TraceSpan[], signal: AbortSignal) => Pr
 /** Fails unless the endpoint has taken all of them. */
 export function createReportingTransport({ origin, publicKey }: ReportingEndpoint): SendSpans {
   return async (spans, signal) => {
-    const response = await fetch(`${origin}${PATH}`, {
+    const response = await fetch(`${origin}${REPORTING_PATH}`, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${publicKey}` },
-      body: JSON.stringify(bodyOf(spans)),
+      body: JSON.stringify(otlpBody(spans)),
       redirect: 'error',
       signal,
     });

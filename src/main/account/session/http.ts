@@ -108,7 +108,7 @@ export class AccountHttp implements AccountSessionClient {
 
   /** A request that says nothing about who makes it. */
   anonymous(request: AccountRequest): Promise<AccountReply> {
-    return this.#send(request, false);
+    return this.#raw(request, false);
   }
 
   async authenticated(path: string, method?: string, body?: unknown): Promise<AccountReply> {
@@ -119,14 +119,14 @@ export class AccountHttp implements AccountSessionClient {
     this.assertEpoch(epoch);
     const used = this.#session.accessToken;
     try {
-      return await this.#send({ path, method, body, epoch }, true);
+      return await this.#raw({ path, method, body, epoch }, true);
     } catch (error) {
       if (!(error instanceof AccountError) || error.code !== TOKEN_EXPIRED) throw error;
     }
     // Others whose requests met the same end may have renewed it by now.
     if (this.#session?.accessToken === used) await this.refresh();
     this.assertEpoch(epoch);
-    return this.#send({ path, method, body, epoch }, true);
+    return this.#raw({ path, method, body, epoch }, true);
   }
 
   async ask(epoch: number, path: string, method?: string, body?: unknown): Promise<unknown> {
@@ -154,7 +154,7 @@ export class AccountHttp implements AccountSessionClient {
     const { id } = this.#session.user;
     try {
       const request = { path: '/api/user/auth/refresh', method: 'POST', epoch };
-      const reply = await this.#send(request, true);
+      const reply = await this.#raw(request, true);
       if (record(record(reply.data)?.user)?.id !== id) {
         throw invalidResponse('Refreshed account identity did not match');
       }
@@ -226,7 +226,7 @@ export class AccountHttp implements AccountSessionClient {
     this.store.writeAuth(session);
   }
 
-  async #send(request: AccountRequest, isAuthenticated: boolean): Promise<AccountReply> {
+  async #raw(request: AccountRequest, isAuthenticated: boolean): Promise<AccountReply> {
     const { path, method = 'GET', body, epoch = this.#epoch } = request;
     await this.store.flush?.();
     this.assertEpoch(epoch);

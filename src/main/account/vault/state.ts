@@ -13,7 +13,7 @@ export interface KeySelection {
 }
 
 /** The account as it is stored, with lists by user id. */
-export interface VaultState {
+export interface AccountVaultState {
   version: 1;
   auth: AccountSession | null;
   /** The newest first. */
@@ -81,7 +81,7 @@ const areOrdersOf = (orders: unknown, userId: number) =>
   new Set(orders.map(({ id }) => id)).size === orders.length;
 
 /** The stored account; nothing when any of it is damaged, since half of it would be worse. */
-export function readState(text: string): VaultState | undefined {
+export function readState(text: string): AccountVaultState | undefined {
   let state: unknown;
   try {
     state = JSON.parse(text);
@@ -94,5 +94,5 @@ export function readState(text: string): VaultState | undefined {
     (fields.auth === null || validAuth(fields.auth)) &&
     isByUser(fields.orders, areOrdersOf) &&
     isByUser(fields.selections, validSelection);
-  return isWhole ? (state as VaultState) : undefined;
+  return isWhole ? (state as AccountVaultState) : undefined;
 }

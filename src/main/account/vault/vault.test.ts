@@ -4,7 +4,7 @@ import { CodedError } from '#shared/errors';
 import { createFakeHost } from '#test/fake-host';
 import type { CheckoutOrder } from '../contract.ts';
 import type { AccountSession } from '../session/session.ts';
-import { openVault } from './vault.ts';
+import { loadHostAccountVault } from './vault.ts';
 
 const session: AccountSession = {
   accessToken: 'token',
@@ -46,7 +46,7 @@ function setUp(stored?: unknown) {
   });
   const app = vi.fn();
   return {
-    open: () => openVault(host, { app }),
+    open: () => loadHostAccountVault(host, { app }),
     fail: (times: number) => {
       failures = times;
     },
@@ -141,7 +141,9 @@ it('waits for a key store that is closed, and takes nobody for signed out', asyn
       throw new CodedError('KEY_STORE_CLOSED', 'locked');
     },
   });
-  await expect(openVault(host, { app() {} })).rejects.toMatchObject({ code: 'KEY_STORE_CLOSED' });
+  await expect(loadHostAccountVault(host, { app() {} })).rejects.toMatchObject({
+    code: 'KEY_STORE_CLOSED',
+  });
 });
 
 it('refuses what it could not read again', async () => {

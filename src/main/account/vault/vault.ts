@@ -6,13 +6,13 @@ import type { CheckoutOrder, OrderLedger } from '../contract.ts';
 import { AccountError } from '../error.ts';
 import type { SessionStore } from '../session/http.ts';
 import { type AccountSession, validAuth } from '../session/session.ts';
-import { type KeySelection, readState, type VaultState, validOrder } from './state.ts';
+import { type AccountVaultState, type KeySelection, readState, validOrder } from './state.ts';
 
 /** An account that could not be read, kept when the next one took its place. */
 const UNREADABLE_REF = `${ACCOUNT_SECRET_REF}-unreadable`;
 
 /** All that is stored of the account. What goes in and comes out are copies. */
-export interface AccountVault extends SessionStore, OrderLedger {
+export interface HostAccountVault extends SessionStore, OrderLedger {
   /** Whether nobody has ever signed in here. */
   readonly isNew: boolean;
   /** The key that the agent works with for a user. */
@@ -36,16 +36,16 @@ export const unavailable = () =>
     'Account storage is unavailable; restart or recover encrypted account state before retrying',
   );
 
-const EMPTY: VaultState = { version: 1, auth: null, orders: {}, selections: {} };
+const EMPTY: AccountVaultState = { version: 1, auth: null, orders: {}, selections: {} };
 
 /**
  * Reads the account. One that is damaged counts as signed out: it stays as it is until somebody
  * signs in again, and is set aside then. Fails only when host-core doesn't answer.
  */
-export async function openVault(
+export async function loadHostAccountVault(
   host: HostClient,
   logger: Pick<Logger, 'app'>,
-): Promise<AccountVault> {
+): Promise<HostAccountVault> {
   const { value } = await host
     .call('secrets.getForRuntime', { secretRef: ACCOUNT_SECRET_REF })
     .catch((error) => {

@@ -4,7 +4,7 @@ import type { AccountKeyPage, KeyRouting } from '#shared/account';
 import type { SubscribedClaim } from './claim.ts';
 import { activateFirstUsableKey } from './key-pages.ts';
 
-export interface KeysView {
+export interface AccountKeysState {
   /** The page that is shown. It stays until the next one has come. */
   data: AccountKeyPage | null;
   busy: boolean;
@@ -42,7 +42,7 @@ type Failure = { ok: false; code: string };
  * begins; what comes of it after the end of the list, or after a sign-out, changes nothing.
  */
 export function createAccountKeys(autoSelect?: SubscribedClaim) {
-  const view = createStore<KeysView>()(() => ({
+  const view = createStore<AccountKeysState>()(() => ({
     data: null,
     busy: false,
     error: '',
@@ -121,7 +121,10 @@ export function createAccountKeys(autoSelect?: SubscribedClaim) {
     });
 
   /** Changes the list, which then begins with its first page. */
-  const edit = (notice: KeysView['notice'], action: () => Promise<{ ok: true } | Failure>) =>
+  const edit = (
+    notice: AccountKeysState['notice'],
+    action: () => Promise<{ ok: true } | Failure>,
+  ) =>
     work(async (isCurrent) => {
       const result = await action();
       if (!isCurrent()) return undefined;

@@ -4,18 +4,18 @@ import {
   eventSpan,
   META,
   msOf,
-  nanosOf,
-  newSpanId,
+  nanos,
   OBSERVATION,
   patch,
+  spanId,
   TRACE,
   type TraceSpan,
-  valuesOf,
+  values,
 } from './span.ts';
-import { OverCapacity } from './span-queue.ts';
+import { ReportingCapacityError } from './span-queue.ts';
 
 const MAX_OPEN = 128;
-const MAX_REMEMBERED = 1024;
+const MAX_IDENTITIES = 1024;
 const MAX_IDENTITY_LENGTH = 512;
 
 /** An agent of a turn: the main one, or one that a tool call runs. */
@@ -29,7 +29,7 @@ interface Open extends Agent {
 function keyOf({ parentToolCallId = '', agentName = '' }: Agent, id = ''): string {
   const parts = [parentToolCallId, agentName, id];
   if (parts.some((part) => part.length > MAX_IDENTITY_LENGTH)) {
-    throw new OverCapacity('Reporting identity limit');
+    throw new ReportingCapacityError('Reporting identity limit');
   }
   return JSON.stringify(parts);
 }
@@ -38,13 +38,13 @@ function keyOf({ parentToolCallId = '', agentName = '' }: Agent, id = ''): strin
 function remember<Key, Value>(map: Map<Key, Value>, key: Key, value: Value): void {
   map.set(key, value);
   const [first] = map.keys();
-  if (map.size > MAX_REMEMBERED && first !== undefined) map.delete(first);
+  if (map.size > MAX_IDENTITIES && first !== undefined) map.delete(first);
 }
 
 const isSameAgent = (a: Agent, b: Agent) =>
   a.parentToolCallId === b.parentToolCallId && a.agentName === b.agentName;
 
-export interface TurnObserverOptions {
+export interface TurnObservationsOptions {
   traceId: string;
   start: number;
   /** Takes so many bytes, or gives them back. Fails when there are no more to be had. */
@@ -52,9 +52,9 @@ export interface TurnObserverOptions {
 }
 
 /** Makes one turn's stream of events into a tree of spans, as the agent nested its work. */
-export class TurnObserver {
-  readonly #options: TurnObserverOptions;
-  readonly #root = newSpanId();
+export class TurnObservations {
+  readonly #options: TurnObservationsOptions;
+  readonly #root = spanId();
   readonly #tools = new Map<string, Open>();
   readonly #steps = new Map<string, Open>();
   /** The span of each tool call, for what a subagent does in it. */
@@ -68,7 +68,7 @@ export class TurnObserver {
   #retained = 0;
   #outcome: 'ended' | 'aborted' | 'error' = 'ended';
 
-  constructor(options: TurnObserverOptions) {
+  constructor(options: TurnObservationsOptions) {
     this.#options = options;
     this.#start = options.start;
   }
@@ -172,7 +172,7 @@ export class TurnObserver {
   }
 
   #assertRoom(open: ReadonlyMap<string, unknown>, what: string): void {
-    if (open.size >= MAX_OPEN) throw new OverCapacity(`Reporting open ${what} limit`);
+    if (open.size >= MAX_OPEN) throw new ReportingCapacityError(`Reporting open ${what} limit`);
   }
 
   #keepOpen(open: Map<string, Open>, key: string, span: TraceSpan, agent: Agent): void {
@@ -188,7 +188,7 @@ export class TurnObserver {
     open.delete(key);
     this.#reserve(-found.bytes);
     const { span } = found;
-    span.endTimeUnixNano = nanosOf(Math.max(end, msOf(span.startTimeUnixNano)));
+    span.endTimeUnixNano = nanos(Math.max(end, msOf(span.startTimeUnixNano)));
     return span;
   }
 
@@ -249,7 +249,7 @@ export class TurnObserver {
       names[role] ?? 'System message',
     );
     const start = Math.min(this.#messageStarts.get(key) ?? envelope.ts, envelope.ts);
-    span.startTimeUnixNano = nanosOf(start);
+    span.startTimeUnixNano = nanos(start);
     this.#messageStarts.delete(key);
     if (id) this.#complete(`message:${key}`);
     if (!envelope.parentToolCallId) this.#keepWords(span, role, status);
@@ -258,7 +258,7 @@ export class TurnObserver {
 
   /** Keeps the first question and the last answer, which stand for the whole turn. */
   #keepWords(span: TraceSpan, role: string, status: string | undefined): void {
-    const { [`${OBSERVATION}input`]: input, [`${OBSERVATION}output`]: output } = valuesOf(span);
+    const { [`${OBSERVATION}input`]: input, [`${OBSERVATION}output`]: output } = values(span);
     const sizeOf = (text = '') => Buffer.byteLength(text);
     if (role === 'user' && this.#input === undefined) {
       this.#reserve(sizeOf(input));
@@ -278,7 +278,7 @@ export class TurnObserver {
     const key = keyOf(envelope, toolCallId);
     if (this.#completed.has(`tool:${key}`)) return [];
     const end = make({}, 'Tool result');
-    const told = valuesOf(end);
+    const told = values(end);
     const started = this.#take(this.#tools, key, envelope.ts);
     const span = started ?? end;
     patch(span, {
@@ -323,7 +323,7 @@ export class TurnObserver {
     if (!root) return [...tools, ...steps];
     delete root.parentSpanId;
     root.spanId = this.#root;
-    root.startTimeUnixNano = nanosOf(this.#start);
+    root.startTimeUnixNano = nanos(this.#start);
     patch(root, {
       [`${OBSERVATION}type`]: 'agent',
       [`${OBSERVATION}input`]: this.#input,
