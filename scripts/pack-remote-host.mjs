@@ -91,10 +91,10 @@ async function programFiles() {
 
 /** Answers where the archive lies. */
 export async function packRemoteHost(site) {
-  const { folder, file, path } = remoteHostBundle(APP_VERSION);
+  const { bundleDir, artifactName, path } = remoteHostBundle(APP_VERSION);
   const work = await mkdtemp(join(tmpdir(), 'wexa-host-'));
   try {
-    const bundle = join(work, folder);
+    const bundle = join(work, bundleDir);
     const put = async (name, contents) => {
       await mkdir(dirname(join(bundle, name)), { recursive: true });
       await writeFile(join(bundle, name), contents);
@@ -116,15 +116,15 @@ export async function packRemoteHost(site) {
       put('wexa-host.js', ENTRY),
       put('install.sh', INSTALL.replace('VERSION', APP_VERSION)),
     ]);
-    await run('tar', ['-czf', file, folder], { cwd: work });
+    await run('tar', ['-czf', artifactName, bundleDir], { cwd: work });
 
     const target = join(resolve(site), path);
-    const archive = await readFile(join(work, file));
+    const archive = await readFile(join(work, artifactName));
     const digest = createHash('sha256').update(archive).digest('hex');
     await mkdir(dirname(target), { recursive: true });
     await writeFile(`${target}.new`, archive);
     await rename(`${target}.new`, target);
-    await writeFile(`${target}.sha256`, `${digest}  ${file}\n`);
+    await writeFile(`${target}.sha256`, `${digest}  ${artifactName}\n`);
     return target;
   } finally {
     await rm(work, { recursive: true, force: true });

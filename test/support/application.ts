@@ -59,7 +59,7 @@ export function openApplication(
     requests: shell.requests,
     getMainWindow: () => state.mainWindow,
     getLauncherWindow: () => state.pluginLauncherWindow,
-    getRouter: () => null,
+    getBackendRouter: () => null,
     untilStarted: () => null,
   });
   desktopShell.registerIpc(registrar);

@@ -17,7 +17,7 @@ export function createRequests(windows?: Windows) {
     },
     getMainWindow: () => windows?.mainWindow ?? null,
     getLauncherWindow: () => windows?.pluginLauncherWindow ?? null,
-    getRouter: () => null,
+    getBackendRouter: () => null,
     untilStarted: () => null,
   });
   return {

@@ -48,7 +48,7 @@ import {
   type ProviderCatalogRuntime,
   type VendorOAuth,
 } from '#main/providers';
-import { createRemoteHosts, type RemoteHosts } from '#main/remote';
+import { createRemoteHostsBoot, type RemoteHostsBoot } from '#main/remote';
 import { createScheduledRunner, type ScheduledRunner } from '#main/scheduled';
 import { listReadyPluginModels } from '#main/sessions';
 import { createSettingsFollower, type FollowSettings } from '#main/settings';
@@ -129,7 +129,7 @@ export interface Parts {
   contributions: Contributions;
   userMcp: UserMcpRuntime;
   mcpOAuth: McpOAuthManager;
-  remoteHosts: RemoteHosts;
+  remoteHosts: RemoteHostsBoot;
 
   registrar: IpcRegistrar;
   /** Does what a request does, inside this process. */
@@ -204,7 +204,7 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     events,
     ends,
   });
-  const remoteHosts = createRemoteHosts({
+  const remoteHosts = createRemoteHostsBoot({
     dataDir,
     encryption: shell.keyStore,
     events,
@@ -375,7 +375,7 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     requests: shell.requests,
     getMainWindow: () => state.mainWindow,
     getLauncherWindow: () => state.pluginLauncherWindow,
-    getRouter: () => remoteHosts.router,
+    getBackendRouter: () => remoteHosts.router,
     untilStarted: () => state.backendsStarting,
   });
   const desktopControl = createMcpControlController({

@@ -38,13 +38,13 @@ export interface RequestRouter {
 export type RoutedAnswer = { remote: true; value: unknown } | typeof ROUTE_LOCAL;
 
 /** No remote host answers this call. */
-export const ROUTE_LOCAL = Symbol('answered locally');
+export const ROUTE_LOCAL = Symbol('wexa-desktop.route-local');
 
 export interface RegistrarOptions {
   requests: PageRequests;
   getMainWindow(): ShellWindow | null;
   getLauncherWindow(): ShellWindow | null;
-  getRouter(): RequestRouter | null;
+  getBackendRouter(): RequestRouter | null;
   /** While the back ends come up, when that will be over. */
   untilStarted(): Promise<void> | null;
 }
@@ -127,7 +127,7 @@ export function createRegistrar(options: RegistrarOptions) {
   function handle(key: RequestKey, handler: AnyHandler): void {
     register(key, async (_sender, args) => {
       if (!ANSWERED_WHILE_STARTING.has(key)) await options.untilStarted();
-      const router = options.getRouter();
+      const router = options.getBackendRouter();
       const routed = await router?.route(IPC.invoke[key], args);
       if (routed && routed !== ROUTE_LOCAL) return routed.value;
       const answer = await handler(...args);

@@ -25,7 +25,7 @@ export interface RemoteBackendOptions {
 }
 
 /** The requests of the window that another machine answers for its sessions. */
-const HANDLED = [
+const HANDLED_CHANNELS = [
   'agentPrompt',
   'agentQueuePush',
   'agentQueueList',
@@ -44,9 +44,9 @@ const HANDLED = [
   'plansResolve',
   'plansPending',
 ] as const;
-type HandledKey = (typeof HANDLED)[number];
+type HandledKey = (typeof HANDLED_CHANNELS)[number];
 
-const KEYS: ReadonlyMap<string, HandledKey> = new Map(HANDLED.map((key) => [IPC.invoke[key], key]));
+const KEYS: ReadonlyMap<string, HandledKey> = new Map(HANDLED_CHANNELS.map((key) => [IPC.invoke[key], key]));
 
 /** The session that a request addresses, by both of its names. */
 interface Address {

@@ -1,4 +1,9 @@
-import type { AgentEvent, AgentEventEnvelope, ToolPermissionRequest } from '#shared/chat';
+import type {
+  AgentEvent,
+  AgentEventEnvelope,
+  AskToolRequest,
+  ToolPermissionRequest,
+} from '#shared/chat';
 import type { SessionPushes } from '#shared/ipc';
 import { legibleName } from '#shared/legible';
 import type {
@@ -74,6 +79,22 @@ function sentencesHere(
   return { ...sentences, reason: { key: 'permission.why.commandElsewhere', values } };
 }
 
+const toToolPermissionRequest = (
+  sessionId: string,
+  { id, kind: _kind, summary, ...call }: RacpApprovalRequest,
+  label: string,
+): ToolPermissionRequest => ({
+  toolCallId: '',
+  toolName: '',
+  argsPreview: null,
+  risk: 'medium',
+  ...call,
+  ...(call.sentences && { sentences: sentencesHere(call.sentences, label) }),
+  requestId: makeRemoteApprovalRequestId(sessionId, id),
+  sessionId,
+  reason: summary,
+});
+
 function permissionEventOf(
   sessionId: string,
   payload: unknown,
@@ -82,39 +103,30 @@ function permissionEventOf(
   const { id, kind } = record(payload) ?? {};
   // A plan or goal is known from the session's planning events.
   if (typeof id !== 'string' || kind !== 'tool') return undefined;
-  const { id: _id, kind: _kind, summary, ...call } = payload as RacpApprovalRequest;
-  return {
-    type: 'tool_permission_request',
-    request: {
-      toolCallId: '',
-      toolName: '',
-      argsPreview: null,
-      risk: 'medium',
-      ...call,
-      ...(call.sentences && { sentences: sentencesHere(call.sentences, label) }),
-      requestId: makeRemoteApprovalRequestId(sessionId, id),
-      sessionId,
-      reason: summary,
-    },
-  };
+  const request = toToolPermissionRequest(sessionId, payload as RacpApprovalRequest, label);
+  return { type: 'tool_permission_request', request };
 }
+
+const toAskToolRequest = (
+  sessionId: string,
+  { id, toolCallId, parentToolCallId, questions }: RacpInputRequest,
+): AskToolRequest => ({
+  requestId: id,
+  sessionId,
+  toolCallId: toolCallId ?? parentToolCallId ?? '',
+  questions: questions.map(({ question, options, multiSelect }) => ({
+    question,
+    options,
+    multiSelect,
+  })),
+});
 
 function questionEventOf(sessionId: string, payload: unknown): AgentEvent | undefined {
   const { id, questions } = record(payload) ?? {};
   if (typeof id !== 'string' || !Array.isArray(questions)) return undefined;
-  const input = payload as RacpInputRequest;
   return {
     type: 'asktool_request',
-    request: {
-      requestId: id,
-      sessionId,
-      toolCallId: input.toolCallId ?? input.parentToolCallId ?? '',
-      questions: input.questions.map(({ question, options, multiSelect }) => ({
-        question,
-        options,
-        multiSelect,
-      })),
-    },
+    request: toAskToolRequest(sessionId, payload as RacpInputRequest),
   };
 }
 

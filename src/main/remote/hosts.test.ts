@@ -6,7 +6,7 @@ import { createMainEvents } from '#main/core';
 import { CodedError } from '#shared/errors';
 import { RACP_WS_SUBPROTOCOL } from '#shared/racp';
 import { temporaryFolder } from '#test/host-core';
-import { createRemoteHosts, type RemoteHostsOptions } from './hosts.ts';
+import { createRemoteHostsBoot, type RemoteHostsBootOptions } from './hosts.ts';
 
 const folder = temporaryFolder();
 afterAll(folder.remove);
@@ -29,8 +29,8 @@ async function startHost() {
   return { server, url: `ws://127.0.0.1:${(server.address() as AddressInfo).port}/` };
 }
 
-const open = (isAvailable = true, more: Partial<RemoteHostsOptions> = {}) =>
-  createRemoteHosts({
+const open = (isAvailable = true, more: Partial<RemoteHostsBootOptions> = {}) =>
+  createRemoteHostsBoot({
     dataDir: folder.path,
     encryption: {
       isAvailable: () => isAvailable,
@@ -94,7 +94,7 @@ it.each([
   const exec = () => Promise.reject(new CodedError('HOST_BOOTSTRAP_FAILED', reason, { step }));
   const transport = { exec, execWithInput: exec, forward: exec, dispose() {} };
   const hosts = open(true, { sshBootstrap: { buildTransport: () => transport } });
-  await expect(hosts.bootstrap({ host: 'box' })).rejects.toMatchObject({
+  await expect(hosts.bootstrapHost({ host: 'box' })).rejects.toMatchObject({
     errorCode: 'HOST_BOOTSTRAP_FAILED',
     message: expect.stringContaining(message),
   });

@@ -8,7 +8,14 @@ import { newestFirst } from '#main/sessions';
 import type { KeyStore } from '#platform';
 import type { SessionRecord } from '#shared/chat';
 import { CodedError, messageOf } from '#shared/errors';
-import type { RemoteHostSummary, RequestAnswer, RequestArgs } from '#shared/ipc';
+import type {
+  RemoteHostBootstrapResult,
+  RemoteHostPairRequest,
+  RemoteHostSummary,
+  RequestAnswer,
+  RequestArgs,
+  SshBootstrapRequest,
+} from '#shared/ipc';
 import { trimmed } from '#shared/values';
 import {
   createRacpRemoteHostClient,
@@ -24,21 +31,21 @@ import {
   createRemoteHostRegistry,
   type RemoteHostRecord,
   type RemoteHostRegistry,
+  sshHostRecord,
   sshMetadataOf,
+  transportOf,
 } from './registry.ts';
 import { createBackendRouter } from './router.ts';
 import {
   createSshBootstrap,
   createSshTunnelManager,
   type SshBootstrapOptions,
-  type SshBootstrapRequest,
-  type SshHostMetadata,
   type SshTunnelManager,
   synthesizeSshHostKey,
   validateTarget,
 } from './ssh/index.ts';
 
-export interface RemoteHostsOptions {
+export interface RemoteHostsBootOptions {
   dataDir: string;
   encryption: KeyStore;
   events: Pick<MainEvents, 'agent' | 'sessions'>;
@@ -52,15 +59,8 @@ export interface RemoteHostsOptions {
   sshBootstrap?: Partial<SshBootstrapOptions>;
 }
 
-export interface RemoteHostPairRequest {
-  url: string;
-  pairingToken: string;
-  label?: string;
-  hostKey?: string;
-}
-
 /** The connections to the user's other machines. */
-export interface RemoteHosts {
+export interface RemoteHostsBoot {
   /** Takes the requests that address a session on one of them. */
   router: RequestRouter;
   /** Connects all that are stored, and answers how many came up. */
@@ -74,12 +74,8 @@ export interface RemoteHosts {
   list(): Promise<RemoteHostSummary[]>;
   /** Stores the remote host, also when it can't be opened right after it was paired. */
   pair(request: RemoteHostPairRequest): Promise<RemoteHostSummary>;
-  bootstrap(request: SshBootstrapRequest): Promise<{
-    host: RemoteHostSummary;
-    ssh: SshHostMetadata;
-    steps: string[];
-  }>;
-  remove(hostKey: string): Promise<void>;
+  bootstrapHost(request: SshBootstrapRequest): Promise<RemoteHostBootstrapResult>;
+  removeHost(hostKey: string): Promise<void>;
 }
 
 /** A remote host that was reached in this run. Its line may have gone since. */
@@ -111,7 +107,7 @@ async function freeKey(
   return key;
 }
 
-export function createRemoteHosts(options: RemoteHostsOptions): RemoteHosts {
+export function createRemoteHostsBoot(options: RemoteHostsBootOptions): RemoteHostsBoot {
   const { dataDir, encryption, events, sendToRenderer, clientInfo, log } = options;
   const registry = createRemoteHostRegistry({ dataDir, encryption, log });
   const tunnels = options.tunnels ?? createSshTunnelManager({ log });
@@ -151,7 +147,7 @@ export function createRemoteHosts(options: RemoteHostsOptions): RemoteHosts {
       label: host.label,
       url: opened?.url ?? host.url,
       connected: opened?.adapter.state() === 'connected',
-      transport: sshMetadataOf(host) ? 'ssh' : 'direct',
+      transport: transportOf(host),
     };
   };
 
@@ -193,7 +189,7 @@ export function createRemoteHosts(options: RemoteHostsOptions): RemoteHosts {
     events.sessions.emit(RESYNC);
   }
 
-  async function closeHost(hostKey: string): Promise<void> {
+  async function closeLive(hostKey: string): Promise<void> {
     const host = hosts.get(hostKey);
     if (!host) return;
     hosts.delete(hostKey);
@@ -206,7 +202,7 @@ export function createRemoteHosts(options: RemoteHostsOptions): RemoteHosts {
   /** Stores the remote host before it is opened: what was agreed with it can't be agreed again. */
   async function addHost(host: RemoteHostRecord): Promise<RemoteHostSummary> {
     await registry.upsert(host);
-    await closeHost(host.hostKey);
+    await closeLive(host.hostKey);
     await openHost(host).catch((error) => {
       const message = `remote host ${host.hostKey} paired but failed to open`;
       log?.('warn', message, messageOf(error));
@@ -260,7 +256,7 @@ export function createRemoteHosts(options: RemoteHostsOptions): RemoteHosts {
 
     async closeAll() {
       isClosed = true;
-      await Promise.all([...hosts.keys()].map(closeHost));
+      await Promise.all([...hosts.keys()].map(closeLive));
       await tunnels.dispose();
     },
 
@@ -293,7 +289,7 @@ export function createRemoteHosts(options: RemoteHostsOptions): RemoteHosts {
       }).catch(failInWords);
     },
 
-    async bootstrap(request) {
+    async bootstrapHost(request) {
       assertOpen();
       const host = trimmed(request.host);
       if (!host) throw invalid('host is required', 'host');
@@ -309,18 +305,10 @@ export function createRemoteHosts(options: RemoteHostsOptions): RemoteHosts {
       const hostKey = given ?? (await freeKey(registry, wanted, isSame));
       return inOrder(hostKey, async () => {
         const outcome = await bootstrapper.bootstrap({ ...request, host, label, hostKey });
-        const { forward, url, deviceToken, ssh, sshSecret, steps } = outcome;
-        await closeHost(hostKey);
+        const { forward, ssh, steps } = outcome;
+        await closeLive(hostKey);
         await tunnels.adopt(hostKey, ssh, forward);
-        const metadata = { transport: 'ssh', ssh };
-        const added = await addHost({
-          hostKey,
-          label,
-          url,
-          deviceToken,
-          ...(sshSecret && { sshSecret }),
-          metadata,
-        }).catch(async (error) => {
+        const added = await addHost(sshHostRecord(outcome)).catch(async (error) => {
           await tunnels.close(hostKey);
           throw error;
         });
@@ -328,12 +316,12 @@ export function createRemoteHosts(options: RemoteHostsOptions): RemoteHosts {
       }).catch(failInWords);
     },
 
-    async remove(given) {
+    async removeHost(given) {
       assertOpen();
       const hostKey = trimmed(given);
       if (!hostKey) throw invalid('hostKey is required', 'hostKey');
       await inOrder(hostKey, async () => {
-        await closeHost(hostKey);
+        await closeLive(hostKey);
         await tunnels.close(hostKey);
         await registry.remove(hostKey);
       });

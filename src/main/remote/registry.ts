@@ -4,9 +4,10 @@ import { join } from 'node:path';
 import { createInOrder, replaceFile } from '#main/core';
 import type { KeyStore } from '#platform';
 import { CodedError, messageOf } from '#shared/errors';
+import type { RemoteHostSummary, SshHostMetadata } from '#shared/ipc';
 import { record, recordsOf } from '#shared/values';
 import type { LogLine } from './log.ts';
-import { parseSshMetadata, type SshHostMetadata } from './ssh/index.ts';
+import { parseSshMetadata, type SshBootstrapOutcome } from './ssh/index.ts';
 
 /** A machine that was paired. The secrets are in the clear, so it stays in memory. */
 export interface RemoteHostRecord {
@@ -19,7 +20,7 @@ export interface RemoteHostRecord {
   metadata?: Record<string, unknown>;
 }
 
-interface StoredHost extends Omit<RemoteHostRecord, 'deviceToken' | 'sshSecret'> {
+interface RemoteHostFileRecord extends Omit<RemoteHostRecord, 'deviceToken' | 'sshSecret'> {
   encryptedDeviceToken: string;
   encryptedSshSecret?: string;
 }
@@ -44,12 +45,38 @@ export interface RemoteHostRegistryOptions {
 
 const CURRENT_VERSION = 1;
 
+interface RemoteHostsFile {
+  version: typeof CURRENT_VERSION;
+  /** The one stored last at the end. */
+  hosts: RemoteHostFileRecord[];
+}
+
 export function sshMetadataOf({
   metadata,
 }: Pick<RemoteHostRecord, 'metadata'>): SshHostMetadata | undefined {
   const ssh = record(metadata?.ssh);
   return metadata?.transport === 'ssh' && ssh ? parseSshMetadata(ssh) : undefined;
 }
+
+export const transportOf = (host: RemoteHostRecord): RemoteHostSummary['transport'] =>
+  sshMetadataOf(host) ? 'ssh' : 'direct';
+
+/** The record of a machine that was set up through ssh. */
+export const sshHostRecord = ({
+  hostKey,
+  label,
+  url,
+  deviceToken,
+  ssh,
+  sshSecret,
+}: Omit<SshBootstrapOutcome, 'forward' | 'steps'>): RemoteHostRecord => ({
+  hostKey,
+  label,
+  url,
+  deviceToken,
+  ...(sshSecret && { sshSecret }),
+  metadata: { transport: 'ssh', ssh },
+});
 
 export function createRemoteHostRegistry(options: RemoteHostRegistryOptions): RemoteHostRegistry {
   const { dataDir, fileName = 'remote-hosts.json', encryption, log } = options;
@@ -59,11 +86,11 @@ export function createRemoteHostRegistry(options: RemoteHostRegistryOptions): Re
   const decrypt = (text: unknown) => encryption.decrypt(Buffer.from(String(text), 'base64'));
 
   /** Nothing for a file that can't be made sense of. */
-  async function read(): Promise<StoredHost[] | undefined> {
+  async function read(): Promise<RemoteHostFileRecord[] | undefined> {
     try {
       const file = record(JSON.parse(await readFile(path, 'utf8')));
       if (file?.version === CURRENT_VERSION && Array.isArray(file.hosts)) {
-        return recordsOf(file.hosts) as unknown as StoredHost[];
+        return recordsOf(file.hosts) as unknown as RemoteHostFileRecord[];
       }
       log?.('warn', 'remote-hosts.json shape rejected; treating as empty', path);
     } catch (error) {
@@ -74,16 +101,18 @@ export function createRemoteHostRegistry(options: RemoteHostRegistryOptions): Re
   }
 
   /** A rejected file may belong to a later version, so it is put aside before it is replaced. */
-  async function readToChange(): Promise<StoredHost[]> {
+  async function readToChange(): Promise<RemoteHostFileRecord[]> {
     const hosts = await read();
     if (!hosts) await rename(path, `${path}.${randomUUID()}.rejected`);
     return hosts ?? [];
   }
 
-  const write = (hosts: StoredHost[]) =>
-    replaceFile(path, `${JSON.stringify({ version: CURRENT_VERSION, hosts }, null, 2)}\n`, 0o600);
+  function write(hosts: RemoteHostFileRecord[]): Promise<void> {
+    const file: RemoteHostsFile = { version: CURRENT_VERSION, hosts };
+    return replaceFile(path, `${JSON.stringify(file, null, 2)}\n`, 0o600);
+  }
 
-  function open(stored: StoredHost): RemoteHostRecord | undefined {
+  function open(stored: RemoteHostFileRecord): RemoteHostRecord | undefined {
     const { hostKey, label, url, metadata, encryptedDeviceToken, encryptedSshSecret } = stored;
     const host = { hostKey, label, url, ...(metadata && { metadata }) };
     let deviceToken: string;
@@ -120,7 +149,7 @@ export function createRemoteHostRegistry(options: RemoteHostRegistryOptions): Re
       inOrder('file', async () => {
         assertCanStore();
         const others = (await readToChange()).filter(({ hostKey }) => hostKey !== host.hostKey);
-        const stored: StoredHost = {
+        const stored: RemoteHostFileRecord = {
           ...host,
           encryptedDeviceToken: encrypt(deviceToken),
           ...(sshSecret && { encryptedSshSecret: encrypt(sshSecret) }),

@@ -1,9 +1,9 @@
 import type { IpcRegistrar } from '#main/core';
-import type { RemoteHosts } from './hosts.ts';
+import type { RemoteHostsBoot } from './hosts.ts';
 
 export interface RemoteHostIpcOptions {
   registrar: Pick<IpcRegistrar, 'handle'>;
-  remoteHosts: Pick<RemoteHosts, 'list' | 'pair' | 'bootstrap' | 'remove'>;
+  remoteHosts: Pick<RemoteHostsBoot, 'list' | 'pair' | 'bootstrapHost' | 'removeHost'>;
 }
 
 export function registerRemoteHostIpc({ registrar, remoteHosts }: RemoteHostIpcOptions): void {
@@ -11,9 +11,9 @@ export function registerRemoteHostIpc({ registrar, remoteHosts }: RemoteHostIpcO
   registrar.handle('remoteHostPair', async (request) => ({
     host: await remoteHosts.pair(request),
   }));
-  registrar.handle('remoteHostBootstrap', remoteHosts.bootstrap);
+  registrar.handle('remoteHostBootstrap', remoteHosts.bootstrapHost);
   registrar.handle('remoteHostRemove', async (request) => {
-    await remoteHosts.remove(request?.hostKey);
+    await remoteHosts.removeHost(request?.hostKey);
     return { ok: true };
   });
 }

@@ -18,14 +18,19 @@ export interface BackendRouter extends Pick<RequestRouter, 'route'> {
 export function createBackendRouter({ log }: { log?: LogLine } = {}): BackendRouter {
   const backends = new Map<string, RemoteBackend>();
 
+  function resolveBackend(channel: string, args: readonly unknown[]): RemoteBackend | undefined {
+    const sessionId = sessionIdForCall(args);
+    const backend = sessionId === undefined ? undefined : backends.get(sessionId);
+    return backend?.handles(channel) ? backend : undefined;
+  }
+
   return {
     registerBackend: (sessionId, backend) => void backends.set(sessionId, backend),
     unregisterBackend: (sessionId) => void backends.delete(sessionId),
 
     async route(channel, args) {
-      const sessionId = sessionIdForCall(args);
-      const backend = sessionId === undefined ? undefined : backends.get(sessionId);
-      if (!backend?.handles(channel)) return ROUTE_LOCAL;
+      const backend = resolveBackend(channel, args);
+      if (!backend) return ROUTE_LOCAL;
       try {
         return { remote: true, value: await backend.invoke(channel, args) };
       } catch (error) {

@@ -7,7 +7,7 @@ export const REMOTE_HOST_TARGET = 'linux-x64';
  */
 export function remoteHostBundle(version: string, target: string = REMOTE_HOST_TARGET) {
   /** The one folder in the archive. */
-  const folder = `wexa-host-${version}-${target}`;
-  const file = `${folder}.tar.gz`;
-  return { folder, file, path: `/download/wexa-host/v${version}/${file}` };
+  const bundleDir = `wexa-host-${version}-${target}`;
+  const artifactName = `${bundleDir}.tar.gz`;
+  return { bundleDir, artifactName, path: `/download/wexa-host/v${version}/${artifactName}` };
 }

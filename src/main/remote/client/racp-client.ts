@@ -6,6 +6,7 @@ import {
   isDurableEventKind,
   isRequest,
   isResponse,
+  JSON_RPC_CODES,
   parseFrame,
   RACP_PROTOCOL_VERSION,
   type RacpCursor,
@@ -251,8 +252,10 @@ export class RacpClient {
     try {
       const { onServerRequest } = this.#options;
       if (!onServerRequest) {
-        const refusal = new RacpError('METHOD_NOT_FOUND', 'server requests are not handled');
-        answer = errorFrame(id, refusal, '');
+        const { methodNotFound: code } = JSON_RPC_CODES;
+        const data = new RacpError('METHOD_NOT_FOUND', 'unhandled').toRemoteError('');
+        const error = { code, message: 'server requests are not handled', data };
+        answer = { jsonrpc: '2.0', id, error };
       } else {
         answer = { jsonrpc: '2.0', id, result: await onServerRequest(method, params) };
       }
@@ -283,12 +286,12 @@ export class RacpClient {
       return;
     }
     this.#setState('reconnecting');
-    this.#reconnecting ??= this.#reconnect(reconnect).finally(() => {
+    this.#reconnecting ??= this.#reconnectLoop(reconnect).finally(() => {
       this.#reconnecting = undefined;
     });
   }
 
-  async #reconnect(options: ReconnectOptions): Promise<void> {
+  async #reconnectLoop(options: ReconnectOptions): Promise<void> {
     const {
       baseDelayMs = 500,
       maxDelayMs = 15_000,

@@ -60,7 +60,7 @@ function watchOver(socket: WebSocket): void {
   socket.on('close', () => clearInterval(timer));
 }
 
-function transportOf(socket: WebSocket): RacpTransport {
+function racpTransportOver(socket: WebSocket): RacpTransport {
   return {
     send: (frame) => socket.send(frame),
     close: (code = 1000, reason) => socket.close(code, reason),
@@ -98,6 +98,6 @@ export function wsClientTransport({ url, token, connectTimeoutMs = 10_000 }: WsT
       });
     });
     watchOver(socket);
-    return transportOf(socket);
+    return racpTransportOver(socket);
   };
 }

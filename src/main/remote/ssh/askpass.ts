@@ -30,6 +30,7 @@ export async function createSshAskpass(
     throw new CodedError(
       'HOST_BOOTSTRAP_FAILED',
       'password authentication is not supported by OpenSSH on Windows; use an SSH key or agent',
+      { platform },
     );
   }
   const folder = await mkdtemp(join(dir, 'wexa-ssh-askpass-'));

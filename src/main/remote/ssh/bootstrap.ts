@@ -1,4 +1,5 @@
 import { CodedError, messageOf, stableCode } from '#shared/errors';
+import type { SshBootstrapRequest, SshHostMetadata } from '#shared/ipc';
 import { TESSARY_ORIGIN } from '#shared/models';
 import { RACP_WS_PATH, REMOTE_HOST_TARGET, remoteHostBundle } from '#shared/racp';
 import { record, trimmed } from '#shared/values';
@@ -8,7 +9,7 @@ import { buildBootstrapScript } from './bootstrap-script.ts';
 import { redactBootstrapOutput } from './output.ts';
 import { reserveLocalPort } from './ports.ts';
 import {
-  fetchPublishedChecksum,
+  defaultFetchChecksum,
   parseChecksumFile,
   resolveTarget,
   targetKey,
@@ -16,8 +17,7 @@ import {
 } from './release.ts';
 import {
   resolveRemotePort,
-  type SshBootstrapRequest,
-  type SshHostMetadata,
+  sshMetadataFromTarget,
   synthesizeSshHostKey,
   validateTarget,
 } from './request.ts';
@@ -57,8 +57,8 @@ export interface SshBootstrapOutcome {
   steps: BootstrapStep[];
 }
 
-const READY_TIMEOUT_SEC = 120;
-const INSTALL_TIMEOUT_MS = 900_000;
+const DEFAULT_READY_TIMEOUT_SEC = 120;
+const DEFAULT_INSTALL_TIMEOUT_MS = 900_000;
 const PAIRING_LIFETIME_MS = 600_000;
 
 const failed = (message: string, data?: unknown, code = 'HOST_BOOTSTRAP_FAILED') =>
@@ -106,8 +106,11 @@ async function install(ssh: SshTransport, script: string, timeoutMs: number) {
 /** Turns a machine that the user can log in to into one whose sessions the window can show. */
 export function createSshBootstrap(options: SshBootstrapOptions) {
   const { version, exchangePairing, log, onProgress, origin = TESSARY_ORIGIN } = options;
-  const { fetchChecksum = fetchPublishedChecksum, reservePort = reserveLocalPort } = options;
-  const { readyTimeoutSec = READY_TIMEOUT_SEC, installTimeoutMs = INSTALL_TIMEOUT_MS } = options;
+  const { fetchChecksum = defaultFetchChecksum, reservePort = reserveLocalPort } = options;
+  const {
+    readyTimeoutSec = DEFAULT_READY_TIMEOUT_SEC,
+    installTimeoutMs = DEFAULT_INSTALL_TIMEOUT_MS,
+  } = options;
   const { buildTransport = (target) => createSystemSshTransport(target, { log }) } = options;
 
   async function run(
@@ -129,15 +132,15 @@ export function createSshBootstrap(options: SshBootstrapOptions) {
     const target = await probe(ssh);
 
     begin('resolve-release');
-    const { folder, file, path } = remoteHostBundle(version, target);
+    const { bundleDir, artifactName, path } = remoteHostBundle(version, target);
     const artifactUrl = `${origin}${path}`;
     const checksumUrl = `${artifactUrl}.sha256`;
 
     begin('download-checksum');
     const checksums = await fetchChecksum(checksumUrl);
-    const expectedSha256 = parseChecksumFile(checksums, file);
+    const expectedSha256 = parseChecksumFile(checksums, artifactName);
     if (!expectedSha256) {
-      const message = `no usable SHA-256 published for ${file}`;
+      const message = `no usable SHA-256 published for ${artifactName}`;
       throw failed(message, { url: checksumUrl });
     }
 
@@ -145,8 +148,8 @@ export function createSshBootstrap(options: SshBootstrapOptions) {
     const script = buildBootstrapScript({
       version,
       artifactUrl,
-      artifactName: file,
-      bundleDir: folder,
+      artifactName,
+      bundleDir,
       expectedSha256,
       port: resolveRemotePort(request),
       pairingLifetimeMs: PAIRING_LIFETIME_MS,
@@ -190,10 +193,8 @@ export function createSshBootstrap(options: SshBootstrapOptions) {
       const ssh = buildTransport(target);
       try {
         const { ready, ...outcome } = await run(ssh, request, label);
-        const { password, ...reached } = target;
         const metadata: SshHostMetadata = {
-          ...reached,
-          ...(password !== undefined && { auth: 'password' }),
+          ...sshMetadataFromTarget(target),
           remotePort: ready.port,
           version: ready.version,
         };
@@ -204,7 +205,7 @@ export function createSshBootstrap(options: SshBootstrapOptions) {
           label,
           ...outcome,
           ssh: metadata,
-          ...(password !== undefined && { sshSecret: password }),
+          ...(target.password !== undefined && { sshSecret: target.password }),
         };
       } catch (error) {
         const { step, stderr } = record(record(error)?.data) ?? {};

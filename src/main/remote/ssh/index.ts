@@ -2,11 +2,10 @@
 export {
   createSshBootstrap,
   type SshBootstrapOptions,
+  type SshBootstrapOutcome,
 } from './bootstrap.ts';
 export {
   parseSshMetadata,
-  type SshBootstrapRequest,
-  type SshHostMetadata,
   synthesizeSshHostKey,
   validateTarget,
 } from './request.ts';

@@ -44,7 +44,7 @@ export function parseChecksumFile(text: string, artifactName: string): string | 
   return undefined;
 }
 
-export async function fetchPublishedChecksum(url: string): Promise<string> {
+export async function defaultFetchChecksum(url: string): Promise<string> {
   const failed = (why: string, status?: number) => {
     const message = `published checksum could not be downloaded (${why})`;
     return new CodedError('HOST_BOOTSTRAP_FAILED', message, { url, status });

@@ -1,12 +1,7 @@
-import type { RemoteHostBootstrapRequest, RemoteHostSsh } from '#shared/ipc';
+import type { SshBootstrapRequest, SshHostMetadata } from '#shared/ipc';
 import { trimmed } from '#shared/values';
 import { slug } from '../host-key.ts';
 import { assertSshArgument, assertSshPassword, invalid, type SshTarget } from './target.ts';
-
-/** The form as the user has filled it in. */
-export type SshBootstrapRequest = RemoteHostBootstrapRequest;
-/** The way to a machine on which the program was installed. Holds no secret. */
-export type SshHostMetadata = RemoteHostSsh;
 
 function portOf(value: unknown, least: 0 | 1, field: string): number {
   const port = typeof value === 'string' && value.trim() === '' ? Number.NaN : Number(value);
@@ -35,6 +30,15 @@ export function synthesizeSshHostKey({ host }: Pick<SshTarget, 'host'>, label: s
   const machine = slug(host, /[^a-z0-9.-]+/g) || 'host';
   return ['ssh', machine, slug(label).slice(0, 24)].filter(Boolean).join('-');
 }
+
+/** How the machine was reached. Leaves out the password. */
+export const sshMetadataFromTarget = ({
+  password,
+  ...target
+}: SshTarget): Omit<SshHostMetadata, 'remotePort' | 'version'> => ({
+  ...target,
+  ...(password !== undefined && { auth: 'password' }),
+});
 
 /** The way to a machine that was met before. */
 export const sshTargetOf = (ssh: SshHostMetadata, password?: string): SshTarget => ({

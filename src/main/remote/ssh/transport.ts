@@ -43,8 +43,8 @@ export interface SystemSshOptions {
   extraOptions?: readonly string[];
 }
 
-const EXEC_TIMEOUT_MS = 120_000;
-const FORWARD_TIMEOUT_MS = 30_000;
+const DEFAULT_EXEC_TIMEOUT_MS = 120_000;
+const DEFAULT_FORWARD_TIMEOUT_MS = 30_000;
 const CLOSE_GRACE_MS = 5000;
 
 const forwardFailed = (message: string) => new CodedError('REMOTE_FORWARD_FAILED', message);
@@ -91,7 +91,7 @@ export function createSystemSshTransport(
   async function run(
     command: string,
     ownArgs: readonly string[],
-    { input, timeoutMs = EXEC_TIMEOUT_MS }: { input?: string; timeoutMs?: number },
+    { input, timeoutMs = DEFAULT_EXEC_TIMEOUT_MS }: { input?: string; timeoutMs?: number },
   ): Promise<SshCommandResult> {
     const { env, release } = await askpass.acquire();
     try {
@@ -105,7 +105,7 @@ export function createSystemSshTransport(
   }
 
   async function forward(request: SshForwardRequest): Promise<SshForward> {
-    const { localPort, remoteHost, remotePort, timeoutMs = FORWARD_TIMEOUT_MS } = request;
+    const { localPort, remoteHost, remotePort, timeoutMs = DEFAULT_FORWARD_TIMEOUT_MS } = request;
     const { env, release } = await askpass.acquire();
     const probing = new AbortController();
     let child: ChildProcessWithoutNullStreams | undefined;

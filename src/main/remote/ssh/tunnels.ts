@@ -1,9 +1,10 @@
 import { createInOrder } from '#main/core';
 import { messageOf } from '#shared/errors';
+import type { SshHostMetadata } from '#shared/ipc';
 import type { LogLine } from '../log.ts';
 import { racpUrlForLocalPort } from './bootstrap.ts';
 import { reserveLocalPort } from './ports.ts';
-import { type SshHostMetadata, sshTargetOf } from './request.ts';
+import { sshTargetOf } from './request.ts';
 import { createSystemSshTransport, type SshForward, type SshTransport } from './transport.ts';
 
 /** The way to a remote host through its forward. */

@@ -2,22 +2,9 @@
 export interface RemoteHostRequests {
   remoteHostList(): { hosts: RemoteHostSummary[] };
   /** Pairs with a program that runs. Its token serves once, so it is not sent before all is checked. */
-  remoteHostPair(request: {
-    /** Of its web socket. */
-    url: string;
-    pairingToken: string;
-    /** "desktop" when absent. */
-    label?: string;
-    /** Made from address and label when absent. */
-    hostKey?: string;
-  }): { host: RemoteHostSummary };
+  remoteHostPair(request: RemoteHostPairRequest): { host: RemoteHostSummary };
   /** Installs the program over SSH, starts it, and pairs with it. May take minutes. */
-  remoteHostBootstrap(request: RemoteHostBootstrapRequest): {
-    host: RemoteHostSummary;
-    ssh: RemoteHostSsh;
-    /** The steps that were carried out, in their order. */
-    steps: string[];
-  };
+  remoteHostBootstrap(request: SshBootstrapRequest): RemoteHostBootstrapResult;
   remoteHostRemove(request: { hostKey: string }): { ok: boolean };
 }
 
@@ -30,8 +17,18 @@ export interface RemoteHostSummary {
   transport: 'ssh' | 'direct';
 }
 
+export interface RemoteHostPairRequest {
+  /** Of its web socket. */
+  url: string;
+  pairingToken: string;
+  /** "desktop" when absent. */
+  label?: string;
+  /** Made from address and label when absent. */
+  hostKey?: string;
+}
+
 /** A machine that the user can log in to. What is absent is up to their own SSH settings. */
-export interface RemoteHostBootstrapRequest {
+export interface SshBootstrapRequest {
   host: string;
   port?: number | string;
   user?: string;
@@ -45,8 +42,15 @@ export interface RemoteHostBootstrapRequest {
   remotePort?: number | string;
 }
 
+export interface RemoteHostBootstrapResult {
+  host: RemoteHostSummary;
+  ssh: SshHostMetadata;
+  /** The steps that were carried out, in their order. */
+  steps: string[];
+}
+
 /** How to reach such a machine again. Holds no secret. */
-export interface RemoteHostSsh {
+export interface SshHostMetadata {
   host: string;
   port?: number;
   user?: string;
