@@ -1,9 +1,14 @@
 import { randomUUID } from 'node:crypto';
-import type { AgentPromptRequest, QueueSummary } from '#shared/chat';
+import type { AgentPromptRequest, PlanProposal, QueueSummary } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import type { SessionConfiguration } from '#shared/host';
 import { IPC, type RequestAnswer, type RequestArgs } from '#shared/ipc';
-import { RacpError, type RacpSession, type RacpSessionSnapshot } from '#shared/racp';
+import {
+  type RacpApprovalResult,
+  RacpError,
+  type RacpSession,
+  type RacpSessionSnapshot,
+} from '#shared/racp';
 import type { RacpAsk } from './client/index.ts';
 import type { HostSessions } from './host-sessions.ts';
 import {
@@ -46,7 +51,9 @@ const HANDLED_CHANNELS = [
 ] as const;
 type HandledKey = (typeof HANDLED_CHANNELS)[number];
 
-const KEYS: ReadonlyMap<string, HandledKey> = new Map(HANDLED_CHANNELS.map((key) => [IPC.invoke[key], key]));
+const KEYS: ReadonlyMap<string, HandledKey> = new Map(
+  HANDLED_CHANNELS.map((key) => [IPC.invoke[key], key]),
+);
 
 /** The session that a request addresses, by both of its names. */
 interface Address {
@@ -77,6 +84,12 @@ function addressOf(args: readonly unknown[]): Address {
   const parsed = parseRemoteSessionId(sessionId);
   if (!parsed) throw internal('malformed remote session id');
   return { sessionId, hostSessionId: parsed.hostSessionId };
+}
+
+/** What became of a plan: another desktop may have answered before this one. */
+function planStatusOf({ status, decision }: RacpApprovalResult): PlanProposal['status'] {
+  if (status === 'resolved') return decision === 'approve' ? 'approved' : 'rejected';
+  return status === 'expired' ? 'expired' : 'interrupted';
 }
 
 /** The members that have a value. */
@@ -288,25 +301,25 @@ export function createRemoteBackend(options: RemoteBackendOptions): SessionBacke
     },
     async plansResolve({ hostSessionId }, resolution) {
       const { proposalId, action, targetPermissionMode } = resolution;
-      const isApproved = action === 'approve';
       const known = sessions.plan(hostSessionId);
-      const permission = isApproved && targetPermissionMode ? targetPermissionMode : undefined;
-      await request('approval/respond', {
+      const permission = action === 'approve' && targetPermissionMode;
+      const result = await request('approval/respond', {
         approvalId: proposalId,
         decision: action,
         ...(permission && { permissionMode: permission }),
         context: context(),
       });
       sessions.forgetPlan(hostSessionId);
+      const status = planStatusOf(result);
       return {
         // One that an earlier run of the application was told of is not known here.
         proposal: {
           ...(known?.id === proposalId ? known : waitingPlan({ ...resolution, id: proposalId })),
-          status: isApproved ? 'approved' : 'rejected',
+          status,
           updatedAt: new Date().toISOString(),
         },
         state: 'inactive',
-        action,
+        action: status === 'approved' ? 'approve' : 'reject',
         ...(permission && { targetPermissionMode: permission }),
       };
     },

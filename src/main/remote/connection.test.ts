@@ -167,14 +167,21 @@ it('brings a request for leave to the user, and the answer to the host', async (
 });
 
 it('keeps a plan at hand until somebody has answered it, here or elsewhere', async () => {
-  const { call, agent, tell } = await connect();
+  // Another desktop was faster.
+  const { call, agent, tell } = await connect({
+    'approval/respond': { status: 'resolved', decision: 'reject' },
+  });
   const event = { state: 'awaiting_approval', proposalId: 'p', plan: 'Dig.', sessionId: 's' };
   const submit = () => tell({ kind: 'session.changed', payload: { event } });
   submit();
   expect(await call('plansPending', { sessionId: ID })).toMatchObject({
     plans: [{ id: 'p', sessionId: ID, plan: 'Dig.', status: 'pending' }],
   });
-  await call('plansResolve', { sessionId: ID, proposalId: 'p', action: 'reject' });
+  const approval = { sessionId: ID, proposalId: 'p', action: 'approve' };
+  expect(await call('plansResolve', approval)).toMatchObject({
+    action: 'reject',
+    proposal: { id: 'p', plan: 'Dig.', status: 'rejected' },
+  });
   expect(await call('plansPending', { sessionId: ID })).toEqual({ plans: [] });
 
   submit();
