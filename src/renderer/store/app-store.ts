@@ -9,10 +9,9 @@ import { createNavigationSlice } from './navigation/navigation-slice.ts';
 import { createProjectSlice } from './projects/project-slice.ts';
 import { createPromptSlice } from './prompts/prompt-slice.ts';
 import { createSessionRuntime } from './session-runtime.ts';
-import { createAutoTitles } from './sessions/auto-titles.ts';
-import { createConfigurationFlush } from './sessions/configuration.ts';
-import { createSessionCreation, newTaskOf } from './sessions/creation.ts';
+import { createAutoTitleRuntime } from './sessions/auto-titles.ts';
 import { createInteractivePromptNotifier } from './sessions/notifier.ts';
+import { createSessionPersistence, newTaskOf } from './sessions/persistence.ts';
 import { createSessionSlice } from './sessions/session-slice.ts';
 import { createSettingsSlice } from './settings/settings-slice.ts';
 import { loadSidebarPreferences } from './sidebar/preferences.ts';
@@ -26,39 +25,41 @@ export function createAppStore() {
   const preferences = loadSidebarPreferences();
 
   // The parts know the store before it is made; none of them reads it until somebody acts.
-  const store: StoreAccess = {
+  const appStoreAccess: StoreAccess = {
     get: () => useAppStore.getState(),
     set: (update) => useAppStore.setState(update),
   };
-  const runtime = createSessionRuntime({
-    store: { get: store.get, set: (update) => useAppStore.setState(update) },
+  const sessionRuntime = createSessionRuntime({
+    store: { get: appStoreAccess.get, set: (update) => useAppStore.setState(update) },
     getSession: api.getSession,
   });
-  const transcriptNavigation = createTranscriptNavigation(store);
-  const autoTitles = createAutoTitles(store, runtime, preferences.sessionMeta);
-  const flushPendingSessionConfiguration = createConfigurationFlush(store, runtime);
-  const creation = createSessionCreation(store, runtime);
+  const shared = { store: appStoreAccess, runtime: sessionRuntime };
+  const transcriptNavigation = createTranscriptNavigation(appStoreAccess);
+  const autoTitles = createAutoTitleRuntime({
+    ...shared,
+    initialSessionMeta: preferences.sessionMeta,
+  });
+  const persistence = createSessionPersistence(shared);
 
   const useAppStore = create<AppStore>()(() => ({
     ...createInitialAppState(preferences, loadWorkPanelWidth()),
     ...transcriptNavigation.actions,
-    ...createSessionSlice({ store, runtime, creation }),
-    ...createPromptSlice({ store, runtime, ...creation }),
-    ...createMessageSlice({ store, runtime, flushPendingSessionConfiguration }),
-    ...createProjectSlice({ store, runtime, ...autoTitles }),
-    ...createCatalogSlice({ store, runtime }),
+    ...createSessionSlice({ ...shared, persistence }),
+    ...createPromptSlice({ ...shared, ...persistence }),
+    ...createMessageSlice({ ...shared, ...persistence }),
+    ...createProjectSlice({ ...shared, ...autoTitles }),
+    ...createCatalogSlice(shared),
     ...createAgentEventSlice({
-      store,
-      runtime,
+      ...shared,
       ...autoTitles,
-      flushPendingSessionConfiguration,
-      notifyInteractivePrompt: createInteractivePromptNotifier(store),
+      ...persistence,
+      notifyInteractivePrompt: createInteractivePromptNotifier(appStoreAccess),
     }),
-    ...createNavigationSlice({ store, runtime }),
-    ...createSettingsSlice(store),
-    ...createBootstrap({ store, transcripts: runtime.transcripts }),
-    ...createWorkPanelSlice({ store, ...runtime }),
-    clearComposerPrefill: () => store.set({ composerPrefill: null }),
+    ...createNavigationSlice(shared),
+    ...createSettingsSlice(appStoreAccess),
+    ...createBootstrap({ store: appStoreAccess, ...sessionRuntime }),
+    ...createWorkPanelSlice({ store: appStoreAccess, ...sessionRuntime }),
+    clearComposerPrefill: () => appStoreAccess.set({ composerPrefill: null }),
   }));
 
   useAppStore.subscribe(transcriptNavigation.reconcile);
@@ -74,10 +75,10 @@ export function createAppStore() {
      * prompt. null when the user went elsewhere meanwhile.
      */
     async createSessionFromDraft(): Promise<string | null> {
-      const { activeSessionId } = store.get();
+      const { activeSessionId } = useAppStore.getState();
       if (activeSessionId) return activeSessionId;
-      const made = await creation.materializeDraftSession(newTaskOf(store.get()));
-      return store.get().activeSessionId === made ? made : null;
+      const made = await persistence.materializeDraftSession(newTaskOf(useAppStore.getState()));
+      return useAppStore.getState().activeSessionId === made ? made : null;
     },
   };
 }

@@ -1,4 +1,4 @@
-import type { ToolCallStart } from '#shared/chat';
+import type { ToolStart } from '#shared/chat';
 import type { SessionConfiguration } from '#shared/host';
 import type { DraftText } from './drafts/records.ts';
 import { createNavigationTokens, type NavigationTokens } from './navigation/navigation-tokens.ts';
@@ -40,8 +40,8 @@ export interface SessionRuntime extends NavigationTokens {
   /** Changes that wait for the end of a turn, and those on their way. */
   readonly pendingSessionConfigurations: SessionMap<SessionConfiguration>;
   readonly sessionConfigurationFlushes: SessionMap<Promise<void>>;
-  recordToolStart(toolCallId: string, start: ToolCallStart): void;
-  getToolStart(toolCallId: string): ToolCallStart | undefined;
+  recordToolStart(toolCallId: string, start: ToolStart): void;
+  getToolStart(toolCallId: string): ToolStart | undefined;
   removeToolStart(toolCallId: string): void;
   /** A plan that was read before the number rose is out of date. */
   nextPlanSyncGeneration(sessionId: string): number;
@@ -51,7 +51,7 @@ export interface SessionRuntime extends NavigationTokens {
 export function createSessionRuntime(
   options: Omit<TranscriptsOptions, 'sessionMaps'>,
 ): SessionRuntime {
-  const toolStarts = new Map<string, ToolCallStart>();
+  const toolStarts = new Map<string, ToolStart>();
   const sessionMaps = new SessionMaps();
   const planSyncGenerations = new SessionMap<number>(sessionMaps);
   const planSyncGeneration = (sessionId: string) => planSyncGenerations.get(sessionId) ?? 0;

@@ -16,7 +16,7 @@ export {
   endedToolRow,
   interruptedToolRow,
   MAY_HAVE_TAKEN_EFFECT,
-  type ToolCallStart,
+  type ToolStart,
 } from './tool-row.ts';
 export { addUsage } from './usage.ts';
 export { hasText, hasVisibleContent, saysNothing } from './visible.ts';

@@ -2,7 +2,7 @@ import type { AgentEvent } from './events.ts';
 import type { TranscriptMessage } from './records.ts';
 
 /** The facts that only the start of a tool call tells. */
-export interface ToolCallStart {
+export interface ToolStart {
   toolName: string;
   args: unknown;
   /** Milliseconds since the epoch. */
@@ -17,13 +17,7 @@ export interface ToolCallStart {
 const timeOf = (milliseconds: number) => new Date(milliseconds).toISOString();
 
 /** The members of a row that say which call it shows. */
-export function callMembers({
-  toolName,
-  args,
-  callPlace,
-  parentToolCallId,
-  agentName,
-}: ToolCallStart) {
+export function callMembers({ toolName, args, callPlace, parentToolCallId, agentName }: ToolStart) {
   return {
     toolName,
     toolArgs: args,
@@ -42,7 +36,7 @@ export function endedToolRow(
     toolUsage,
   }: Omit<Extract<AgentEvent, { type: 'tool_end' }>, 'type'>,
   endedAt: number,
-  start: ToolCallStart | undefined,
+  start: ToolStart | undefined,
 ): TranscriptMessage {
   return {
     id: toolCallId,
@@ -70,7 +64,7 @@ export const MAY_HAVE_TAKEN_EFFECT =
 const INTERRUPTED = `This was interrupted when the application lost the agent. ${MAY_HAVE_TAKEN_EFFECT}`;
 
 /** The row of a call whose end nobody will tell. */
-export function interruptedToolRow(toolCallId: string, start: ToolCallStart): TranscriptMessage {
+export function interruptedToolRow(toolCallId: string, start: ToolStart): TranscriptMessage {
   const errorCode = 'TOOL_ABORTED';
   const result = {
     content: [{ type: 'text', text: INTERRUPTED }],

@@ -1,7 +1,7 @@
-import type { AgentEventEnvelope, ToolCallStart } from '#shared/chat';
+import type { AgentEventEnvelope, ToolStart } from '#shared/chat';
 
 /** A tool call of the agent that has not ended yet. */
-export interface RunningToolCall extends ToolCallStart {
+export interface RunningToolCall extends ToolStart {
   sessionId: string;
   toolCallId: string;
   turnId?: string;

@@ -17,10 +17,10 @@ export interface CatalogSliceOptions {
 
 export function createCatalogSlice({ store, runtime }: CatalogSliceOptions): CatalogActions {
   /** Rises with every reading of the providers, whose models are read anew after it. */
-  let generation = 0;
+  let providerGeneration = 0;
   /** Providers whose models are as new as they get. */
-  const refreshed = new Set<string>();
-  const modelLoads = new Map<string, Promise<void>>();
+  const refreshedProviderModels = new Set<string>();
+  const providerModelLoads = new Map<string, Promise<void>>();
   let pluginLoad: Promise<void> | undefined;
 
   /**
@@ -28,8 +28,8 @@ export function createCatalogSlice({ store, runtime }: CatalogSliceOptions): Cat
    * reading has begun.
    */
   const startReading = () => {
-    const [epoch, started] = [accountEpoch(), generation];
-    return () => accountEpoch() === epoch && generation === started;
+    const [epoch, started] = [accountEpoch(), providerGeneration];
+    return () => accountEpoch() === epoch && providerGeneration === started;
   };
 
   const readModels = (providerId: string, source: 'cache' | 'refresh') =>
@@ -54,15 +54,15 @@ export function createCatalogSlice({ store, runtime }: CatalogSliceOptions): Cat
     if (!counts()) return;
     const isFresh = latest?.source === 'remote' || latest?.source === 'catalog';
     if (latest?.models.length && (isFresh || !hasModels())) writeModels(providerId, latest.models);
-    refreshed.add(providerId);
+    refreshedProviderModels.add(providerId);
   };
 
   return {
     ...createNotificationActions(store, runtime),
 
     async refreshProviders() {
-      generation += 1;
-      refreshed.clear();
+      providerGeneration += 1;
+      refreshedProviderModels.clear();
       const counts = startReading();
       const settingsBefore = store.get().settings;
       const [{ providers }, settings, onboarding] = await Promise.all([
@@ -87,12 +87,12 @@ export function createCatalogSlice({ store, runtime }: CatalogSliceOptions): Cat
     async loadProviderModels(providerId) {
       const epoch = accountEpoch();
       // A load that a newer reading has overtaken is followed by another.
-      while (accountEpoch() === epoch && !refreshed.has(providerId)) {
-        let load = modelLoads.get(providerId);
+      while (accountEpoch() === epoch && !refreshedProviderModels.has(providerId)) {
+        let load = providerModelLoads.get(providerId);
         const isOurs = !load;
         if (!load) {
-          load = loadModels(providerId).finally(() => modelLoads.delete(providerId));
-          modelLoads.set(providerId, load);
+          load = loadModels(providerId).finally(() => providerModelLoads.delete(providerId));
+          providerModelLoads.set(providerId, load);
         }
         await load;
         if (isOurs) return;

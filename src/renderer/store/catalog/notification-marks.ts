@@ -12,31 +12,31 @@ export interface NotificationMarks {
 }
 
 export function createNotificationMarks(): NotificationMarks {
-  const readIds = new Set<string>();
-  let readUntil = Number.NEGATIVE_INFINITY;
-  let clearedUntil = Number.NEGATIVE_INFINITY;
+  const notificationReadIds = new Set<string>();
+  let notificationReadBefore = Number.NEGATIVE_INFINITY;
+  let notificationClearedAt = Number.NEGATIVE_INFINITY;
 
   const isUntil = ({ createdAt }: NotificationRecord, time: number) =>
     Date.parse(createdAt) <= time;
 
   return {
     markRead(ids) {
-      for (const id of ids) readIds.add(id);
+      for (const id of ids) notificationReadIds.add(id);
     },
     markAllRead(until) {
-      readUntil = until;
+      notificationReadBefore = until;
     },
     clear(until) {
-      clearedUntil = until;
-      readUntil = until;
+      notificationClearedAt = until;
+      notificationReadBefore = until;
     },
-    isCleared: (notification) => isUntil(notification, clearedUntil),
+    isCleared: (notification) => isUntil(notification, notificationClearedAt),
     marked(notification) {
       if (notification.readAt) return notification;
-      if (isUntil(notification, readUntil)) {
-        return { ...notification, readAt: new Date(readUntil).toISOString() };
+      if (isUntil(notification, notificationReadBefore)) {
+        return { ...notification, readAt: new Date(notificationReadBefore).toISOString() };
       }
-      return readIds.has(notification.id)
+      return notificationReadIds.has(notification.id)
         ? { ...notification, readAt: new Date().toISOString() }
         : notification;
     },

@@ -63,12 +63,12 @@ export function createNotificationActions(
 ): NotificationActions {
   const marks = createNotificationMarks();
   /** Rises with every change made here; lists that were asked for before it are dropped. */
-  let generation = 0;
+  let notificationGeneration = 0;
 
   const refreshNotifications = async () => {
-    const asked = generation;
+    const asked = notificationGeneration;
     const answer = await api.listNotifications({ limit: MAX_NOTIFICATIONS });
-    if (generation !== asked) return;
+    if (notificationGeneration !== asked) return;
     const listed = answer.notifications;
     const notifications = listed
       .filter((notification) => !marks.isCleared(notification))
@@ -83,12 +83,12 @@ export function createNotificationActions(
 
   /** Sends a change. When that fails and nothing newer has happened, the list is read anew. */
   const send = async (request: () => Promise<unknown>) => {
-    generation += 1;
-    const sent = generation;
+    notificationGeneration += 1;
+    const sent = notificationGeneration;
     try {
       await request();
     } catch (error) {
-      if (generation === sent) await refreshNotifications().catch(() => {});
+      if (notificationGeneration === sent) await refreshNotifications().catch(() => {});
       throw error;
     }
   };
@@ -111,7 +111,7 @@ export function createNotificationActions(
         marks.isCleared(notification) ||
         (!notification.readAt && marks.marked(notification) !== notification);
       if (isKnown || isStale) return false;
-      generation += 1;
+      notificationGeneration += 1;
       store.set((state) => ({
         notifications: [notification, ...state.notifications].slice(0, MAX_NOTIFICATIONS),
         unreadNotificationCount: state.unreadNotificationCount + (notification.readAt ? 0 : 1),

@@ -22,7 +22,7 @@ type PlanResolution = ReturnType<NavigationActions['resolvePlan']>;
 
 export function createNavigationSlice(options: NavigationSliceOptions): NavigationActions {
   const { store, runtime } = options;
-  const planResolutions = new Map<string, PlanResolution>();
+  const planResolutionRequests = new Map<string, PlanResolution>();
   let toastCount = 0;
 
   /**
@@ -122,18 +122,18 @@ export function createNavigationSlice(options: NavigationSliceOptions): Navigati
       answerFirst('pendingAsks', sessionId, answer.requestId, () => api.resolveAskTool(answer)),
     async resolvePlan(request) {
       const { proposalId, sessionId } = request;
-      const underWay = planResolutions.get(proposalId);
+      const underWay = planResolutionRequests.get(proposalId);
       if (underWay) return underWay;
       const pending = store.get().pendingPlans[sessionId];
       if (pending?.status !== 'pending' || pending.id !== proposalId) {
         throw new Error(translator.t('errors.planApprovalUnavailable'));
       }
       const resolution = sendPlanResolution(request);
-      planResolutions.set(proposalId, resolution);
+      planResolutionRequests.set(proposalId, resolution);
       try {
         return await resolution;
       } finally {
-        planResolutions.delete(proposalId);
+        planResolutionRequests.delete(proposalId);
       }
     },
 

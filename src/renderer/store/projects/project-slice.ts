@@ -46,7 +46,7 @@ function projectFolders(folders: readonly string[], primaryPath: string | undefi
 export function createProjectSlice(options: ProjectSliceOptions): ProjectActions {
   const { store, runtime, manualSessionTitles } = options;
   const isCurrent = runtime.navigationIntentIsCurrent;
-  const saveSidebar = () => saveSidebarPreferences(store.get());
+  const persistCurrentSidebar = () => saveSidebarPreferences(store.get());
 
   /** Reads anew which first steps are left; when that fails, they stay as they were. */
   async function refreshOnboarding(intent: number): Promise<void> {
@@ -95,7 +95,7 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
         ...(branch && { branch }),
       }),
     );
-    saveSidebar();
+    persistCurrentSidebar();
     return workspace;
   };
 
@@ -108,7 +108,7 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
     const withoutProject = () => ({ workspace: null, activeProjectPath: undefined });
     if (isSelecting) store.set(withoutProject);
     else showDraft(runtime.transcripts, withoutProject);
-    saveSidebar();
+    persistCurrentSidebar();
     await refreshOnboarding(intent);
   };
 
@@ -129,10 +129,10 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
       openProjectPaths: removeProjectPath(state.openProjectPaths, path),
       openProjects: state.openProjects.filter((project) => !sameFolder(project.path, path)),
     }));
-    saveSidebar();
+    persistCurrentSidebar();
   }
 
-  async function createFromFolders(name: string, folders: string[]): Promise<void> {
+  async function createProjectGroupAndActivate(name: string, folders: string[]): Promise<void> {
     const navigationIntent = runtime.beginNavigationIntent();
     const { group } = await api.createProjectGroup(name, folders);
     if (!isCurrent(navigationIntent)) return;
@@ -194,11 +194,11 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
     closeProjectDialog: () => store.set({ createProjectDialogOpen: false }),
     // The name is checked first: nothing is created that would have to be taken back.
     createProjectFromFolders: async ({ name, folders, primaryPath }) =>
-      createFromFolders(checkedProjectName(name), projectFolders(folders, primaryPath)),
+      createProjectGroupAndActivate(checkedProjectName(name), projectFolders(folders, primaryPath)),
     async createProjectFromGit({ name, url, parentPath, cloneId }) {
       const checkedName = checkedProjectName(name);
       const { path } = await api.cloneProjectInto(url, parentPath, cloneId);
-      await createFromFolders(checkedName, projectFolders([path], path));
+      await createProjectGroupAndActivate(checkedName, projectFolders([path], path));
     },
     async deleteProject(path) {
       const key = folderKey(path);
@@ -213,7 +213,7 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
       const { activeProjectPath, openProjectPaths } = store.get();
       const isListed = [activeProjectPath, ...openProjectPaths].some((one) => sameFolder(one, key));
       if (isListed) await closeProject(path);
-      saveSidebar();
+      persistCurrentSidebar();
       await refreshLists();
     },
 
@@ -229,7 +229,7 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
         const marked = withSessionMark(state, sessionId, { manualTitle: true });
         return { ...marked, ...withTitle(marked, sessionId, title) };
       });
-      saveSidebar();
+      persistCurrentSidebar();
     },
     async moveSessionProject(sessionId, projectPath) {
       const state = store.get();
@@ -246,7 +246,7 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
       if (!sessionId) return;
       await api.deleteSession(sessionId);
       forget(sessionId);
-      saveSidebar();
+      persistCurrentSidebar();
       await refreshLists();
     },
   };

@@ -1,6 +1,6 @@
 import type { QueueSummary } from '#shared/chat';
 import type { DraftText } from '../drafts/records.ts';
-import type { NewTask } from '../sessions/creation.ts';
+import type { NewTask } from '../sessions/persistence.ts';
 
 /**
  * The first three answer whether the prompt is on its way; the composer keeps its draft when not.

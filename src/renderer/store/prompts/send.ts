@@ -14,7 +14,7 @@ import { withRunning, withTurnBegun, withTurnFailed } from '../rules/running.ts'
 import { findSession, withTitle } from '../rules/session-rows.ts';
 import { newSessionScopeKey } from '../rules/session-scope.ts';
 import type { SessionRuntime, SubmittedPrompt } from '../session-runtime.ts';
-import { type NewTask, newTaskOf, type SessionCreation } from '../sessions/creation.ts';
+import { type NewTask, newTaskOf, type SessionPersistence } from '../sessions/persistence.ts';
 import { promptFallbackSessionTitle, untitledTaskTitle } from '../sessions/titles.ts';
 import type { AppState } from '../state.ts';
 import type { StoreAccess } from '../store-access.ts';
@@ -46,7 +46,7 @@ interface SendingPrompt {
 export interface SendPromptOptions {
   store: StoreAccess;
   runtime: SessionRuntime;
-  materializeDraftSession: SessionCreation['materializeDraftSession'];
+  materializeDraftSession: SessionPersistence['materializeDraftSession'];
 }
 
 export function createSendPrompt({

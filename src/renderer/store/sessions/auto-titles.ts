@@ -9,20 +9,27 @@ import type { SessionRuntime } from '../session-runtime.ts';
 import type { StoreAccess } from '../store-access.ts';
 import { promptFallbackSessionTitle } from './titles.ts';
 
-export interface AutoTitles {
+export interface AutoTitleRuntime {
   /** Sessions that the user has named. They keep their names. */
   manualSessionTitles: SessionMap<true>;
   /** Names a session after its first exchange, once. Never fails. */
   triggerAutoTitleSummarization(sessionId: string): Promise<void>;
 }
 
-export function createAutoTitles(
-  store: StoreAccess,
-  runtime: SessionRuntime,
-  storedMeta: SessionMeta,
-): AutoTitles {
+export interface AutoTitleOptions {
+  store: StoreAccess;
+  runtime: SessionRuntime;
+  /** The marks as they were stored. */
+  initialSessionMeta: SessionMeta;
+}
+
+export function createAutoTitleRuntime({
+  store,
+  runtime,
+  initialSessionMeta,
+}: AutoTitleOptions): AutoTitleRuntime {
   const manualSessionTitles = new SessionMap<true>(runtime.sessionMaps);
-  for (const [id, mark] of Object.entries(storedMeta)) {
+  for (const [id, mark] of Object.entries(initialSessionMeta)) {
     if (mark?.manualTitle) manualSessionTitles.set(id, true);
   }
   const requested = new SessionMap<true>(runtime.sessionMaps);

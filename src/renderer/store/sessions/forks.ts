@@ -6,7 +6,7 @@ import { findSession } from '../rules/session-rows.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
 import type { StoreAccess } from '../store-access.ts';
 import type { AlignProject } from './alignment.ts';
-import type { SessionCreation } from './creation.ts';
+import type { SessionPersistence } from './persistence.ts';
 import type { SessionActions } from './session-actions.ts';
 import { untitledTaskTitle } from './titles.ts';
 
@@ -14,7 +14,7 @@ export interface SessionForkOptions {
   store: StoreAccess;
   runtime: SessionRuntime;
   alignProject: AlignProject;
-  commitForkedSession: SessionCreation['commitForkedSession'];
+  commitForkedSession: SessionPersistence['commitForkedSession'];
 }
 
 export function createSessionForks(

@@ -12,15 +12,15 @@ import type { StoreAccess } from '../store-access.ts';
 import { LATEST_PAGE } from '../transcripts/history-window.ts';
 import { isHistoryWithheld } from '../transcripts/message-lists.ts';
 import type { AlignProject } from './alignment.ts';
-import type { SessionCreation } from './creation.ts';
 import { completeModelChoice } from './models.ts';
+import type { SessionPersistence } from './persistence.ts';
 import type { SessionActions } from './session-actions.ts';
 
 export interface SessionSelectionOptions {
   store: StoreAccess;
   runtime: SessionRuntime;
   alignProject: AlignProject;
-  rememberSessionCompactions: SessionCreation['rememberSessionCompactions'];
+  rememberSessionCompactions: SessionPersistence['rememberSessionCompactions'];
 }
 
 export function createSessionSelection(options: SessionSelectionOptions) {

@@ -22,8 +22,8 @@ import type { StoreAccess } from '../store-access.ts';
 import { EMPTY_HISTORY_WINDOW, LATEST_PAGE } from '../transcripts/history-window.ts';
 import { createProjectAlignment } from './alignment.ts';
 import { withConfiguredSession } from './configuration.ts';
-import type { SessionCreation } from './creation.ts';
 import { createSessionForks } from './forks.ts';
+import type { SessionPersistence } from './persistence.ts';
 import { createSessionSelection } from './selection.ts';
 import type { SessionActions } from './session-actions.ts';
 
@@ -33,20 +33,20 @@ const GATHER_MS = 300;
 export interface SessionSliceOptions {
   store: StoreAccess;
   runtime: SessionRuntime;
-  creation: SessionCreation;
+  persistence: SessionPersistence;
 }
 
 export function createSessionSlice({
   store,
   runtime,
-  creation,
+  persistence,
 }: SessionSliceOptions): SessionActions {
   const alignProject = createProjectAlignment(store, runtime);
   const { selectSession, isBlank } = createSessionSelection({
     store,
     runtime,
     alignProject,
-    ...creation,
+    ...persistence,
   });
 
   let reading: Promise<void> | undefined;
@@ -85,7 +85,7 @@ export function createSessionSlice({
     const latest = latestSessionInScope(ours, projectPath, state.sessionMeta);
     const canBeUsed = latest && latest.source !== 'wexa-native' && isBlank(latest, state);
     if (!canBeUsed) {
-      return creation.persistSessionAndSelect({ intent, projectPath, draftConfiguration: null });
+      return persistence.persistSessionAndSelect({ intent, projectPath, draftConfiguration: null });
     }
     unfoldProject(store, projectPath);
     const isShown = state.activeSessionId === latest.id && state.page === 'chat';
@@ -96,7 +96,7 @@ export function createSessionSlice({
   return {
     whenSessionsListed,
     selectSession,
-    ...createSessionForks({ store, runtime, alignProject, ...creation }),
+    ...createSessionForks({ store, runtime, alignProject, ...persistence }),
     restorePendingPlan: createPlanRestore(store, runtime),
 
     async refreshSessions({ revealImportedProjects = false } = {}) {

@@ -4,7 +4,7 @@ import {
   callMembers,
   endedToolRow,
   inCallOrder,
-  type ToolCallStart,
+  type ToolStart,
   type TranscriptMessage,
 } from '#shared/chat';
 import { valueAsText } from '#shared/values';
@@ -14,8 +14,8 @@ const timeOf = ({ ts }: AgentEventEnvelope) => new Date(ts).toISOString();
 
 export function toolStartOf(
   envelope: AgentEventEnvelope,
-  { toolName, args, callPlace }: Pick<ToolCallStart, 'toolName' | 'args' | 'callPlace'>,
-): ToolCallStart {
+  { toolName, args, callPlace }: Pick<ToolStart, 'toolName' | 'args' | 'callPlace'>,
+): ToolStart {
   const { ts, parentToolCallId, agentName } = envelope;
   return {
     toolName,
@@ -39,7 +39,7 @@ type EventOf<Type extends AgentEventEnvelope['event']['type']> = Extract<
 function endedRow(
   { ts }: AgentEventEnvelope,
   event: EventOf<'tool_end'>,
-  start: ToolCallStart | undefined,
+  start: ToolStart | undefined,
   row: TranscriptMessage | undefined,
 ): TranscriptMessage {
   const ended = endedToolRow(event, ts, start);
@@ -61,7 +61,7 @@ function endedRow(
 export function applyTranscriptEvent(
   messages: TranscriptMessage[],
   envelope: AgentEventEnvelope,
-  start?: ToolCallStart,
+  start?: ToolStart,
 ): TranscriptMessage[] {
   const { event } = envelope;
   const rowOf = (toolCallId: string) =>

@@ -112,46 +112,47 @@ const withoutChatError = ({ errorCode }: AppState): StateChange =>
 export function createTranscripts(options: TranscriptsOptions): Transcripts {
   const { store, sessionMaps, getSession } = options;
   /** The latest last. What is on screen counts as the state has it. */
-  const cache = new SessionMap<Known>(sessionMaps);
+  const sessionTranscriptCache = new SessionMap<Known>(sessionMaps);
   /** Sessions of which the page may know messages that are not stored yet. */
-  const live = new SessionMap<true>(sessionMaps);
+  const liveSessionTranscripts = new SessionMap<true>(sessionMaps);
   const loads = new SessionMap<Promise<SessionDetail>>(sessionMaps);
   /** Changes to transcripts that are being read. The answer may not have them yet. */
   const awaiting = new SessionMap<ChangeMessages[]>(sessionMaps);
 
   const isShown = (sessionId: string) => store.get().activeSessionId === sessionId;
   const isLive = (sessionId: string) =>
-    live.has(sessionId) || isSessionRunning(store.get(), sessionId);
+    liveSessionTranscripts.has(sessionId) || isSessionRunning(store.get(), sessionId);
 
   const known = (sessionId: string) =>
     isShown(sessionId)
       ? store.get().messages
-      : (cache.get(sessionId)?.messages ?? store.get().retainedTranscripts[sessionId]);
+      : (sessionTranscriptCache.get(sessionId)?.messages ??
+        store.get().retainedTranscripts[sessionId]);
 
   const windowKnown = (sessionId: string) =>
-    (isShown(sessionId) ? undefined : cache.get(sessionId)?.window) ??
+    (isShown(sessionId) ? undefined : sessionTranscriptCache.get(sessionId)?.window) ??
     store.get().sessionHistory[sessionId] ??
     EMPTY_HISTORY_WINDOW;
 
-  const keep = (sessionId: string, transcript: Known) => {
-    cache.delete(sessionId);
-    cache.set(sessionId, transcript);
-    for (const oldest of cache.keys()) {
-      if (cache.size <= TRANSCRIPT_CACHE_LIMIT) break;
-      cache.delete(oldest);
-      live.delete(oldest);
+  const cacheSessionTranscript = (sessionId: string, transcript: Known) => {
+    sessionTranscriptCache.delete(sessionId);
+    sessionTranscriptCache.set(sessionId, transcript);
+    for (const oldest of sessionTranscriptCache.keys()) {
+      if (sessionTranscriptCache.size <= TRANSCRIPT_CACHE_LIMIT) break;
+      sessionTranscriptCache.delete(oldest);
+      liveSessionTranscripts.delete(oldest);
     }
   };
 
   const keepShown = () => {
     const { activeSessionId, messages } = store.get();
     if (activeSessionId) {
-      keep(activeSessionId, { messages, window: windowKnown(activeSessionId) });
+      cacheSessionTranscript(activeSessionId, { messages, window: windowKnown(activeSessionId) });
     }
   };
 
   const write = (sessionId: string, { messages, window }: Known, alongside?: Alongside) => {
-    keep(sessionId, { messages, window });
+    cacheSessionTranscript(sessionId, { messages, window });
     store.set((state) => {
       if (state.activeSessionId !== sessionId) return alongside?.(state) ?? state;
       return {
@@ -171,14 +172,14 @@ export function createTranscripts(options: TranscriptsOptions): Transcripts {
     }
     const messages = changeMessages(before);
     if (messages === before) return;
-    live.set(sessionId, true);
+    liveSessionTranscripts.set(sessionId, true);
     write(sessionId, { messages, window: windowKnown(sessionId) });
   };
 
   const show = (sessionId: string, { messages, window }: Known, alongside?: Alongside) => {
     keepShown();
-    keep(sessionId, { messages, window });
-    if (isSessionRunning(store.get(), sessionId)) live.set(sessionId, true);
+    cacheSessionTranscript(sessionId, { messages, window });
+    if (isSessionRunning(store.get(), sessionId)) liveSessionTranscripts.set(sessionId, true);
     store.set((state) => ({
       ...(state.activeSessionId !== sessionId && withoutChatError(state)),
       ...alongside?.(state),
@@ -197,7 +198,10 @@ export function createTranscripts(options: TranscriptsOptions): Transcripts {
     const messages = before && isLive(sessionId) ? mergeTranscripts(loaded, before) : loaded;
     // The transcript on screen is left alone here: the caller shows the page.
     if (!isShown(sessionId) && (messages.length > 0 || !isHistoryWithheld(page))) {
-      keep(sessionId, { messages, window: joinedWindow(page, messages, contentLimited) });
+      cacheSessionTranscript(sessionId, {
+        messages,
+        window: joinedWindow(page, messages, contentLimited),
+      });
       for (const changeMessages of awaiting.get(sessionId) ?? []) change(sessionId, changeMessages);
     }
     return { ...page, messages: loaded };
@@ -208,8 +212,8 @@ export function createTranscripts(options: TranscriptsOptions): Transcripts {
     replace(sessionId, messages, window = windowKnown(sessionId), alongside) {
       write(sessionId, { messages: dedupeMessages(messages), window }, alongside);
       // Until a turn goes on from it, this transcript equals that of host-core.
-      if (isSessionRunning(store.get(), sessionId)) live.set(sessionId, true);
-      else live.delete(sessionId);
+      if (isSessionRunning(store.get(), sessionId)) liveSessionTranscripts.set(sessionId, true);
+      else liveSessionTranscripts.delete(sessionId);
     },
     change,
     changeMessage(sessionId, messageId, changeOne) {
@@ -250,7 +254,7 @@ export function createTranscripts(options: TranscriptsOptions): Transcripts {
       const window = page ? joinedWindow(page, messages, true) : EMPTY_HISTORY_WINDOW;
       show(sessionId, { messages, window }, alongside);
       if (!isSessionRunning(store.get(), sessionId) && containsAllMessages(loaded, told)) {
-        live.delete(sessionId);
+        liveSessionTranscripts.delete(sessionId);
       }
       return messages;
     },

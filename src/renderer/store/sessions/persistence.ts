@@ -17,6 +17,10 @@ import type { SessionRuntime } from '../session-runtime.ts';
 import type { AppState, DraftConfiguration } from '../state.ts';
 import type { AppStore, StateChange, StoreAccess } from '../store-access.ts';
 import { EMPTY_HISTORY_WINDOW } from '../transcripts/history-window.ts';
+import {
+  createConfigurationFlush,
+  type FlushPendingSessionConfiguration,
+} from './configuration.ts';
 import { completeModelChoice, defaultThinkingLevel } from './models.ts';
 import { untitledTaskTitle } from './titles.ts';
 
@@ -44,8 +48,9 @@ export interface NewSessionRequest {
   draftConfiguration?: DraftConfiguration | null;
 }
 
-/** How sessions come into the page that host-core has just made. */
-export interface SessionCreation {
+/** Makes sessions in host-core, and keeps what is stored of them in step with the page. */
+export interface SessionPersistence {
+  flushPendingSessionConfiguration: FlushPendingSessionConfiguration;
   /** Answers the new session. It is not shown when the user went elsewhere meanwhile. */
   persistSessionAndSelect(request: NewSessionRequest): Promise<string>;
   /**
@@ -60,12 +65,17 @@ export interface SessionCreation {
   rememberSessionCompactions(sessionId: string, session: Partial<SessionWindow>): void;
 }
 
-export function createSessionCreation(
-  store: StoreAccess,
-  runtime: SessionRuntime,
-): SessionCreation {
+export interface SessionPersistenceOptions {
+  store: StoreAccess;
+  runtime: SessionRuntime;
+}
+
+export function createSessionPersistence({
+  store,
+  runtime,
+}: SessionPersistenceOptions): SessionPersistence {
   /** Puts a session at the head of the list and, when asked to, on screen. */
-  const install = (
+  const placeSessionFirst = (
     session: SessionRecord,
     messages: TranscriptMessage[],
     { activate, ...more }: { activate: boolean } & StateChange,
@@ -91,7 +101,7 @@ export function createSessionCreation(
     }
   };
 
-  const rememberSessionCompactions: SessionCreation['rememberSessionCompactions'] = (
+  const rememberSessionCompactions: SessionPersistence['rememberSessionCompactions'] = (
     sessionId,
     { compaction, compactions = compaction ? [compaction] : [] },
   ) =>
@@ -114,7 +124,9 @@ export function createSessionCreation(
     state.messages.length === 0 &&
     state.retainedSessionIds.length === 0;
 
-  const persistSessionAndSelect: SessionCreation['persistSessionAndSelect'] = async (request) => {
+  const persistSessionAndSelect: SessionPersistence['persistSessionAndSelect'] = async (
+    request,
+  ) => {
     const { intent } = request;
     const isCurrent = () => intent !== undefined && runtime.navigationIntentIsCurrent(intent);
     const state = store.get();
@@ -146,11 +158,12 @@ export function createSessionCreation(
     const activate = isCurrent();
     if (activate) claimHomeDraft(session.id);
     const isUsed = activate || (draft !== null && store.get().draftConfiguration === draft);
-    install(session, [], { activate, ...(isUsed && { draftConfiguration: null }) });
+    placeSessionFirst(session, [], { activate, ...(isUsed && { draftConfiguration: null }) });
     return session.id;
   };
 
   return {
+    flushPendingSessionConfiguration: createConfigurationFlush(store, runtime),
     persistSessionAndSelect,
     async materializeDraftSession(task) {
       const scope = newSessionScopeKey(task.projectPath);
@@ -176,7 +189,7 @@ export function createSessionCreation(
     },
     commitForkedSession(session, { activate, clearError = false }) {
       const { messages, ...record } = session;
-      install(record, messages ?? [], {
+      placeSessionFirst(record, messages ?? [], {
         activate,
         ...(clearError && { error: null, errorCode: null }),
       });
