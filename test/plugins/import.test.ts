@@ -49,7 +49,7 @@ it('runs the commands and tools of an imported package, and says who asks', asyn
       };`,
     'gates.ts': `export const gates = ['North', 'South'];`,
   };
-  const dependencies = { state: 'none' };
+  const dependencies = { state: 'skipped' };
   const first = await importExtension('harbour', files);
   expect(first).toEqual({ canceled: false, id: 'imported.harbour', dependencies });
   // What takes its place answers in its stead, and what the user did with the first one is kept.

@@ -66,6 +66,13 @@ function skillMarketFailureDetail(url: string, error: unknown): SkillMarketFailu
   return { ...(host && { host }), ...refusal, kind: classifySkillMarketFailure(refusal) };
 }
 
+function splitSkillDocument(text: string): SkillDocument {
+  const { fields, body } = parseFrontMatter(text);
+  const name = fields.get('name');
+  const description = fields.get('description');
+  return { ...(name && { name }), ...(description && { description }), body };
+}
+
 /** Looks for skills in catalogues and repositories, and reads their documents. */
 export function createSkillMarketAggregator({
   readPublic,
@@ -109,13 +116,8 @@ export function createSkillMarketAggregator({
       readPublic(url, { signal }),
       readBeside(url, readPublic, { signal }).catch(() => undefined),
     ]);
-    const { fields, body } = parseFrontMatter(text);
-    const name = fields.get('name');
-    const description = fields.get('description');
     return {
-      ...(name && { name }),
-      ...(description && { description }),
-      body,
+      ...splitSkillDocument(text),
       ...(beside?.length && { resources: beside }),
       ...(!beside && { isPartial: true }),
     };

@@ -3,8 +3,10 @@ import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, extname, join, resolve } from 'node:path';
 import { type JsonRecord, record } from '#shared/values';
 
+const EXTENSION_FILE_EXTENSIONS = ['.ts', '.js', '.mjs', '.mts'];
+
 const isExtensionFile = (name: string) =>
-  ['.ts', '.js', '.mjs', '.mts'].includes(extname(name)) && !name.endsWith('.d.ts');
+  EXTENSION_FILE_EXTENSIONS.includes(extname(name)) && !name.endsWith('.d.ts');
 
 export interface PackageFacts {
   /** The extension's "package.json"; without members when there is none that can be read. */
