@@ -2,7 +2,12 @@ import './tab-strip.css';
 import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { ActionButton, CloseIcon, joinClassNames, useSortable } from '#renderer/kit';
-import { useAppStore, type WorkPanelTab } from '#renderer/store';
+import {
+  useAppStore,
+  type WorkPanelTab,
+  workPanelSurfaceId,
+  workPanelTabId,
+} from '#renderer/store';
 import { TAB_KINDS, tabTitles } from './tab-kinds.tsx';
 
 export interface TabStripProps {
@@ -11,12 +16,6 @@ export interface TabStripProps {
   /** The last tab was closed, and the keyboard stands nowhere. */
   onEmpty(): void;
 }
-
-/** A tab's own id may hold blanks, which end the id of an element. */
-const idOf = (tabId: string) => encodeURIComponent(tabId.toWellFormed());
-/** The ids of a tab's button and of its pane. */
-export const workPanelTabId = (tabId: string) => `work-panel-tab-${idOf(tabId)}`;
-export const workPanelSurfaceId = (tabId: string) => `work-panel-surface-${idOf(tabId)}`;
 
 const MOST_TAB_WIDTH = 180;
 

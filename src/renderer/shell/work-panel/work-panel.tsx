@@ -34,9 +34,11 @@ import {
   useAppStore,
   type WorkPanelTab,
   workPanelLayout,
+  workPanelSurfaceId,
+  workPanelTabId,
 } from '#renderer/store';
 import { Launcher, TAB_KINDS } from './tab-kinds.tsx';
-import { TabStrip, wantedTabsWidth, workPanelSurfaceId, workPanelTabId } from './tab-strip.tsx';
+import { TabStrip, wantedTabsWidth } from './tab-strip.tsx';
 import { useKeptKeyboard } from './use-kept-keyboard.ts';
 
 const RestoreIcon = scaledIcon(Minimize2);

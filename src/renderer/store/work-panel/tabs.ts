@@ -44,6 +44,12 @@ function normalizeTabPath(path: string): string {
   return (isAbsolute ? '/' : '') + segments.join('/');
 }
 
+/** A tab's own id may hold blanks, which end the id of an element. */
+const idOf = (tabId: string) => encodeURIComponent(tabId.toWellFormed());
+/** The ids of a tab's button and of its pane. */
+export const workPanelTabId = (tabId: string) => `work-panel-tab-${idOf(tabId)}`;
+export const workPanelSurfaceId = (tabId: string) => `work-panel-surface-${idOf(tabId)}`;
+
 let tabCount = 0;
 
 /** Tells tabs apart that may show the same. */

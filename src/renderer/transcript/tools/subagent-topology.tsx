@@ -2,7 +2,7 @@ import './subagent-topology.css';
 import { memo, useEffect, useId } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { joinClassNames, type Status, StatusMark, TooltipButton } from '#renderer/kit';
-import { subagentTab, useAppStore } from '#renderer/store';
+import { subagentTab, useAppStore, workPanelSurfaceId } from '#renderer/store';
 import { THINKING_LEVELS, type TranscriptMessage } from '#shared/chat';
 import { legibleName } from '#shared/legible';
 import { formatDurationSeconds } from '../projection/durations.ts';
@@ -127,6 +127,7 @@ const SubagentNode = memo(function SubagentNode({ item, status, timing }: Subage
         tooltip={[agent || prettyToolName(toolName), model, statusText].filter(Boolean).join(' · ')}
         ariaLabel={[agent || t('chat.subagentUnnamed'), task, ...facts].filter(Boolean).join(', ')}
         aria-expanded={isShown}
+        aria-controls={isShown ? workPanelSurfaceId(subagentTab(tabId).id) : undefined}
         onClick={open}
       >
         <StatusMark status={MARKS[status]} label={statusText} />

@@ -39,6 +39,11 @@ describe('reads', () => {
     ['emphasis without blanks', '**注意：**不要', '<p><strong>注意：</strong>不要</p>'],
     ['emphasis around marks', '**「重要」**です', '<p><strong>「重要」</strong>です</p>'],
     ['half a fence', '```ts\na', '<fence language=ts code=a isClosed=false></fence>'],
+    [
+      'a fence that holds the end of another',
+      '````md\n```',
+      '<fence language=md code=``` isClosed=false></fence>',
+    ],
     ['a link defined below', '[a]\n\n[a]: b.md', '<p><a href=b.md>a</a></p>'],
   ])('%s', (_, source, expected) => {
     expect(read(source)).toBe(expected);

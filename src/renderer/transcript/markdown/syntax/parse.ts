@@ -190,6 +190,12 @@ export function readLaterRows(table: MarkdownNode, count: number): MarkdownNode[
   return found;
 }
 
+/** Whether the last line of a fence is its end: the same signs as its beginning, or more of them. */
+function hasClosedFence({ markup }: Token, lastLine: string): boolean {
+  const [, mark = ''] = /^[\s>]*(`+|~+)\s*$/.exec(lastLine) ?? [];
+  return markup !== '' && mark.startsWith(markup);
+}
+
 /** Elements of HTML that may hold blocks of Markdown between their two ends. */
 const AROUND_BLOCKS = new Set(['blockquote', 'details', 'div']);
 
@@ -214,7 +220,7 @@ function addToken(builder: TreeBuilder, token: Token, { offsetOf, lineAt }: Line
     const [language = ''] = decode(token.info).trim().split(/\s/);
     const code = content.replace(/\n$/, '');
     const [first, end] = map ?? [0, 0];
-    const isClosed = end - first > 1 && /(?:`{3,}|~{3,})\s*$/.test(lineAt(end - 1));
+    const isClosed = end - first > 1 && hasClosedFence(token, lineAt(end - 1));
     if (language === 'math' && isClosed) {
       builder.add({ tag: 'math', attributes: { isBlock: true }, children: [code], ...place });
     } else {
