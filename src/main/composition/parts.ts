@@ -56,9 +56,9 @@ import { createDesktopShell, createSafeOpenExternal, type DesktopShell } from '#
 import { createBuiltinSkills } from '#main/skills';
 import { AppUpdaterController } from '#main/updates';
 import {
-  createTranscriberPreparation,
   createVoiceService,
   type PrepareTranscriber,
+  platformVoiceAuthorization,
   type VoiceService,
 } from '#main/voice';
 import {
@@ -251,7 +251,7 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
   const account = { ...ownAccount, ...withoutWindow?.account(backends) };
   ends.add('withdrawing from the desktop', () => account.paymentWindow.close());
   const { assertChatAccount } = account;
-  const prepareTranscriber: PrepareTranscriber = createTranscriberPreparation({
+  const prepareTranscriber: PrepareTranscriber = platformVoiceAuthorization({
     backends,
     assertChatAccount,
   });

@@ -1,4 +1,4 @@
-const TYPES: Record<string, string> = {
+const AUDIO_EXT_MIME: Record<string, string> = {
   wav: 'audio/wav',
   mp3: 'audio/mpeg',
   m4a: 'audio/mp4',
@@ -10,4 +10,4 @@ const TYPES: Record<string, string> = {
 export const UNKNOWN_TYPE = 'application/octet-stream';
 
 /** The media type of a format, which is also the ending of its files; nothing for an unknown one. */
-export const audioType = (format = ''): string | undefined => TYPES[format.toLowerCase()];
+export const mimeFor = (format = ''): string | undefined => AUDIO_EXT_MIME[format.toLowerCase()];

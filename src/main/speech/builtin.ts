@@ -1,6 +1,6 @@
 import type { SpeechHttpCall } from '#main/contributions';
 import { CodedError } from '#shared/errors';
-import { providerUrl } from './http-call.ts';
+import { joinProviderUrl } from './http-call.ts';
 import type { SpeechEndpoint, SpeechJob } from './jobs.ts';
 
 const DEFAULT_VOICE = 'alloy';
@@ -11,16 +11,16 @@ const unsupported = (message: string) => new CodedError('SPEECH_PROTOCOL_UNSUPPO
 export function builtinSpeechCall(job: SpeechJob, { baseUrl }: SpeechEndpoint): SpeechHttpCall {
   const { role, binding, text = '', language } = job;
   const { modelId: model, voice = DEFAULT_VOICE, format, extra = {} } = binding;
-  const urlOf = (usual: string) => providerUrl(baseUrl, binding.path ?? usual);
+  const endpointUrl = (usual: string) => joinProviderUrl(baseUrl, binding.path ?? usual);
 
   if (binding.protocol === 'openai_audio' && role === 'transcribe') {
     const fields = { model, ...(language && { language }), ...extra };
     const body = { type: 'multipart', fields, fileField: 'file' };
-    return { url: urlOf('audio/transcriptions'), body, parse: 'openai-transcription' };
+    return { url: endpointUrl('audio/transcriptions'), body, parse: 'openai-transcription' };
   }
   if (binding.protocol === 'openai_audio') {
     const value = { model, input: text, voice, response_format: format ?? 'mp3', ...extra };
-    return { url: urlOf('audio/speech'), body: { type: 'json', value }, parse: 'bytes' };
+    return { url: endpointUrl('audio/speech'), body: { type: 'json', value }, parse: 'bytes' };
   }
   if (binding.protocol !== 'openai_chat_audio') {
     throw unsupported(`unknown speech protocol: ${binding.protocol}`);
@@ -33,7 +33,7 @@ export function builtinSpeechCall(job: SpeechJob, { baseUrl }: SpeechEndpoint): 
   ];
   const value = { model, messages, audio: { format: format ?? 'wav', voice }, ...others };
   return {
-    url: urlOf('chat/completions'),
+    url: endpointUrl('chat/completions'),
     body: { type: 'json', value },
     parse: 'openai-chat-audio',
   };

@@ -5,7 +5,7 @@ import { pathIsWithin, readRegularFile } from '#main/core';
 import { CodedError } from '#shared/errors';
 import type { HostClient } from '#shared/host';
 import { MAX_SPEECH_INPUT_BYTES } from '#shared/speech';
-import { audioType, UNKNOWN_TYPE } from './audio-types.ts';
+import { mimeFor, UNKNOWN_TYPE } from './audio-types.ts';
 import type { SpeechAudio } from './jobs.ts';
 
 const invalid = (message: string) => new CodedError('INVALID_ARGUMENT', message);
@@ -13,7 +13,7 @@ const invalid = (message: string) => new CodedError('INVALID_ARGUMENT', message)
 const isInside = (folder: string, path: string) => path !== folder && pathIsWithin(folder, path);
 
 /** The folder of a session for files that come and go. */
-export async function scratchFolder(
+export async function scratchDir(
   host: HostClient,
   dataDir: string,
   sessionId: string | undefined,
@@ -27,7 +27,7 @@ export async function scratchFolder(
 }
 
 /** A recording in the session's folder. A link that leads out of it counts as lying outside. */
-export async function readRecording(
+export async function readAudio(
   folder: string,
   path: string,
   mimeType?: string,
@@ -44,12 +44,12 @@ export async function readRecording(
   if (!isWhole) throw new CodedError('SPEECH_INPUT_TOO_LARGE', 'speech input is too large');
   return {
     filename: basename(given),
-    mimeType: mimeType || audioType(extname(given).slice(1)) || UNKNOWN_TYPE,
+    mimeType: mimeType || mimeFor(extname(given).slice(1)) || UNKNOWN_TYPE,
     bytes: new Uint8Array(bytes),
   };
 }
 
-function extensionOf(mimeType: string, format: string | undefined): string {
+function extensionFor(mimeType: string, format: string | undefined): string {
   if (format && /^\w+$/.test(format)) return format;
   if (mimeType.includes('wav')) return 'wav';
   if (/mpeg|mp3/.test(mimeType)) return 'mp3';
@@ -62,7 +62,7 @@ export async function writeSpeech(
   { mimeType, bytes }: { mimeType: string; bytes: Uint8Array },
   format: string | undefined,
 ): Promise<string> {
-  const path = join(folder, `speech-${randomUUID()}.${extensionOf(mimeType, format)}`);
+  const path = join(folder, `speech-${randomUUID()}.${extensionFor(mimeType, format)}`);
   await writeFile(path, bytes, { flag: 'wx' });
   return path;
 }

@@ -1,7 +1,7 @@
 import type { SpeechHttpCall } from '#main/contributions';
 import { CodedError, messageOf } from '#shared/errors';
 import { record, trimmed } from '#shared/values';
-import { audioType, UNKNOWN_TYPE } from './audio-types.ts';
+import { mimeFor, UNKNOWN_TYPE } from './audio-types.ts';
 import type { SpeechAudio, SpeechEndpoint, SpeechJob, SpeechResult } from './jobs.ts';
 
 const TIME_LIMIT_MS = 330_000;
@@ -21,7 +21,7 @@ function assertSameOrigin(baseUrl: string, url: string): void {
 }
 
 /** A path below the provider's address, whether it begins with a slash or not, or a whole address. */
-export function providerUrl(baseUrl: string, path: string): string {
+export function joinProviderUrl(baseUrl: string, path: string): string {
   const isWhole = /^https?:\/\//i.test(path);
   const base = `${baseUrl.replace(/\/$/, '')}/`;
   const relative = path.replace(/^\//, '');
@@ -32,7 +32,7 @@ export function providerUrl(baseUrl: string, path: string): string {
 }
 
 /** The value at a path such as "choices.0.text". */
-function valueAt(value: unknown, path: string): unknown {
+function readPath(value: unknown, path: string): unknown {
   let current = value;
   for (const step of path.split('.').filter(Boolean)) {
     if (Array.isArray(current)) current = /^\d+$/.test(step) ? current[Number(step)] : undefined;
@@ -80,7 +80,7 @@ function bodyOf(
   }
 }
 
-async function readResult(
+async function parseBody(
   response: Response,
   call: SpeechHttpCall,
   format: string | undefined,
@@ -93,15 +93,15 @@ async function readResult(
   const answer: unknown = await response.json();
   const path = trimmed(call.jsonPath);
   if (call.parse === 'openai-chat-audio') {
-    const data = trimmed(valueAt(answer, path ?? CHAT_AUDIO_PATH));
+    const data = trimmed(readPath(answer, path ?? CHAT_AUDIO_PATH));
     if (!data) throw wrongAnswer('speech response had no audio');
     // The answer does not say what it holds.
-    const mimeType = audioType(format) ?? 'audio/wav';
+    const mimeType = mimeFor(format) ?? 'audio/wav';
     return { kind: 'audio', mimeType, bytes: Buffer.from(data, 'base64') };
   }
   if (call.parse === 'json-path') {
     if (!path) throw invalid('speech jsonPath is required');
-    const text = trimmed(valueAt(answer, path));
+    const text = trimmed(readPath(answer, path));
     if (!text) throw wrongAnswer('speech response path was empty');
     return { kind: 'text', text };
   }
@@ -125,7 +125,7 @@ async function failureOf(response: Response): Promise<CodedError> {
  * Sends what a protocol has described, with the provider's key and to the provider alone. It may
  * cost, so it is sent once.
  */
-export async function sendSpeechCall(
+export async function executeSpeechHttp(
   call: SpeechHttpCall,
   endpoint: SpeechEndpoint,
   { audio, binding }: SpeechJob,
@@ -147,5 +147,5 @@ export async function sendSpeechCall(
     throw new CodedError('NETWORK_ERROR', messageOf(error) || 'speech request failed');
   });
   if (!response.ok) throw await failureOf(response);
-  return readResult(response, call, binding.format);
+  return parseBody(response, call, binding.format);
 }

@@ -2,7 +2,7 @@ import type { Contributions } from '#main/contributions';
 import type { Backends } from '#main/core';
 import type { Logger } from '#main/log';
 import { CodedError } from '#shared/errors';
-import type { SpeechProtocol, SpeechRequests, SpeechStatus } from '#shared/ipc';
+import type { SpeechProtocolEntry, SpeechRequests, SpeechStatus } from '#shared/ipc';
 import {
   BUILTIN_SPEECH_PROTOCOL_IDS,
   BUILTIN_SPEECH_PROTOCOLS,
@@ -12,8 +12,8 @@ import {
   type SpeechSettings,
 } from '#shared/speech';
 import { builtinSpeechCall } from './builtin.ts';
-import { readRecording, scratchFolder, writeSpeech } from './files.ts';
-import { sendSpeechCall } from './http-call.ts';
+import { readAudio, scratchDir, writeSpeech } from './files.ts';
+import { executeSpeechHttp } from './http-call.ts';
 import type { SpeechEndpoint, SpeechJob, SpeechResult } from './jobs.ts';
 
 type Input<Key extends keyof SpeechRequests> = Partial<
@@ -41,14 +41,17 @@ const invalid = (message: string) => new CodedError('INVALID_ARGUMENT', message)
 const unsupported = (role: SpeechRole) =>
   new CodedError('SPEECH_PROTOCOL_UNSUPPORTED', `speech protocol does not support ${role}`);
 
+const builtinSpeechProtocols = (): SpeechProtocolEntry[] =>
+  BUILTIN_SPEECH_PROTOCOL_IDS.map((id) => {
+    const { label, roles } = BUILTIN_SPEECH_PROTOCOLS[id];
+    return { id, label, roles: [...roles], source: 'builtin' };
+  });
+
 export function createSpeechService(options: SpeechOptions): SpeechService {
   const { dataDir, backends, contributions, logger } = options;
 
-  const protocols = (): SpeechProtocol[] => [
-    ...BUILTIN_SPEECH_PROTOCOL_IDS.map((id) => {
-      const { label, roles } = BUILTIN_SPEECH_PROTOCOLS[id];
-      return { id, label, roles: [...roles], source: 'builtin' as const };
-    }),
+  const protocolCatalog = (): SpeechProtocolEntry[] => [
+    ...builtinSpeechProtocols(),
     ...contributions.list('speechAdapters').map(({ protocol: id, label, roles, pluginId }) => ({
       id,
       label,
@@ -58,7 +61,7 @@ export function createSpeechService(options: SpeechOptions): SpeechService {
     })),
   ];
   const isSpoken = (protocol: string, role: SpeechRole) =>
-    protocols().some(({ id, roles }) => id === protocol && roles.includes(role));
+    protocolCatalog().some(({ id, roles }) => id === protocol && roles.includes(role));
 
   async function bindingFor(role: SpeechRole): Promise<SpeechBinding> {
     const binding = (await backends.host().call('settings.get')).speech?.[role];
@@ -67,7 +70,7 @@ export function createSpeechService(options: SpeechOptions): SpeechService {
     return binding;
   }
 
-  async function endpointOf({ providerId }: SpeechBinding): Promise<SpeechEndpoint> {
+  async function resolveEndpoint({ providerId }: SpeechBinding): Promise<SpeechEndpoint> {
     const { provider } = await backends.host().call('providers.get', { id: providerId });
     if (!provider || provider.enabled === false) {
       throw new CodedError('NOT_FOUND', 'speech provider is missing');
@@ -78,7 +81,7 @@ export function createSpeechService(options: SpeechOptions): SpeechService {
   }
 
   /** The plugin that brought a protocol describes the request or does the job; it gets no key. */
-  async function run(job: SpeechJob, endpoint: SpeechEndpoint): Promise<SpeechResult> {
+  async function runJob(job: SpeechJob, endpoint: SpeechEndpoint): Promise<SpeechResult> {
     const { role, binding, text, language, audio } = job;
     const assertAddress = () => {
       if (!endpoint.baseUrl) throw invalid('speech provider has no base URL');
@@ -86,7 +89,7 @@ export function createSpeechService(options: SpeechOptions): SpeechService {
     const adapter = contributions.find('speechAdapters', binding.protocol);
     if (!adapter) {
       assertAddress();
-      return sendSpeechCall(builtinSpeechCall(job, endpoint), endpoint, job);
+      return executeSpeechHttp(builtinSpeechCall(job, endpoint), endpoint, job);
     }
     if (!adapter.roles.includes(role)) throw unsupported(role);
     const { modelId, voice, format, extra } = binding;
@@ -110,7 +113,7 @@ export function createSpeechService(options: SpeechOptions): SpeechService {
       return { kind: 'audio', mimeType, bytes: Buffer.from(data, 'base64') };
     }
     assertAddress();
-    return sendSpeechCall(reply.call, endpoint, job);
+    return executeSpeechHttp(reply.call, endpoint, job);
   }
 
   const log = (message: string, { protocol, providerId }: SpeechBinding) =>
@@ -133,16 +136,16 @@ export function createSpeechService(options: SpeechOptions): SpeechService {
       return {
         transcribe: statusOf('transcribe'),
         synthesize: statusOf('synthesize'),
-        protocols: protocols(),
+        protocols: protocolCatalog(),
       };
     },
 
     async transcribe({ sessionId, path = '', mimeType, language }) {
       const binding = await bindingFor('transcribe');
-      const endpoint = await endpointOf(binding);
-      const folder = await scratchFolder(backends.host(), dataDir, sessionId);
-      const audio = await readRecording(folder, path, mimeType);
-      const result = await run({ role: 'transcribe', binding, language, audio }, endpoint);
+      const endpoint = await resolveEndpoint(binding);
+      const folder = await scratchDir(backends.host(), dataDir, sessionId);
+      const audio = await readAudio(folder, path, mimeType);
+      const result = await runJob({ role: 'transcribe', binding, language, audio }, endpoint);
       if (result.kind !== 'text') {
         throw new CodedError('PROVIDER_ERROR', 'speech adapter did not return text');
       }
@@ -155,10 +158,10 @@ export function createSpeechService(options: SpeechOptions): SpeechService {
       if (!text) throw invalid('speech text is required');
       const stored = await bindingFor('synthesize');
       const binding = { ...stored, ...(voice && { voice }), ...(format && { format }) };
-      const endpoint = await endpointOf(binding);
+      const endpoint = await resolveEndpoint(binding);
       // Speech costs money, so the place for its file is found first.
-      const folder = await scratchFolder(backends.host(), dataDir, sessionId);
-      const result = await run({ role: 'synthesize', binding, text }, endpoint);
+      const folder = await scratchDir(backends.host(), dataDir, sessionId);
+      const result = await runJob({ role: 'synthesize', binding, text }, endpoint);
       if (result.kind !== 'audio') {
         throw new CodedError('PROVIDER_ERROR', 'speech adapter did not return audio');
       }

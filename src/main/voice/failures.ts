@@ -10,7 +10,7 @@ export const voiceFailure = (name: FailureIn<TextKey>, detail?: number): Error =
   new Error(`asr.errors.${name}${detail === undefined ? '' : `:${detail}`}`);
 
 /** The key of the text that tells a failure. */
-export function voiceFailureKey(error: unknown): string {
+export function safeVoiceError(error: unknown): string {
   const message = messageOf(error);
   return KEY.test(message) ? message : 'asr.errors.failed';
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { IpcRegistrar } from '#main/core';
 import { record } from '#shared/values';
-import { voiceFailure, voiceFailureKey } from './failures.ts';
+import { safeVoiceError, voiceFailure } from './failures.ts';
 import type { VoiceService } from './voice.ts';
 
 const REQUEST_ID = /^[\w-]{8,100}$/;
@@ -17,7 +17,7 @@ async function inKeys<Answer>(answer: Promise<Answer>): Promise<Answer> {
   try {
     return await answer;
   } catch (error) {
-    throw new Error(voiceFailureKey(error));
+    throw new Error(safeVoiceError(error));
   }
 }
 
@@ -57,13 +57,13 @@ export function registerVoiceIpc(options: { registrar: IpcRegistrar; voice: Voic
   });
   registrar.handle('voiceGetState', () => voice.state);
   registrar.handle('voiceGetDevices', async () =>
-    (await voice.devices()).map((label, index) => ({
+    (await voice.getDevices()).map((label, index) => ({
       deviceId: String(index),
       label,
       isDefault: index === 0,
     })),
   );
   registrar.handle('voiceUpdateSettings', cancel);
-  registrar.handle('voiceCheckPermission', () => voice.permission());
+  registrar.handle('voiceCheckPermission', () => voice.checkPermission());
   registrar.handle('voiceRequestPermission', () => voice.requestPermission());
 }

@@ -1,12 +1,12 @@
 import { readText, withTimeLimit } from '#main/core';
 import { TESSARY_ORIGIN } from '#shared/models';
 import { record } from '#shared/values';
-import { voiceFailure, voiceFailureKey } from './failures.ts';
-import { MAX_FILE_BYTES } from './wave-file.ts';
+import { safeVoiceError, voiceFailure } from './failures.ts';
+import { MAX_ASR_FILE_BYTES } from './wave-file.ts';
 
 const MODEL = 'sensevoice-small';
 const TIME_LIMIT_MS = 330_000;
-const MAX_ANSWER_BYTES = 1024 * 1024;
+const RESPONSE_LIMIT = 1024 * 1024;
 
 async function readAnswer(response: Response): Promise<string> {
   const { status, headers, body } = response;
@@ -21,7 +21,7 @@ async function readAnswer(response: Response): Promise<string> {
     await body?.cancel();
     throw voiceFailure('response');
   }
-  const answer = await readText(response, MAX_ANSWER_BYTES, () => voiceFailure('response'));
+  const answer = await readText(response, RESPONSE_LIMIT, () => voiceFailure('response'));
   let text: unknown;
   try {
     text = record(JSON.parse(answer))?.text;
@@ -36,14 +36,14 @@ async function readAnswer(response: Response): Promise<string> {
  * Has the service write down what is said in a WAV file. It costs, so it is sent once, whatever
  * comes of it. Fails with a `voiceFailure`, or as `signal` was aborted.
  */
-export async function transcribeAtService(
+export async function transcribePlatformWav(
   wave: Uint8Array<ArrayBuffer>,
   apiKey: string,
   signal: AbortSignal,
 ): Promise<string> {
   signal.throwIfAborted();
   if (wave.length === 0) throw voiceFailure('empty');
-  if (wave.length > MAX_FILE_BYTES) throw voiceFailure('tooLarge');
+  if (wave.length > MAX_ASR_FILE_BYTES) throw voiceFailure('tooLarge');
   if (!apiKey.trim()) throw voiceFailure('key');
   const body = new FormData();
   body.set('model', MODEL);
@@ -62,7 +62,7 @@ export async function transcribeAtService(
   } catch (error) {
     signal.throwIfAborted();
     if (limited.aborted) throw voiceFailure('timeout');
-    const isKnown = voiceFailureKey(error) !== 'asr.errors.failed';
+    const isKnown = safeVoiceError(error) !== 'asr.errors.failed';
     throw isKnown ? error : voiceFailure('network');
   }
 }

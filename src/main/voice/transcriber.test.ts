@@ -1,8 +1,8 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import { CodedError } from '#shared/errors';
 import { TESSARY_BASE_URL } from '#shared/models';
-import { createTranscriberPreparation } from './transcriber.ts';
-import { MAX_SAMPLES, waveFile } from './wave-file.ts';
+import { platformVoiceAuthorization } from './transcriber.ts';
+import { MAX_ASR_SAMPLES, pcmToWav } from './wave-file.ts';
 
 const provider = {
   id: 'p',
@@ -29,7 +29,7 @@ function setUp() {
     call: async (name: string) => answers[name]?.(),
   });
   const backends = { host: newHost() as ReturnType<typeof newHost> | null };
-  const prepare = createTranscriberPreparation({
+  const prepare = platformVoiceAuthorization({
     backends: { getHost: () => backends.host as never },
     async assertChatAccount() {
       if (account.refusal) throw account.refusal;
@@ -203,8 +203,8 @@ it('ends with the wish to cancel, which is no failure of the service', async () 
 });
 
 it('fills a file to the last byte that the service takes', () => {
-  expect(waveFile(new Float32Array(MAX_SAMPLES)).length).toBe(25 * 1024 * 1024);
-  expect(() => waveFile(new Float32Array(MAX_SAMPLES + 1))).toThrow('asr.errors.tooLarge');
-  expect(() => waveFile(new Float32Array())).toThrow('asr.errors.empty');
-  expect(() => waveFile(new Float32Array([Number.NaN]))).toThrow('asr.errors.audio');
+  expect(pcmToWav(new Float32Array(MAX_ASR_SAMPLES)).length).toBe(25 * 1024 * 1024);
+  expect(() => pcmToWav(new Float32Array(MAX_ASR_SAMPLES + 1))).toThrow('asr.errors.tooLarge');
+  expect(() => pcmToWav(new Float32Array())).toThrow('asr.errors.empty');
+  expect(() => pcmToWav(new Float32Array([Number.NaN]))).toThrow('asr.errors.audio');
 });

@@ -2,18 +2,18 @@ import type { Backends } from '#main/core';
 import { CodedError } from '#shared/errors';
 import { isTessaryProvider } from '#shared/models';
 import { voiceFailure } from './failures.ts';
-import { transcribeAtService } from './service-transcription.ts';
-import { waveFile } from './wave-file.ts';
+import { transcribePlatformWav } from './service-transcription.ts';
+import { pcmToWav } from './wave-file.ts';
 
 /** Writes down what is said in samples from -1 to 1, of which there are 16,000 a second. */
-export type Transcribe = (samples: Float32Array, signal: AbortSignal) => Promise<string>;
+export type PlatformTranscriber = (samples: Float32Array, signal: AbortSignal) => Promise<string>;
 
 /**
  * Makes sure that account and key may use the service's speech recognition, before there is anything
  * to write down. What it answers serves for one recording, and fails once somebody else has signed
  * in, or the key is another one.
  */
-export type PrepareTranscriber = (signal: AbortSignal) => Promise<Transcribe>;
+export type PrepareTranscriber = (signal: AbortSignal) => Promise<PlatformTranscriber>;
 
 export interface TranscriberOptions {
   backends: Pick<Backends, 'getHost'>;
@@ -21,7 +21,7 @@ export interface TranscriberOptions {
   assertChatAccount(): Promise<() => void>;
 }
 
-export function createTranscriberPreparation(options: TranscriberOptions): PrepareTranscriber {
+export function platformVoiceAuthorization(options: TranscriberOptions): PrepareTranscriber {
   const { backends, assertChatAccount } = options;
 
   const authorize = () =>
@@ -71,7 +71,7 @@ export function createTranscriberPreparation(options: TranscriberOptions): Prepa
       const assertStillAllowed = await checked(authorize());
       await assertSameKey();
       request.throwIfAborted();
-      const text = await transcribeAtService(waveFile(samples), key, request);
+      const text = await transcribePlatformWav(pcmToWav(samples), key, request);
       assertStillAllowed();
       await assertSameKey();
       request.throwIfAborted();

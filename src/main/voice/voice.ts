@@ -1,20 +1,20 @@
 import type { Backends } from '#main/core';
 import type { MicrophoneAccess, RecordingOptions, ShellWindow } from '#platform';
-import { IPC, type VoiceState } from '#shared/ipc';
-import { Dictation } from './dictation.ts';
+import { IPC, type MicrophonePermission, type VoiceState } from '#shared/ipc';
 import { voiceFailure } from './failures.ts';
 import type { PrepareTranscriber } from './transcriber.ts';
+import { PlatformVoiceController } from './voice-controller.ts';
 
 /** Dictation into the composer of the main window, through a microphone of this machine. */
 export interface VoiceService {
   readonly state: VoiceState;
   readonly isBusy: boolean;
   start(requestId: string): Promise<void>;
-  stop: Dictation['stop'];
+  stop: PlatformVoiceController['stop'];
   /** Closes the microphone without a result. */
   cancel(): void;
-  devices: MicrophoneAccess['devices'];
-  permission(): 'granted' | 'denied' | 'undetermined';
+  getDevices: MicrophoneAccess['devices'];
+  checkPermission(): MicrophonePermission;
   requestPermission(): Promise<boolean>;
 }
 
@@ -26,7 +26,7 @@ export interface VoiceOptions {
 }
 
 /** Has the microphone closed as soon as the composer that shows it is out of sight. */
-function watchWindow(window: ShellWindow, dictation: Dictation): () => void {
+function watchWindow(window: ShellWindow, dictation: PlatformVoiceController): () => void {
   const { page } = window;
   const cancel = () => dictation.cancel();
   const ends = [
@@ -69,7 +69,7 @@ export function createVoiceService(options: VoiceOptions): VoiceService {
     return Number.isNaN(index) ? undefined : { index, name: label };
   }
 
-  const dictation = new Dictation({
+  const dictation = new PlatformVoiceController({
     microphone,
     prepareTranscriber,
     chosenDevice,
@@ -96,8 +96,8 @@ export function createVoiceService(options: VoiceOptions): VoiceService {
     },
     stop: () => dictation.stop(),
     cancel: () => dictation.cancel(),
-    devices: () => microphone.devices(),
-    permission() {
+    getDevices: () => microphone.devices(),
+    checkPermission() {
       const status = microphone.status();
       if (status === 'granted') return 'granted';
       return status === 'denied' || status === 'restricted' ? 'denied' : 'undetermined';

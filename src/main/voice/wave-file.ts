@@ -5,17 +5,17 @@ const BYTES_PER_SAMPLE = 2;
 const HEADER_BYTES = 44;
 
 /** The service takes no larger file. */
-export const MAX_FILE_BYTES = 25 * 1024 * 1024;
+export const MAX_ASR_FILE_BYTES = 25 * 1024 * 1024;
 /** Nearly 14 minutes. */
-export const MAX_SAMPLES = Math.floor((MAX_FILE_BYTES - HEADER_BYTES) / BYTES_PER_SAMPLE);
+export const MAX_ASR_SAMPLES = Math.floor((MAX_ASR_FILE_BYTES - HEADER_BYTES) / BYTES_PER_SAMPLE);
 
 /** The 16-bit value of a sample of 1. */
 export const FULL_SCALE = 32_768;
 
 /** One channel of samples from -1 to 1, at `SAMPLE_RATE`, as a WAV file of 16 bits. */
-export function waveFile(samples: Float32Array): Uint8Array<ArrayBuffer> {
+export function pcmToWav(samples: Float32Array): Uint8Array<ArrayBuffer> {
   if (samples.length === 0) throw voiceFailure('empty');
-  if (samples.length > MAX_SAMPLES) throw voiceFailure('tooLarge');
+  if (samples.length > MAX_ASR_SAMPLES) throw voiceFailure('tooLarge');
   const size = samples.length * BYTES_PER_SAMPLE;
   const file = Buffer.from(new ArrayBuffer(HEADER_BYTES + size));
   file.write('RIFF', 0);

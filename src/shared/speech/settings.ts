@@ -17,6 +17,12 @@ export interface SpeechBinding {
 
 export type SpeechSettings = Partial<Record<SpeechRole, SpeechBinding>>;
 
+const MAX_PROVIDER_ID = 128;
+const MAX_MODEL_ID = 256;
+const MAX_PROTOCOL = 64;
+const MAX_VOICE = 64;
+const MAX_FORMAT = 32;
+const MAX_PATH = 256;
 const MAX_EXTRA_KEYS = 16;
 const MAX_EXTRA_VALUE = 256;
 const EXTRA_KEY = /^[A-Za-z][A-Za-z\d._-]{0,63}$/;
@@ -28,13 +34,13 @@ function limited(text: string, field: string, max: number): string {
   return text;
 }
 
-function required(value: unknown, field: string, max: number): string {
+function asTrimmed(value: unknown, field: string, max: number): string {
   const text = typeof value === 'string' ? value.trim() : '';
   if (text === '') throw invalid(`${field} is required`);
   return limited(text, field, max);
 }
 
-function optional(value: unknown, field: string, max: number): string | undefined {
+function asOptionalString(value: unknown, field: string, max: number): string | undefined {
   if (value === undefined || value === null) return undefined;
   if (typeof value !== 'string') throw invalid(`${field} must be a string`);
   return limited(value.trim(), field, max) || undefined;
@@ -49,7 +55,7 @@ function parseExtra(value: unknown, field: string): Record<string, string> | und
   return Object.fromEntries(
     entries.map(([key, text]) => {
       if (!EXTRA_KEY.test(key)) throw invalid(`${field} key is invalid`);
-      return [key, required(text, `${field}.${key}`, MAX_EXTRA_VALUE)];
+      return [key, asTrimmed(text, `${field}.${key}`, MAX_EXTRA_VALUE)];
     }),
   );
 }
@@ -59,15 +65,15 @@ export function parseSpeechBinding(value: unknown, role: SpeechRole): SpeechBind
   const name = `speech.${role}`;
   const binding = record(value);
   if (!binding) throw invalid(`${name} must be an object`);
-  const protocol = required(binding.protocol, `${name}.protocol`, 64);
+  const protocol = asTrimmed(binding.protocol, `${name}.protocol`, MAX_PROTOCOL);
   if (!SPEECH_PROTOCOL_PATTERN.test(protocol)) throw invalid(`${name}.protocol is invalid`);
   const extra = parseExtra(binding.extra, `${name}.extra`);
-  const voice = optional(binding.voice, `${name}.voice`, 64);
-  const format = optional(binding.format, `${name}.format`, 32);
-  const path = optional(binding.path, `${name}.path`, 256);
+  const voice = asOptionalString(binding.voice, `${name}.voice`, MAX_VOICE);
+  const format = asOptionalString(binding.format, `${name}.format`, MAX_FORMAT);
+  const path = asOptionalString(binding.path, `${name}.path`, MAX_PATH);
   return {
-    providerId: required(binding.providerId, `${name}.providerId`, 128),
-    modelId: required(binding.modelId, `${name}.modelId`, 256),
+    providerId: asTrimmed(binding.providerId, `${name}.providerId`, MAX_PROVIDER_ID),
+    modelId: asTrimmed(binding.modelId, `${name}.modelId`, MAX_MODEL_ID),
     protocol,
     ...(voice && { voice }),
     ...(format && { format }),

@@ -1,6 +1,6 @@
 import type { RecordingOptions } from '#platform';
 
-export const SAMPLE_RATE = 16_000;
+export const CAPTURE_SAMPLE_RATE = 16_000;
 export const FRAME_LENGTH = 512;
 
 /** The device to record from. A thread without this only names the devices. */

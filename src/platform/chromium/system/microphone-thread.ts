@@ -2,7 +2,12 @@
 // microphone is open as long as the thread runs, and closed when it gets any message.
 import { parentPort, workerData } from 'node:worker_threads';
 import { PvRecorder } from '@picovoice/pvrecorder-node';
-import { FRAME_LENGTH, type Heard, type Listening, SAMPLE_RATE } from './microphone-protocol.ts';
+import {
+  CAPTURE_SAMPLE_RATE,
+  FRAME_LENGTH,
+  type Heard,
+  type Listening,
+} from './microphone-protocol.ts';
 
 /** A read fails after a second without sound, and wireless devices take longer to wake. */
 const SILENT_READS = 3;
@@ -26,8 +31,9 @@ async function listen(request: Listening): Promise<void> {
   });
   const recorder = new PvRecorder(FRAME_LENGTH, placeOf(request));
   try {
-    if (recorder.sampleRate !== SAMPLE_RATE) {
-      throw new Error(`the microphone gives ${recorder.sampleRate} samples a second`);
+    if (recorder.sampleRate !== CAPTURE_SAMPLE_RATE) {
+      const { sampleRate } = recorder;
+      throw new Error(`PvRecorder reported ${sampleRate} Hz; expected ${CAPTURE_SAMPLE_RATE} Hz`);
     }
     recorder.start();
     tell({ isOpen });

@@ -10,13 +10,9 @@ const IDLE: VoiceState = { phase: 'idle', durationSeconds: 0, volumeLevel: 0 };
 /** The recording of this page, as the main process tells of it, or the failure of the last one. */
 export const useDictation = create<VoiceState>()(() => IDLE);
 
-const ACTIVE: readonly VoiceState['phase'][] = [
-  'preparing',
-  'starting',
-  'listening',
-  'transcribing',
-];
-export const isActivePhase = (phase: VoiceState['phase']) => ACTIVE.includes(phase);
+/** A new recording may begin only from these. */
+const TERMINAL_VOICE_PHASES: readonly VoiceState['phase'][] = ['idle', 'done', 'error'];
+export const isActivePhase = (phase: VoiceState['phase']) => !TERMINAL_VOICE_PHASES.includes(phase);
 
 /** The last recording, until its words are there or given up, and the draft that they are for. */
 let current: { id: string; draftKey: string } | undefined;

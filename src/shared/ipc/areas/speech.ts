@@ -22,7 +22,7 @@ export interface SpeechRequests {
 
 export interface SpeechStatus extends Record<SpeechRole, SpeechRoleStatus> {
   /** All that there are at the moment, also those of plugins. */
-  protocols: SpeechProtocol[];
+  protocols: SpeechProtocolEntry[];
 }
 
 export interface SpeechRoleStatus {
@@ -34,7 +34,7 @@ export interface SpeechRoleStatus {
   protocol?: string;
 }
 
-export interface SpeechProtocol {
+export interface SpeechProtocolEntry {
   id: string;
   label: string;
   roles: SpeechRole[];

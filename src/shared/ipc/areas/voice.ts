@@ -12,13 +12,15 @@ export interface VoiceRequests {
   voiceGetDevices(): VoiceDevice[];
   /** The settings name another microphone: ends what the former one records. */
   voiceUpdateSettings(): void;
-  voiceCheckPermission(): 'granted' | 'denied' | 'undetermined';
+  voiceCheckPermission(): MicrophonePermission;
   voiceRequestPermission(): boolean;
 }
 
 export interface VoicePushes {
   voiceStateChanged: VoiceState & { requestId: string };
 }
+
+export type MicrophonePermission = 'granted' | 'denied' | 'undetermined';
 
 export interface VoiceState {
   phase: 'idle' | 'preparing' | 'starting' | 'listening' | 'transcribing' | 'done' | 'error';

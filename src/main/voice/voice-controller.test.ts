@@ -1,9 +1,9 @@
 import { expect, it, vi } from 'vitest';
 import type { RecordingOptions } from '#platform';
 import type { VoiceState } from '#shared/ipc';
-import { Dictation } from './dictation.ts';
-import type { Transcribe } from './transcriber.ts';
-import { MAX_SAMPLES } from './wave-file.ts';
+import type { PlatformTranscriber } from './transcriber.ts';
+import { PlatformVoiceController } from './voice-controller.ts';
+import { MAX_ASR_SAMPLES } from './wave-file.ts';
 
 const FRAME = new Int16Array(512).fill(16_384);
 
@@ -27,9 +27,9 @@ function setUp({ allows = true } = {}) {
     },
     hear: (frame = FRAME) => microphone.options?.onFrame(frame),
   };
-  const transcribe = vi.fn<Transcribe>(async () => 'hello');
+  const transcribe = vi.fn<PlatformTranscriber>(async () => 'hello');
   const prepareTranscriber = vi.fn(async () => transcribe);
-  const dictation = new Dictation({
+  const dictation = new PlatformVoiceController({
     microphone,
     prepareTranscriber,
     chosenDevice: async () => undefined,
@@ -101,10 +101,10 @@ it.each<[string, (microphone: ReturnType<typeof setUp>['microphone']) => void, n
   [
     'fills the longest recording',
     ({ hear }) => {
-      hear(new Int16Array(MAX_SAMPLES - 1));
+      hear(new Int16Array(MAX_ASR_SAMPLES - 1));
       hear();
     },
-    MAX_SAMPLES - 1,
+    MAX_ASR_SAMPLES - 1,
   ],
   [
     'loses its microphone',

@@ -1,10 +1,10 @@
 import type { MicrophoneAccess, Recording, RecordingOptions } from '#platform';
 import type { VoiceResult, VoiceState } from '#shared/ipc';
-import { voiceFailure, voiceFailureKey } from './failures.ts';
-import type { PrepareTranscriber, Transcribe } from './transcriber.ts';
-import { FULL_SCALE, MAX_SAMPLES, SAMPLE_RATE } from './wave-file.ts';
+import { safeVoiceError, voiceFailure } from './failures.ts';
+import type { PlatformTranscriber, PrepareTranscriber } from './transcriber.ts';
+import { FULL_SCALE, MAX_ASR_SAMPLES, SAMPLE_RATE } from './wave-file.ts';
 
-export interface DictationOptions {
+export interface VoiceControllerOptions {
   microphone: Pick<MicrophoneAccess, 'status' | 'ask' | 'record'>;
   prepareTranscriber: PrepareTranscriber;
   /** The microphone that the user has chosen. */
@@ -17,7 +17,7 @@ export interface DictationOptions {
 interface Run {
   id: string;
   end: AbortController;
-  transcribe?: Transcribe | undefined;
+  transcribe?: PlatformTranscriber | undefined;
   recording?: Recording;
   frames: Int16Array[];
   /** In all frames. */
@@ -34,7 +34,7 @@ function volumeOf(frame: Int16Array): number {
   return frame.length > 0 ? Math.sqrt(sum / frame.length) : 0;
 }
 
-function joined({ frames, length }: Run): Float32Array {
+function convertFrames({ frames, length }: Run): Float32Array {
   const samples = new Float32Array(length);
   let at = 0;
   for (const frame of frames) {
@@ -47,12 +47,12 @@ function joined({ frames, length }: Run): Float32Array {
 }
 
 /** Writes down what the user says, one recording at a time. What is recorded stays in memory. */
-export class Dictation {
-  readonly #options: DictationOptions;
+export class PlatformVoiceController {
+  readonly #options: VoiceControllerOptions;
   #run: Run | undefined;
   #state = IDLE;
 
-  constructor(options: DictationOptions) {
+  constructor(options: VoiceControllerOptions) {
     this.#options = options;
   }
 
@@ -142,7 +142,7 @@ export class Dictation {
 
   #hear(run: Run, frame: Int16Array): void {
     if (run.end.signal.aborted) return;
-    if (run.length + frame.length > MAX_SAMPLES) {
+    if (run.length + frame.length > MAX_ASR_SAMPLES) {
       // A recording that reaches the limit is written down, not lost.
       if (this.#run === run) this.finishEarly();
       return;
@@ -168,7 +168,7 @@ export class Dictation {
       signal.throwIfAborted();
       const started = performance.now();
       run.transcribe ??= await this.#options.prepareTranscriber(signal);
-      const text = await run.transcribe(joined(run), signal);
+      const text = await run.transcribe(convertFrames(run), signal);
       signal.throwIfAborted();
       const speechSeconds = secondsOf(run);
       const transcribeSeconds = (performance.now() - started) / 1000;
@@ -192,7 +192,7 @@ export class Dictation {
     if (this.#run !== run) return;
     if (keptSeconds === 0) this.#drop(run);
     const durationSeconds = keptSeconds;
-    this.#tell(run, { ...IDLE, phase: 'error', durationSeconds, error: voiceFailureKey(error) });
+    this.#tell(run, { ...IDLE, phase: 'error', durationSeconds, error: safeVoiceError(error) });
   }
 
   #drop(run: Run): void {
