@@ -4,10 +4,10 @@ import { join } from 'node:path';
 import process from 'node:process';
 import { createInterface } from 'node:readline';
 import {
-  type ConnectorCommand,
-  type ConnectorEvent,
   MEDIA_ROOT_VARIABLE,
   PHONE_FILE_TYPES,
+  type PhoneConnectorCommand,
+  type PhoneConnectorEvent,
   type PhoneFileType,
   type PhoneMessage,
 } from '#shared/phone';
@@ -18,7 +18,7 @@ export interface GivenFile {
 }
 
 const folder = process.env[MEDIA_ROOT_VARIABLE] ?? '.';
-const lineOf = (event: ConnectorEvent) => `${JSON.stringify(event)}\n`;
+const lineOf = (event: PhoneConnectorEvent) => `${JSON.stringify(event)}\n`;
 
 /** The application at the other end of standard input and output. */
 export class Desktop {
@@ -27,15 +27,17 @@ export class Desktop {
   #withFiles: Promise<void> = Promise.resolve();
   #release: () => void = () => {};
 
-  tell(event: ConnectorEvent): void {
+  tell(event: PhoneConnectorEvent): void {
     process.stdout.write(lineOf(event));
   }
 
   /** Calls back for all commands that this class does not carry out itself. */
-  listen(onCommand: (command: Exclude<ConnectorCommand, { type: 'release_incoming' }>) => void) {
+  listen(
+    onCommand: (command: Exclude<PhoneConnectorCommand, { type: 'release_incoming' }>) => void,
+  ) {
     createInterface({ input: process.stdin })
       .on('line', (line) => {
-        const command: ConnectorCommand = JSON.parse(line);
+        const command: PhoneConnectorCommand = JSON.parse(line);
         if (command.type === 'release_incoming') this.#release();
         else onCommand(command);
       })

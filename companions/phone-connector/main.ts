@@ -7,7 +7,7 @@ import { parseArgs } from 'node:util';
 import { PNG } from 'pngjs';
 import qrcode from 'qrcode-generator';
 import { encode } from 'silk-wasm';
-import { type ConnectorCommand, PHONE_FILE_TYPES, type PhoneFileType } from '#shared/phone';
+import { PHONE_FILE_TYPES, type PhoneConnectorCommand, type PhoneFileType } from '#shared/phone';
 import { Desktop, type GivenFile } from './desktop.ts';
 import page from './page.html';
 import { PlayedPhone } from './phone.ts';
@@ -44,7 +44,7 @@ function drawCode(text: string): string {
   return `data:image/png;base64,${PNG.sync.write(picture).toString('base64')}`;
 }
 
-async function carryOut(command: Exclude<ConnectorCommand, { type: 'release_incoming' }>) {
+async function carryOut(command: Exclude<PhoneConnectorCommand, { type: 'release_incoming' }>) {
   if (command.type === 'pair') {
     phone.offer();
     desktop.tell({ type: 'qr', qr: drawCode(address.href) });

@@ -1,4 +1,4 @@
-import { PhoneLink } from './link/link.ts';
+import { PhoneConnectionService } from './link/link.ts';
 import { createPhonePorts, type PhoneLinkOptions } from './ports.ts';
 
 /** The link to the user's phone, from which they prompt the agent. */
@@ -9,7 +9,7 @@ export type PhoneConnection = ReturnType<typeof createPhoneConnection>;
 
 export function createPhoneConnection(options: PhoneLinkOptions) {
   const ports = createPhonePorts(options);
-  const link = new PhoneLink(ports);
+  const link = new PhoneConnectionService(ports);
   options.events.agent.event((news) => link.observe(news));
   options.events.turns.event((end) => link.turnEnded(end));
   return { link, projects: ports.projects };

@@ -4,14 +4,14 @@ import type { PrepareTranscriber } from '#main/voice';
 import { messageOf } from '#shared/errors';
 import { resolveLocale } from '#shared/locales';
 import { textsIn } from '#shared/translations';
-import { createCompaction } from './commands/compact.ts';
-import { createPhoneModels } from './commands/models.ts';
+import { createPhoneCompact } from './commands/compact.ts';
+import { createPhoneModelPort } from './commands/models.ts';
 import { readPhoneSession } from './commands/session.ts';
 import { type ConnectorProgram, startPhoneTransport } from './connector/transport.ts';
 import { promptWithIncoming } from './files/incoming.ts';
-import { readMadeMedia } from './files/outgoing.ts';
-import type { PhonePorts } from './link/ports.ts';
-import { decodeVoice } from './voice/decode.ts';
+import { readPhoneMedia } from './files/outgoing.ts';
+import type { PhoneConnectionPorts } from './link/ports.ts';
+import { decodePhoneVoice } from './voice/decode.ts';
 
 export interface PhoneLinkOptions {
   /** Decodes voice messages in a thread of its own. */
@@ -30,18 +30,18 @@ export interface PhoneLinkOptions {
 }
 
 /** Ties the phone link to the application, whose requests it uses like the window does. */
-export function createPhonePorts(options: PhoneLinkOptions): PhonePorts {
+export function createPhonePorts(options: PhoneLinkOptions): PhoneConnectionPorts {
   const { connector, dataDir, backends, logger, invoke, prepareTranscriber } = options;
   const backend = { invoke, changed: () => options.events.sessions.emit({ reason: 'phone' }) };
-  const text: PhonePorts['text'] = (...args) =>
+  const text: PhoneConnectionPorts['text'] = (...args) =>
     textsIn(resolveLocale(options.getLocale())).text(...args);
 
   return {
     authorize: options.assertChatAccount,
     text,
-    models: createPhoneModels(backend),
-    compact: createCompaction(backend),
-    readMedia: (sessionId, media) => readMadeMedia(dataDir, sessionId, media),
+    models: createPhoneModelPort(backend),
+    compact: createPhoneCompact(backend),
+    readMedia: (sessionId, media) => readPhoneMedia(dataDir, sessionId, media),
 
     async projects() {
       const { projects } = await backends.host().call('projects.list');
@@ -51,7 +51,7 @@ export function createPhonePorts(options: PhoneLinkOptions): PhonePorts {
     },
 
     async connect(on) {
-      if (!connector) throw new Error('There is no phone connector');
+      if (!connector) throw new Error('Connector unavailable');
       const warn = (message: string, error: unknown) =>
         logger.app('runtime', 'warn', message, { data: messageOf(error) });
       return startPhoneTransport({ program: connector, warn, ...on });
@@ -88,9 +88,9 @@ export function createPhonePorts(options: PhoneLinkOptions): PhonePorts {
       await invoke('agentAbort', { sessionId, turnId });
     },
 
-    async transcribe({ bytes }, signal) {
+    async transcribeVoice({ bytes }, signal) {
       const transcribe = await prepareTranscriber(signal);
-      return transcribe(await decodeVoice(options.voiceThread, bytes, signal), signal);
+      return transcribe(await decodePhoneVoice(options.voiceThread, bytes, signal), signal);
     },
   };
 }

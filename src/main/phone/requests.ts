@@ -1,13 +1,13 @@
 import type { IpcRegistrar } from '#main/core';
 import { CodedError } from '#shared/errors';
 import type { PhoneProject } from '#shared/ipc';
-import type { PhoneLink } from './link/link.ts';
+import type { PhoneConnectionService } from './link/link.ts';
 
 const MAX_PATH_LENGTH = 8192;
 
 export interface PhoneIpcOptions {
   registrar: IpcRegistrar;
-  phone: { link: PhoneLink; projects(): Promise<PhoneProject[]> };
+  phone: { link: PhoneConnectionService; projects(): Promise<PhoneProject[]> };
 }
 
 /** Requests about the phone come from the main window only: a paired phone commands the agent. */

@@ -1,3 +1,5 @@
+import { CodedError } from '#shared/errors';
+import { record, trimmed } from '#shared/values';
 import { modelIdsEqual } from './ids.ts';
 import type { ProviderRow } from './records.ts';
 import { isTessaryProvider } from './service.ts';
@@ -12,9 +14,29 @@ export interface ImageGenerationBinding {
 /** How many the settings keep. The active one always stays. */
 export const MAX_IMAGE_GENERATION_MODELS = 128;
 
+const MAX_PROVIDER_ID_LENGTH = 128;
+const MAX_MODEL_ID_LENGTH = 256;
+
+/** The image model of the settings, without blanks; nothing when none is chosen. */
+export function parseImageGenerationBinding(value: unknown): ImageGenerationBinding | undefined {
+  if (value === undefined || value === null) return undefined;
+  const binding = record(value);
+  const invalid = (what: string) => new CodedError('INVALID_ARGUMENT', what);
+  if (!binding) throw invalid('imageGeneration must be an object');
+  const idIn = (field: keyof ImageGenerationBinding, maxLength: number) => {
+    const id = trimmed(binding[field]);
+    if (id && String(binding[field]).length <= maxLength) return id;
+    throw invalid(`imageGeneration.${field} is invalid`);
+  };
+  return {
+    providerId: idIn('providerId', MAX_PROVIDER_ID_LENGTH),
+    modelId: idIn('modelId', MAX_MODEL_ID_LENGTH),
+  };
+}
+
 type MaybeBinding = ImageGenerationBinding | null | undefined;
 
-const isSame = (left: ImageGenerationBinding, right: ImageGenerationBinding) =>
+const sameImageGenerationBinding = (left: ImageGenerationBinding, right: ImageGenerationBinding) =>
   left.providerId === right.providerId && modelIdsEqual(left.modelId, right.modelId);
 
 /** The models on offer, each once, the active one among them. */
@@ -24,7 +46,8 @@ export function imageGenerationBindings(
 ): ImageGenerationBinding[] {
   const bindings: ImageGenerationBinding[] = [];
   for (const binding of [...(candidates ?? []), active]) {
-    if (binding && !bindings.some((kept) => isSame(kept, binding))) bindings.push(binding);
+    if (binding && !bindings.some((kept) => sameImageGenerationBinding(kept, binding)))
+      bindings.push(binding);
   }
   return bindings;
 }
@@ -35,7 +58,9 @@ export function isImageGenerationModel(
   modelId: string | null | undefined,
 ): boolean {
   if (!providerId || !modelId) return false;
-  return [bindings].flat().some((binding) => binding && isSame(binding, { providerId, modelId }));
+  return [bindings]
+    .flat()
+    .some((binding) => binding && sameImageGenerationBinding(binding, { providerId, modelId }));
 }
 
 interface ImageSettings {

@@ -52,7 +52,7 @@ export interface StagedFile {
 }
 
 /** From the connector. */
-export type ConnectorEvent =
+export type PhoneConnectorEvent =
   /** The code to scan, as the data URL of a PNG. */
   | { type: 'qr'; qr: string }
   | { type: 'scanned' | 'connecting' }
@@ -75,7 +75,7 @@ export interface PhoneMessage {
 }
 
 /** To the connector. */
-export type ConnectorCommand =
+export type PhoneConnectorCommand =
   /** Offer a code. */
   | { type: 'pair' }
   /** Answer a message; `final` for the last time. */

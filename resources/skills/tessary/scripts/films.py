@@ -8,6 +8,7 @@ import receipts
 import service
 from service import Failure, Refused
 
+MODEL = "MiniMax-H3"
 LONGEST_PAUSE = 5
 OVER = ("completed", "failed", "cancelled")
 
@@ -17,7 +18,6 @@ def run(args: list, prompt) -> dict:
     commands = parser.add_subparsers(dest="command", required=True)
     generate = commands.add_parser("generate")
     generate.add_argument("--out", required=True)
-    generate.add_argument("--model", required=True)
     generate.add_argument("--seconds", type=int, required=True)
     generate.add_argument("--resolution", required=True)
     generate.add_argument("--ratio", required=True)
@@ -26,7 +26,6 @@ def run(args: list, prompt) -> dict:
     wait = commands.add_parser("wait")
     wait.add_argument("task")
     wait.add_argument("--out", required=True)
-    wait.add_argument("--model", required=True)
     for name in ("status", "billing"):
         commands.add_parser(name).add_argument("task")
     options = parser.parse_args(args)
@@ -48,7 +47,7 @@ def order(options, prompt: str) -> dict:
     path = options.out + ".task.json"
     task = uuid.uuid4().hex
     body = {
-        "model": options.model,
+        "model": MODEL,
         "prompt": prompt,
         "seconds": options.seconds,
         "resolution": options.resolution,
@@ -72,7 +71,7 @@ def order(options, prompt: str) -> dict:
 def receipt_of(task: str, options) -> dict:
     return {
         "kind": "video",
-        "model": options.model,
+        "model": MODEL,
         "count": 1,
         "out": options.out,
         "task_id": task,

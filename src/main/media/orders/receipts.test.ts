@@ -10,7 +10,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { copyPictureReceipt, readReceipt, recoveryOf } from './receipts.ts';
+import { copyImageReceipt, mediaRecovery, readOwnedMediaReceipt } from './receipts.ts';
 import { redact } from './redact.ts';
 
 let scratchPath: string;
@@ -31,9 +31,9 @@ it('reads only what a call of the session has left for the same provider', async
   const receipt = { kind: 'video', task_id: 't' };
   put('a/invocation.json', { providerId: 'p' });
   const path = put('a/video.mp4.task.json', receipt);
-  expect(await readReceipt(path, owner())).toEqual({ path, fields: receipt });
+  expect(await readOwnedMediaReceipt(path, owner())).toEqual({ path, fields: receipt });
   const relative = 'platform-media/a/video.mp4.task.json';
-  expect(await readReceipt(relative, owner())).toEqual({ path, fields: receipt });
+  expect(await readOwnedMediaReceipt(relative, owner())).toEqual({ path, fields: receipt });
 
   put('other/invocation.json', { providerId: 'q' });
   symlinkSync(
@@ -49,7 +49,7 @@ it('reads only what a call of the session has left for the same provider', async
     [put('a/audio.task.json', { kind: 'audio' }), 'Unsupported'],
   ];
   for (const [file, message] of refused) {
-    await expect(readReceipt(file, owner())).rejects.toThrow(message);
+    await expect(readOwnedMediaReceipt(file, owner())).rejects.toThrow(message);
   }
 });
 
@@ -60,21 +60,21 @@ it('copies the receipts of several pictures, so that they are fetched into anoth
   const batch = { kind: 'image_batch', model: 'm', items };
   const path = put('a/image.png.request.json', batch);
   const directory = join(scratchPath, 'platform-media/b');
-  const copy = await copyPictureReceipt({ path, fields: batch }, owner(), directory);
+  const copy = await copyImageReceipt({ path, fields: batch }, owner(), directory);
   expect(copy).toBe(join(directory, 'image.png.request.json'));
   const second = join(directory, 'image-2.png');
   const written = JSON.parse(readFileSync(`${second}.request.json`, 'utf8'));
   expect(written).toEqual({ ...picture, count: 1, out: second });
-  expect(await recoveryOf(directory)).toMatchObject({ receipt: copy, kind: 'image_batch' });
+  expect(await mediaRecovery(directory)).toMatchObject({ receipt: copy, kind: 'image_batch' });
 
   const foreign = put('c/image.png.request.json', batch);
-  const taken = copyPictureReceipt({ path: foreign, fields: batch }, owner(), directory);
+  const taken = copyImageReceipt({ path: foreign, fields: batch }, owner(), directory);
   await expect(taken).rejects.toThrow('outside its original invocation');
 });
 
 it('tells of receipts that were cut short', async () => {
   const path = put('a/image.png.request.json', '{"kind":');
-  expect((await recoveryOf(dirname(path))).receipts).toEqual([
+  expect((await mediaRecovery(dirname(path))).receipts).toEqual([
     { receipt: path, status: 'unknown', message: 'Receipt is incomplete.' },
   ]);
 });

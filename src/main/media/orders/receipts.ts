@@ -15,7 +15,7 @@ const MOST_CHILDREN = 10;
 
 const invalid = (message: string) => new CodedError('INVALID_RECEIPT', message);
 
-async function readObject(path: string, maxBytes: number): Promise<JsonRecord> {
+async function readMediaJson(path: string, maxBytes: number): Promise<JsonRecord> {
   const { bytes, isWhole } = await readRegularFile(path, maxBytes);
   if (!isWhole) throw invalid('Receipt is not a bounded regular file.');
   const fields = record(JSON.parse(bytes.toString('utf8')));
@@ -35,7 +35,7 @@ export interface ReceiptOwner {
 }
 
 /** A receipt that an earlier call of the session has left, for the same provider. */
-export async function readReceipt(given: string, owner: ReceiptOwner): Promise<Receipt> {
+export async function readOwnedMediaReceipt(given: string, owner: ReceiptOwner): Promise<Receipt> {
   const [path, root] = await Promise.all([
     realpath(resolve(owner.scratchPath, given)),
     realpath(join(owner.scratchPath, INVOCATIONS)),
@@ -46,11 +46,11 @@ export async function readReceipt(given: string, owner: ReceiptOwner): Promise<R
   }
   const marker = join(folder, MARKER);
   if ((await realpath(marker)) !== marker) throw invalid('Invalid receipt ownership marker.');
-  const { providerId } = await readObject(marker, MOST_MARKER_BYTES);
+  const { providerId } = await readMediaJson(marker, MOST_MARKER_BYTES);
   if (providerId !== owner.providerId) {
     throw invalid('This receipt belongs to another platform provider row.');
   }
-  const fields = await readObject(path, MOST_RECEIPT_BYTES);
+  const fields = await readMediaJson(path, MOST_RECEIPT_BYTES);
   if (!KINDS.includes(fields.kind)) throw invalid('Unsupported media receipt.');
   return { path, fields };
 }
@@ -84,7 +84,7 @@ const writeNew = (path: string, fields: object) =>
  * Copies the receipt of one picture or several into `directory`, where the pictures are to go, and
  * answers the path of the copy.
  */
-export async function copyPictureReceipt(
+export async function copyImageReceipt(
   { path, fields }: Receipt,
   owner: ReceiptOwner,
   directory: string,
@@ -97,7 +97,7 @@ export async function copyPictureReceipt(
   for (const [index, child] of children.entries()) {
     const given = record(child)?.receipt;
     if (typeof given !== 'string') throw invalid('Invalid child receipt.');
-    const single = await readReceipt(given, owner);
+    const single = await readOwnedMediaReceipt(given, owner);
     if (single.fields.kind !== 'image' || dirname(single.path) !== dirname(path)) {
       throw invalid('Image child receipt is outside its original invocation.');
     }
@@ -115,7 +115,7 @@ export async function copyPictureReceipt(
   return `${out}.request.json`;
 }
 
-export interface MediaRecovery {
+export interface PlatformMediaRecovery {
   receipt?: string;
   kind?: unknown;
   status?: unknown;
@@ -130,7 +130,7 @@ export interface MediaRecovery {
 
 async function summaryOf(path: string) {
   try {
-    const fields = await readObject(path, MOST_RECEIPT_BYTES);
+    const fields = await readMediaJson(path, MOST_RECEIPT_BYTES);
     return {
       receipt: path,
       kind: fields.kind,
@@ -147,7 +147,7 @@ async function summaryOf(path: string) {
 }
 
 /** Finds the orders of a call, and tells how the agent gets their results without paying again. */
-export async function recoveryOf(directory: string): Promise<MediaRecovery> {
+export async function mediaRecovery(directory: string): Promise<PlatformMediaRecovery> {
   const invocation = join(directory, MARKER);
   const names = await readdir(directory).catch(() => undefined);
   if (!names) return { invocation, noAutomaticResubmit: true };

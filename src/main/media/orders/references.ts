@@ -1,9 +1,14 @@
-import { realpath, writeFile } from 'node:fs/promises';
+import { realpath, stat, writeFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { readRegularFile } from '#main/core';
 import { CodedError } from '#shared/errors';
 import { isInside, type MediaFolders, placeOf, rootsOf } from '../media-folders.ts';
-import { invalid, type MediaRequest, REFERENCE_FIELDS, type ReferenceField } from './request.ts';
+import {
+  invalid,
+  type PlatformMediaRequest,
+  REFERENCE_FIELDS,
+  type ReferenceField,
+} from './request.ts';
 
 const MIB = 1024 * 1024;
 const LIMITS: Record<ReferenceField, number> = {
@@ -34,25 +39,34 @@ export interface ReferenceOptions extends MediaFolders {
 }
 
 /** Copies the pictures that the script sends along. It sees none of the user's own files. */
-export async function prepareReferences(
-  request: MediaRequest,
+export async function prepareMediaReferences(
+  request: PlatformMediaRequest,
   options: ReferenceOptions,
 ): Promise<Record<ReferenceField, string[]>> {
   const roots = await rootsOf(options);
   let total = 0;
 
   async function copy(field: ReferenceField, position: number, reference: string) {
-    const path = await realpath(placeOf(reference, options));
+    const place = placeOf(reference, options);
+    const path = await realpath(place);
     if (!isInside(roots, path)) {
       const message = "Media input must be inside this session's project, scratch or attachments.";
       throw new CodedError('MEDIA_INPUT_OUTSIDE_ROOT', message);
     }
-    const { bytes, isWhole } = await readRegularFile(path, LIMITS[field]);
-    total += bytes.length;
-    if (!isWhole || bytes.length === 0 || total > MOST_BYTES) {
+    const found = await stat(path);
+    if (
+      !found.isFile() ||
+      !found.size ||
+      found.size > Math.min(LIMITS[field], MOST_BYTES - total)
+    ) {
       const message = 'Media input is empty, is not a regular file, or exceeds the size limit.';
       throw invalid(message);
     }
+    const { bytes, isWhole } = await readRegularFile(path, found.size);
+    if (!isWhole || bytes.length < found.size || (await realpath(place)) !== path) {
+      throw invalid('Media input changed while it was being read.');
+    }
+    total += found.size;
     const extension = extname(reference).slice(0, LONGEST_EXTENSION);
     const target = join(options.directory, `${field}-${position}${extension}`);
     await writeFile(target, bytes, { flag: 'wx', mode: 0o600 });

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { parseMediaRequest } from './request.ts';
+import { parsePlatformMediaInput } from './request.ts';
 
 const prompt = 'a fox';
 
@@ -8,7 +8,7 @@ it.each([
   { request: { operation: 'video-create', prompt, model: 'MiniMax-H3', ratio: 'adaptive' } },
   { operation: 'billing', taskId: 't_1' },
 ])('takes a request (%#)', (request) => {
-  expect(parseMediaRequest(request)).toBe('request' in request ? request.request : request);
+  expect(parsePlatformMediaInput(request)).toBe('request' in request ? request.request : request);
 });
 
 it.each<[unknown, string]>([
@@ -30,5 +30,5 @@ it.each<[unknown, string]>([
   [{ operation: 'image-download' }, 'image-download requires a receipt.'],
   [{ operation: 'billing' }, 'A taskId or receipt is required.'],
 ])('refuses a request (%#): %2$s', (request, message) => {
-  expect(() => parseMediaRequest(request)).toThrow(message);
+  expect(() => parsePlatformMediaInput(request)).toThrow(message);
 });

@@ -8,7 +8,7 @@ export type MediaOperation =
 export const REFERENCE_FIELDS = ['images', 'videos', 'audios'] as const;
 export type ReferenceField = (typeof REFERENCE_FIELDS)[number];
 
-export interface MediaRequest extends Partial<Record<ReferenceField, string[]>> {
+export interface PlatformMediaRequest extends Partial<Record<ReferenceField, string[]>> {
   operation: MediaOperation;
   prompt?: string;
   model?: string;
@@ -20,9 +20,9 @@ export interface MediaRequest extends Partial<Record<ReferenceField, string[]>> 
   receipt?: string;
 }
 
-type Field = Exclude<keyof MediaRequest, 'operation'>;
+type Field = Exclude<keyof PlatformMediaRequest, 'operation'>;
 
-const FIELDS: Record<MediaOperation, readonly Field[]> = {
+const PLATFORM_MEDIA_FIELDS: Record<MediaOperation, readonly Field[]> = {
   image: ['prompt', 'model', 'count', 'images', 'ratio'],
   'image-download': ['receipt'],
   'video-create': [
@@ -105,12 +105,15 @@ function checkReferences(fields: JsonRecord): void {
 }
 
 /** The arguments of the tool. They cost money, so whatever is not understood is refused. */
-export function parseMediaRequest(value: unknown): MediaRequest {
+export function parsePlatformMediaInput(value: unknown): PlatformMediaRequest {
   const fields = unwrap(value);
   const { operation, prompt, model, ratio, resolution, taskId, receipt } = fields;
-  const isKnown = typeof operation === 'string' && Object.hasOwn(FIELDS, operation);
+  const isKnown = typeof operation === 'string' && Object.hasOwn(PLATFORM_MEDIA_FIELDS, operation);
   check(isKnown, 'Unknown PlatformMedia operation.');
-  const allowed: readonly string[] = ['operation', ...FIELDS[operation as MediaOperation]];
+  const allowed: readonly string[] = [
+    'operation',
+    ...PLATFORM_MEDIA_FIELDS[operation as MediaOperation],
+  ];
   for (const field of Object.keys(fields)) {
     check(allowed.includes(field), `Unsupported field for ${operation}: ${field}`);
   }
@@ -147,5 +150,5 @@ export function parseMediaRequest(value: unknown): MediaRequest {
     isOrder || taskId !== undefined || receipt !== undefined,
     'A taskId or receipt is required.',
   );
-  return fields as unknown as MediaRequest;
+  return fields as unknown as PlatformMediaRequest;
 }

@@ -27,7 +27,7 @@ const INHERITED =
   /^(?:PATH|SYSTEMROOT|WINDIR|COMSPEC|PATHEXT|HOME|USERPROFILE|APPDATA|LOCALAPPDATA|TEMP|TMP|TMPDIR|LANG|LC_ALL|SSL_CERT_FILE|SSL_CERT_DIR)$/i;
 
 /** Enough to run and to reach the service, through the proxy of the settings. */
-function environment(apiKey: string): NodeJS.ProcessEnv {
+function platformMediaEnvironment(apiKey: string): NodeJS.ProcessEnv {
   const inherited = Object.entries(process.env).filter(([name]) => INHERITED.test(name));
   return {
     ...Object.fromEntries(inherited),
@@ -63,14 +63,14 @@ interface RunOptions {
  * In a group of its own, it outlives this application: what it has ordered is paid for. Windows ends it
  * with us; then the receipt tells what there is to fetch.
  */
-function run([command, ...leading]: Launcher, options: RunOptions): Promise<ScriptResult> {
+function execute([command, ...leading]: Launcher, options: RunOptions): Promise<ScriptResult> {
   const { args, cwd, apiKey = '', signal, input = '', timeoutMs } = options;
   return new Promise((resolve, reject) => {
     const result: ScriptResult = { exitCode: null, stdout: '', stderr: '' };
     if (signal.aborted) return resolve({ ...result, interrupted: 'CANCELLED' });
     const child = spawn(command, [...leading, ...args], {
       cwd,
-      env: environment(apiKey),
+      env: platformMediaEnvironment(apiKey),
       detached: process.platform !== 'win32',
       windowsHide: true,
       stdio: 'pipe',
@@ -99,7 +99,9 @@ function run([command, ...leading]: Launcher, options: RunOptions): Promise<Scri
     });
     child.stdin.on('error', (error: NodeJS.ErrnoException) => {
       // The script may end without reading all of its input.
-      if (error.code !== 'EPIPE' && error.code !== 'ERR_STREAM_DESTROYED') end('INPUT_FAILED');
+      if (error.code === 'EPIPE' || error.code === 'ERR_STREAM_DESTROYED') return;
+      result.stderr = `Media subprocess input failed (${error.code ?? 'unknown'}).`;
+      end('INPUT_FAILED');
     });
     child.stdin.end(input);
     child.on('error', (error) => {
@@ -117,27 +119,35 @@ const NO_PYTHON =
   'Python 3.9 or newer is required. Install Python 3 from https://www.python.org/downloads/ ' +
   '(on Windows enable Add Python to PATH), then restart Wexa-Desktop. No pip packages are needed.';
 
-export interface ScriptOptions extends Pick<RunOptions, 'cwd' | 'signal' | 'timeoutMs'> {
+/** What the script reads from its input. */
+export interface MediaCliRequest {
+  /** The part of the script that does it. */
+  script: 'image' | 'video';
+  args: string[];
+  prompt?: string | undefined;
+}
+
+interface ScriptOptions extends Pick<RunOptions, 'cwd' | 'signal' | 'timeoutMs'> {
   script: string;
   apiKey: string;
-  request: { script: 'image' | 'video'; args: string[]; prompt?: string | undefined };
+  request: MediaCliRequest;
   /** In place of the interpreters that are tried one after another. */
   python?: Launcher | undefined;
 }
 
 /** Runs the media script with the first interpreter that is new enough. */
-export async function runMediaScript(options: ScriptOptions): Promise<ScriptResult> {
+export async function runPlatformMediaCli(options: ScriptOptions): Promise<ScriptResult> {
   const { script, request, python, apiKey, ...rest } = options;
   for (const launcher of python ? [python] : LAUNCHERS) {
     const probe = { ...rest, args: [...FLAGS, '-c', IS_NEW_ENOUGH], timeoutMs: PROBE_MS };
-    const probed = await run(launcher, probe).catch((error) => {
+    const probed = await execute(launcher, probe).catch((error) => {
       if (['ENOENT', 'EACCES'].includes(error.code)) return undefined;
       throw error;
     });
     if (probed?.interrupted === 'CANCELLED') return probed;
     if (probed?.exitCode !== 0) continue;
     const args = [...FLAGS, script];
-    return run(launcher, { ...rest, apiKey, args, input: JSON.stringify(request) });
+    return execute(launcher, { ...rest, apiKey, args, input: JSON.stringify(request) });
   }
   throw new CodedError('PYTHON_REQUIRED', NO_PYTHON);
 }

@@ -8,26 +8,30 @@ import {
   assertTessaryProvider,
   type ImageGenerationBinding,
   PLATFORM_IMAGE_MODELS,
-  PLATFORM_VIDEO_MODEL,
   TESSARY_ORIGIN,
 } from '#shared/models';
 import { TOOLS } from '#shared/tools';
 import { type JsonRecord, record } from '#shared/values';
 import { openScratch } from '../scratch.ts';
 import {
-  copyPictureReceipt,
+  copyImageReceipt,
   findUnreported,
   INVOCATIONS,
   MARKER,
   markReported,
+  mediaRecovery,
   type ReceiptOwner,
-  readReceipt,
-  recoveryOf,
+  readOwnedMediaReceipt,
 } from './receipts.ts';
 import { redact } from './redact.ts';
-import { prepareReferences, type ReferenceOptions } from './references.ts';
-import { invalid, isTaskId, type MediaRequest, parseMediaRequest } from './request.ts';
-import { type Launcher, runMediaScript, type ScriptOptions } from './run-script.ts';
+import { prepareMediaReferences, type ReferenceOptions } from './references.ts';
+import {
+  invalid,
+  isTaskId,
+  type PlatformMediaRequest,
+  parsePlatformMediaInput,
+} from './request.ts';
+import { type Launcher, type MediaCliRequest, runPlatformMediaCli } from './run-script.ts';
 
 export interface MediaToolOptions {
   dataDir: string;
@@ -52,24 +56,24 @@ interface Progress {
 /** The folders of the calls that run. */
 type Running = Set<string>;
 
-const refuse = (code: string, message: string) => new CodedError(code, message);
+const mediaError = (code: string, message: string) => new CodedError(code, message);
 
 async function findService({ backends }: MediaToolOptions, id: string, progress: Progress) {
   const host = backends.getHost();
-  if (!host) throw refuse('HOST_UNAVAILABLE', 'Host unavailable.');
+  if (!host) throw mediaError('HOST_UNAVAILABLE', 'Host unavailable.');
   const { session } = await host.call('session.get', { id, messageLimit: 1 });
-  if (!session) throw refuse('SESSION_NOT_FOUND', 'The media session no longer exists.');
+  if (!session) throw mediaError('SESSION_NOT_FOUND', 'The media session no longer exists.');
   const { defaultProviderId, imageGeneration } = await host.call('settings.get');
   const providerId = session.providerId ?? defaultProviderId;
   if (!providerId) {
     const message = 'Select a configured Tessary service for this session in Settings > Models.';
-    throw refuse('PLATFORM_PROVIDER_REQUIRED', message);
+    throw mediaError('PLATFORM_PROVIDER_REQUIRED', message);
   }
   progress.providerId = providerId;
   const { provider } = await host.call('providers.get', { id: providerId });
   if (!provider?.enabled) {
     const message = 'The selected platform service is unavailable.';
-    throw refuse('PLATFORM_PROVIDER_REQUIRED', message);
+    throw mediaError('PLATFORM_PROVIDER_REQUIRED', message);
   }
   assertTessaryProvider(provider);
   const { value } = await host.call('providers.getSecret', { id: providerId });
@@ -77,7 +81,7 @@ async function findService({ backends }: MediaToolOptions, id: string, progress:
     const message =
       "Configure this platform service's API key in Settings > Models. Register and recharge at " +
       `${TESSARY_ORIGIN}, then create an API token there.`;
-    throw refuse('PLATFORM_AUTH_REQUIRED', message);
+    throw mediaError('PLATFORM_AUTH_REQUIRED', message);
   }
   progress.apiKey = value;
   const { path } = await host.call('session.getScratchPath', { sessionId: id });
@@ -95,7 +99,7 @@ async function requireReported(scratchPath: string, running: Running, progress: 
   const message =
     'Nothing was ordered now. An earlier order of this session was cut short, and may be paid for: ' +
     'fetch it by its receipt. If that is not what is wanted, send this request again.';
-  throw refuse('MEDIA_ORDER_UNREPORTED', message);
+  throw mediaError('MEDIA_ORDER_UNREPORTED', message);
 }
 
 /**
@@ -117,7 +121,7 @@ async function openInvocation(scratchPath: string, toolCallId: string, progress:
     progress.directory = directory;
     const message =
       'This tool call already has an invocation. Recover its receipts instead of submitting again.';
-    throw refuse('MEDIA_ALREADY_STARTED', message);
+    throw mediaError('MEDIA_ALREADY_STARTED', message);
   }
   progress.directory = directory;
   return directory;
@@ -125,23 +129,23 @@ async function openInvocation(scratchPath: string, toolCallId: string, progress:
 
 /** The order that a later call is about: the receipt of pictures, or the name of a film. */
 async function findOrder(
-  { operation, receipt, taskId }: MediaRequest,
+  { operation, receipt, taskId }: PlatformMediaRequest,
   owner: ReceiptOwner,
   directory: string,
 ) {
   if (!receipt) return { taskId };
-  const found = await readReceipt(receipt, owner);
+  const found = await readOwnedMediaReceipt(receipt, owner);
   if (found.fields.kind === 'video') {
     const id = found.fields.task_id;
     if (isTaskId(id) && (!taskId || taskId === id)) return { taskId: id };
     const message =
       'The receipt has no usable task ID or does not match taskId. Check the platform record; do not resubmit automatically.';
-    throw refuse('INVALID_RECEIPT', message);
+    throw mediaError('INVALID_RECEIPT', message);
   }
   if (taskId || operation.startsWith('video-')) {
-    throw refuse('INVALID_RECEIPT', 'This operation requires a video receipt.');
+    throw mediaError('INVALID_RECEIPT', 'This operation requires a video receipt.');
   }
-  return { pictures: await copyPictureReceipt(found, owner, directory) };
+  return { pictures: await copyImageReceipt(found, owner, directory) };
 }
 
 interface ScriptRequestOptions extends ReferenceOptions, ReceiptOwner {
@@ -150,13 +154,13 @@ interface ScriptRequestOptions extends ReferenceOptions, ReceiptOwner {
 
 /** The same request in the words of the script. */
 async function scriptRequest(
-  request: MediaRequest,
+  request: PlatformMediaRequest,
   options: ScriptRequestOptions,
-): Promise<ScriptOptions['request']> {
+): Promise<MediaCliRequest> {
   const { directory, providerId, imageGeneration } = options;
   const { operation, prompt, ratio } = request;
-  const film = ['--out', join(directory, 'video.mp4'), `--model=${PLATFORM_VIDEO_MODEL}`];
-  const { images, videos, audios } = await prepareReferences(request, options);
+  const film = join(directory, 'video.mp4');
+  const { images, videos, audios } = await prepareMediaReferences(request, options);
 
   if (operation === 'image') {
     const chosen = imageGeneration?.providerId === providerId && imageGeneration.modelId;
@@ -168,7 +172,7 @@ async function scriptRequest(
   }
   if (operation === 'video-create') {
     const { seconds = 4, resolution = '768P' } = request;
-    const args = ['generate', ...film, '--seconds', String(seconds)];
+    const args = ['generate', '--out', film, '--seconds', String(seconds)];
     args.push('--resolution', resolution, '--ratio', ratio ?? '16:9');
     args.push(...images.map((path) => `--image=${path}`));
     args.push(...videos.map((path) => `--video=${path}`));
@@ -178,14 +182,14 @@ async function scriptRequest(
 
   const { taskId, pictures } = await findOrder(request, options, directory);
   if (operation === 'image-download') {
-    if (!pictures) throw refuse('INVALID_RECEIPT', 'An image receipt is required.');
+    if (!pictures) throw mediaError('INVALID_RECEIPT', 'An image receipt is required.');
     return { script: 'image', args: ['download', pictures] };
   }
   if (pictures) return { script: 'image', args: ['billing', pictures] };
   if (!taskId) throw invalid('A taskId or video receipt is required.');
   const args = {
     'video-status': ['status', taskId],
-    'video-download': ['wait', taskId, ...film],
+    'video-download': ['wait', taskId, '--out', film],
     billing: ['billing', taskId],
   }[operation];
   return { script: 'video', args };
@@ -202,7 +206,7 @@ const MAKES_FILES: readonly string[] = [...ORDERS, 'image-download', 'video-down
 
 async function answer(options: MediaToolOptions, call: Call, progress: Progress, running: Running) {
   const { sessionId, toolCallId, args, signal } = call;
-  const request = parseMediaRequest(args);
+  const request = parsePlatformMediaInput(args);
   const { operation } = request;
   progress.operation = operation;
   signal.throwIfAborted();
@@ -226,12 +230,12 @@ async function answer(options: MediaToolOptions, call: Call, progress: Progress,
   });
   await requireRegularFile(options.script).catch(() => {
     const message = 'The bundled media scripts are missing. Reinstall or rebuild Wexa-Desktop.';
-    throw refuse('MEDIA_SCRIPTS_MISSING', message);
+    throw mediaError('MEDIA_SCRIPTS_MISSING', message);
   });
   signal.throwIfAborted();
 
   progress.wasStarted = true;
-  const run = await runMediaScript({
+  const run = await runPlatformMediaCli({
     script: options.script,
     request: wish,
     cwd: directory,
@@ -243,10 +247,12 @@ async function answer(options: MediaToolOptions, call: Call, progress: Progress,
   const result = readOutput(run.stdout);
   const ok = run.exitCode === 0 && !run.interrupted && result !== undefined && !result.error;
   const errorCode = ok ? undefined : (run.interrupted ?? 'MEDIA_CLI_FAILED');
-  const message = run.interrupted
-    ? `Media operation ${run.interrupted.toLowerCase()}.`
-    : run.stderr.trim() || 'Media CLI did not return a successful result.';
-  const recovery = !ok || MAKES_FILES.includes(operation) ? await recoveryOf(directory) : undefined;
+  const message =
+    run.interrupted && run.interrupted !== 'INPUT_FAILED'
+      ? `Media operation ${run.interrupted.toLowerCase()}.`
+      : run.stderr.trim() || 'Media CLI did not return a successful result.';
+  const recovery =
+    !ok || MAKES_FILES.includes(operation) ? await mediaRecovery(directory) : undefined;
   const content = { operation, providerId, result, recovery };
   return { ok, errorCode, content: ok ? content : { ...content, errorCode, message } };
 }
@@ -260,7 +266,7 @@ async function failure(error: unknown, { signal }: Call, progress: Progress) {
   // Of a call that came before, nobody here knows whether it has ordered.
   const hasOrderedNothing =
     errorCode === 'PYTHON_REQUIRED' || (!wasStarted && errorCode !== 'MEDIA_ALREADY_STARTED');
-  const recovery = directory && (await recoveryOf(directory).catch(() => undefined));
+  const recovery = directory && (await mediaRecovery(directory).catch(() => undefined));
   const content = {
     operation,
     providerId,

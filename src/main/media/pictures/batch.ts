@@ -1,16 +1,16 @@
 import { stableCode } from '#shared/errors';
 import type { ImageGenerationItem } from '#shared/media';
 import type { CallOrders } from './order-book.ts';
-import { fetchOrderedPicture, orderPicture, type PictureEndpoint } from './order-picture.ts';
+import { fetchOrderedPicture, generateOneImage, type ImageEndpoint } from './order-picture.ts';
 import type { Picture } from './picture.ts';
-import { mayBePaid, type PictureDiagnostic, Progress } from './progress.ts';
+import { type ImageGenerationDiagnostic, mayBePaid, Progress } from './progress.ts';
 
 const LANES = 2;
 /** The time that the service has for one picture. */
-export const PICTURE_MS = 180_000;
+export const IMAGE_GENERATION_TIMEOUT_MS = 180_000;
 
 /** The outcome of one picture. The page and the phone read it from the transcript. */
-export interface PictureResult {
+export interface ImageBatchItemResult {
   /** The picture's place among all that were asked for. */
   index: number;
   status: 'succeeded' | 'failed' | 'cancelled';
@@ -23,11 +23,11 @@ export interface PictureResult {
 
 export interface BatchOptions {
   items: readonly ImageGenerationItem[];
-  endpoint: PictureEndpoint;
+  endpoint: ImageEndpoint;
   signal: AbortSignal;
   loadImages(references: readonly string[]): Promise<Picture[]>;
   orders: CallOrders;
-  onDiagnostic(diagnostic: PictureDiagnostic): void;
+  onDiagnostic(diagnostic: ImageGenerationDiagnostic): void;
 }
 
 /** The outcome of the work, or the end of the wait for it. The work itself goes on. */
@@ -45,14 +45,14 @@ async function unlessAborted<Result>(work: Promise<Result>, signal: AbortSignal)
  * Makes all pictures, two at a time and in their order. A failure concerns its picture only. When
  * the user stops it, what is ordered already is still fetched, as it is paid for.
  */
-export async function makePictures(options: BatchOptions): Promise<PictureResult[]> {
+export async function generateImageBatch(options: BatchOptions): Promise<ImageBatchItemResult[]> {
   const { items, endpoint, signal, loadImages, orders, onDiagnostic } = options;
-  const results: PictureResult[] = [];
+  const results: ImageBatchItemResult[] = [];
   let isKeyRefused = false;
 
   async function make({ prompt, images = [] }: ImageGenerationItem, index: number) {
     const progress = new Progress(index);
-    const limit = AbortSignal.timeout(PICTURE_MS);
+    const limit = AbortSignal.timeout(IMAGE_GENERATION_TIMEOUT_MS);
 
     async function order(loaded: Picture[]) {
       const entry = await orders.open();
@@ -60,7 +60,7 @@ export async function makePictures(options: BatchOptions): Promise<PictureResult
         signal.throwIfAborted();
         const { name } = entry;
         const wish = { name, prompt, images: loaded };
-        const picture = await orderPicture(endpoint, wish, limit, progress).catch((error) => {
+        const picture = await generateOneImage(endpoint, wish, limit, progress).catch((error) => {
           if (!mayBePaid(progress.end('failed', error))) throw error;
           // Only its answer may have been lost.
           return fetchOrderedPicture(endpoint, name, limit).catch(() => {

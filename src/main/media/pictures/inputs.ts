@@ -1,14 +1,14 @@
 import { realpath } from 'node:fs/promises';
 import { readRegularFile } from '#main/core';
-import { CodedError } from '#shared/errors';
+import { CodedError, stableCode } from '#shared/errors';
 import { isInside, isMissing, type MediaFolders, placeOf, rootsOf } from '../media-folders.ts';
-import { MAX_PICTURE_BYTES, type Picture, pictureFailure, readPicture } from './picture.ts';
+import { MAX_IMAGE_BYTES, type Picture, pictureFailure, readPicture } from './picture.ts';
 
 const MAX_CALL_BYTES = 64 * 1024 * 1024;
 const MAX_ITEM_BYTES = 32 * 1024 * 1024;
 
 /** Reads the pictures that one call of the agent names, each once. */
-export function createInputLoader(folders: MediaFolders) {
+export function imageInputLoader(folders: MediaFolders) {
   const known = new Map<string, Promise<Picture>>();
   let total = 0;
 
@@ -20,8 +20,9 @@ export function createInputLoader(folders: MediaFolders) {
       const message = 'Image input is outside the session and project roots';
       throw new CodedError('IMAGE_INPUT_OUTSIDE_ROOT', message);
     }
-    const { bytes, isWhole } = await readRegularFile(path, MAX_PICTURE_BYTES).catch(() => {
-      throw pictureFailure('IMAGE_INPUT_UNREADABLE');
+    const { bytes, isWhole } = await readRegularFile(path, MAX_IMAGE_BYTES).catch((error) => {
+      const isNoFile = stableCode(error) === 'UNSUPPORTED';
+      throw pictureFailure(isNoFile ? 'IMAGE_INPUT_INVALID' : 'IMAGE_INPUT_UNREADABLE');
     });
     if (!isWhole) throw new CodedError('IMAGE_INPUT_INVALID', 'Image input is too large');
     total += bytes.length;

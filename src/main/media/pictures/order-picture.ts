@@ -2,11 +2,11 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { readBytes } from '#main/core';
 import { networkRefusalBehind } from '#shared/network';
 import { record, recordsOf } from '#shared/values';
-import { MAX_PICTURE_BYTES, type Picture, pictureFailure, readPicture } from './picture.ts';
+import { MAX_IMAGE_BYTES, type Picture, pictureFailure, readPicture } from './picture.ts';
 import { Progress } from './progress.ts';
 
 /** The address and the model that make pictures. */
-export interface PictureEndpoint {
+export interface ImageEndpoint {
   baseUrl: string;
   modelId: string;
   apiKey: string;
@@ -25,13 +25,13 @@ export interface PictureOrder {
 /** A computer that wakes, or changes its network, is back within some seconds. */
 const PAUSES_MS = [1000, 3000, 10_000, 20_000];
 
-const MAX_ANSWER_BYTES = Math.ceil((MAX_PICTURE_BYTES * 4) / 3) + 64 * 1024;
+const MAX_ANSWER_BYTES = Math.ceil((MAX_IMAGE_BYTES * 4) / 3) + 64 * 1024;
 const BASE64 = /^(?:[A-Za-z0-9+/]{4})*(?:[A-Za-z0-9+/]{2}==|[A-Za-z0-9+/]{3}=)?$/;
 /** These answer with an address unless they are asked for the picture itself. */
 const ANSWERS_WITH_ADDRESS = /^dall-e-[23]$/i;
 
 /** The address for new pictures, for changes to some, or of an order by its name. */
-function addressOf(baseUrl: string, what: string): URL {
+function imageGenerationUrl(baseUrl: string, what: string): URL {
   const url = URL.canParse(baseUrl) ? new URL(baseUrl) : undefined;
   const isPlain = url && !url.username && !url.password && !url.search && !url.hash;
   if (!isPlain || !/^https?:$/.test(url.protocol)) throw pictureFailure('IMAGE_INVALID_ENDPOINT');
@@ -40,7 +40,7 @@ function addressOf(baseUrl: string, what: string): URL {
 }
 
 /** The service takes words as JSON, and pictures in a form. */
-function bodyOf({ modelId }: PictureEndpoint, { prompt, images }: PictureOrder) {
+function bodyOf({ modelId }: ImageEndpoint, { prompt, images }: PictureOrder) {
   const fields = {
     model: modelId,
     prompt,
@@ -57,7 +57,7 @@ function bodyOf({ modelId }: PictureEndpoint, { prompt, images }: PictureOrder) 
   return form;
 }
 
-async function readBody(response: Response, maxBytes: number): Promise<Buffer<ArrayBuffer>> {
+async function boundedBytes(response: Response, maxBytes: number): Promise<Buffer<ArrayBuffer>> {
   const { headers, body } = response;
   if (Number(headers.get('content-length')) > maxBytes) {
     await body?.cancel();
@@ -71,7 +71,7 @@ async function readBody(response: Response, maxBytes: number): Promise<Buffer<Ar
  * Fetches a picture from where the service has put it. `fetch` keeps to the network policy and to the
  * addresses that it has judged.
  */
-async function download(address: string, signal: AbortSignal, progress: Progress) {
+async function downloadGeneratedImage(address: string, signal: AbortSignal, progress: Progress) {
   const url = URL.canParse(address) ? new URL(address) : undefined;
   if (!url || !/^https?:$/.test(url.protocol) || url.username || url.password) {
     throw pictureFailure('IMAGE_INVALID_URL');
@@ -85,7 +85,7 @@ async function download(address: string, signal: AbortSignal, progress: Progress
     await response.body?.cancel();
     throw pictureFailure('IMAGE_DOWNLOAD_FAILED');
   }
-  return readBody(response, MAX_PICTURE_BYTES);
+  return boundedBytes(response, MAX_IMAGE_BYTES);
 }
 
 /** The one picture in an answer, or the address where it lies. */
@@ -116,7 +116,7 @@ async function askFor(
     const isRefused = response.status === 401 || response.status === 403;
     throw pictureFailure(isRefused ? 'IMAGE_AUTH_FAILED' : `IMAGE_HTTP_${response.status}`);
   }
-  const answer = await readBody(response, MAX_ANSWER_BYTES);
+  const answer = await boundedBytes(response, MAX_ANSWER_BYTES);
 
   progress.reach('decode_response');
   const { b64_json: encoded, url: place } = readAnswer(answer.toString('utf8'));
@@ -124,7 +124,7 @@ async function askFor(
   if (typeof encoded === 'string' && encoded && BASE64.test(encoded)) {
     bytes = Buffer.from(encoded, 'base64');
   } else if (typeof place === 'string') {
-    bytes = await download(place, signal, progress);
+    bytes = await downloadGeneratedImage(place, signal, progress);
   } else {
     throw pictureFailure('IMAGE_INVALID_RESPONSE');
   }
@@ -132,7 +132,7 @@ async function askFor(
   return readPicture(bytes);
 }
 
-function headersFor({ headers, apiKey }: PictureEndpoint): Headers {
+function headersFor({ headers, apiKey }: ImageEndpoint): Headers {
   const own = new Headers(headers);
   // A form names its type with the mark that stands between its parts.
   own.delete('content-type');
@@ -141,14 +141,17 @@ function headersFor({ headers, apiKey }: PictureEndpoint): Headers {
 }
 
 /** Orders one picture. It is paid for, so it is sent once, whatever comes of it. */
-export async function orderPicture(
-  endpoint: PictureEndpoint,
+export async function generateOneImage(
+  endpoint: ImageEndpoint,
   order: PictureOrder,
   signal: AbortSignal,
   progress: Progress,
 ): Promise<Picture> {
   progress.reach('prepare_request');
-  const url = addressOf(endpoint.baseUrl, order.images.length > 0 ? 'edits' : 'generations');
+  const url = imageGenerationUrl(
+    endpoint.baseUrl,
+    order.images.length > 0 ? 'edits' : 'generations',
+  );
   const body = bodyOf(endpoint, order);
   const headers = headersFor(endpoint);
   if (typeof body === 'string') headers.set('content-type', 'application/json');
@@ -161,7 +164,7 @@ export async function orderPicture(
  * down. Fails when the service knows of none.
  */
 export async function fetchOrderedPicture(
-  endpoint: PictureEndpoint,
+  endpoint: ImageEndpoint,
   name: string,
   signal: AbortSignal,
   [pause, ...laterPauses] = PAUSES_MS,
@@ -169,7 +172,7 @@ export async function fetchOrderedPicture(
   const progress = new Progress(0);
   const request = { headers: headersFor(endpoint), signal };
   try {
-    return await askFor(addressOf(endpoint.baseUrl, name), request, progress);
+    return await askFor(imageGenerationUrl(endpoint.baseUrl, name), request, progress);
   } catch (error) {
     const { generationHttpStatus: status = 503 } = progress.end('failed', error);
     if (status < 500 || pause === undefined) throw error;

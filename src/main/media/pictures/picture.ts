@@ -2,7 +2,7 @@ import { CodedError } from '#shared/errors';
 import { pictureType } from '#shared/media';
 
 /** The largest picture that is taken from the service, or sent to it. */
-export const MAX_PICTURE_BYTES = 16 * 1024 * 1024;
+export const MAX_IMAGE_BYTES = 16 * 1024 * 1024;
 
 export interface Picture {
   bytes: Uint8Array<ArrayBuffer>;
@@ -24,7 +24,7 @@ const SHORTEST_PNG = 24;
 const SHORTEST_WEBP = 16;
 
 function isComplete(bytes: Buffer, mimeType: string): boolean {
-  if (mimeType === 'image/jpeg') return isCompleteJpeg(bytes);
+  if (mimeType === 'image/jpeg') return hasCompleteJpeg(bytes);
   if (mimeType === 'image/webp') return bytes.length >= SHORTEST_WEBP;
   return bytes.length >= SHORTEST_PNG && bytes.toString('latin1', 12, 16) === 'IHDR';
 }
@@ -33,7 +33,7 @@ function isComplete(bytes: Buffer, mimeType: string): boolean {
  * Recognises a picture by its bytes, whatever it is called. Fails when it is none, or incomplete.
  */
 export function readPicture(bytes: Uint8Array<ArrayBuffer>): Picture {
-  if (bytes.length > MAX_PICTURE_BYTES) throw pictureFailure('IMAGE_TOO_LARGE');
+  if (bytes.length > MAX_IMAGE_BYTES) throw pictureFailure('IMAGE_TOO_LARGE');
   const mimeType = pictureType(bytes) ?? '';
   const extension = EXTENSIONS[mimeType];
   const buffer = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
@@ -44,7 +44,7 @@ export function readPicture(bytes: Uint8Array<ArrayBuffer>): Picture {
 const isBetween = (value: number, first: number, last: number) => value >= first && value <= last;
 
 /** A JPEG says nowhere how long it is: only its segments tell whether the end is there. */
-export function isCompleteJpeg(bytes: Buffer): boolean {
+export function hasCompleteJpeg(bytes: Buffer): boolean {
   if (bytes[0] !== 0xff || bytes[1] !== 0xd8) return false;
   let at = 2;
   let hasFrame = false;

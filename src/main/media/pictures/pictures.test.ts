@@ -5,7 +5,7 @@ import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { TESSARY_BASE_URL } from '#shared/models';
 import { PublicNetworkPolicyError } from '#shared/network';
 import { createFakeHost, type FakeHost, fakeBackends } from '#test/fake-host';
-import { createImageGenerationTool, type ImageGenerationDiagnostic } from './tool.ts';
+import { createImageGenerationTool, type ImageDiagnosticRecord } from './tool.ts';
 
 const PNG = Buffer.from('89504e470d0a1a0a0000000d4948445200000001000000010806000000', 'hex');
 const JPEG = Buffer.from('ffd8ffc000040000ffda000201ff00ffd9', 'hex');
@@ -47,7 +47,7 @@ async function setUp(answers: FakeHost['answers'] = {}) {
     'session.getScratchPath': { path: join(dataDir, 'scratch', 's') },
     ...answers,
   });
-  const diagnostics: ImageGenerationDiagnostic[] = [];
+  const diagnostics: ImageDiagnosticRecord[] = [];
   const start = () =>
     createImageGenerationTool({
       dataDir,

@@ -11,7 +11,7 @@ type Stage =
   | 'save_output';
 
 /** How one picture came about, or why not. Says nothing of what it shows. */
-export interface PictureDiagnostic {
+export interface ImageGenerationDiagnostic {
   index: number;
   stage: Stage;
   outcome: 'succeeded' | 'failed' | 'cancelled';
@@ -28,7 +28,7 @@ export class Progress {
   readonly #started = performance.now();
   #stageStarted = this.#started;
   #stage: Stage = 'load_input';
-  #statuses: Pick<PictureDiagnostic, 'generationHttpStatus' | 'downloadHttpStatus'> = {};
+  #statuses: Pick<ImageGenerationDiagnostic, 'generationHttpStatus' | 'downloadHttpStatus'> = {};
 
   constructor(index: number) {
     this.#index = index;
@@ -42,7 +42,7 @@ export class Progress {
     this.#statuses[name] = status;
   }
 
-  end(outcome: PictureDiagnostic['outcome'], error?: unknown): PictureDiagnostic {
+  end(outcome: ImageGenerationDiagnostic['outcome'], error?: unknown): ImageGenerationDiagnostic {
     const now = performance.now();
     return {
       index: this.#index,
@@ -51,7 +51,7 @@ export class Progress {
       durationMs: Math.round(now - this.#started),
       stageDurationMs: Math.round(now - this.#stageStarted),
       ...this.#statuses,
-      causeCodes: causeCodes(error),
+      causeCodes: imageCauseCodes(error),
     };
   }
 }
@@ -61,7 +61,7 @@ const MOST_SIBLINGS = 4;
 const CODE = /^[A-Z][A-Z0-9_]{2,60}$|^(?:Abort|Timeout)Error$/;
 
 /** The codes behind a failure. Its texts may name addresses and prompts, so they stay out. */
-export function causeCodes(error: unknown): string[] {
+export function imageCauseCodes(error: unknown): string[] {
   const causes = new Set([error]);
   const codes = new Set<string>();
   for (const cause of causes) {
@@ -87,7 +87,7 @@ const NEVER_ARRIVED: readonly string[] = [
 ];
 
 /** Whether the service may have made the picture, as far as that can be told from here. */
-export function mayBePaid(diagnostic: PictureDiagnostic): boolean {
+export function mayBePaid(diagnostic: ImageGenerationDiagnostic): boolean {
   const { stage, causeCodes: codes, generationHttpStatus: status = 0 } = diagnostic;
   if (NEVER_LEFT.includes(stage) || (status >= 400 && status < 500)) return false;
   return status > 0 || !codes.some((code) => NEVER_ARRIVED.includes(code));

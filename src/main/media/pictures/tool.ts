@@ -7,42 +7,55 @@ import {
   assertTessaryProvider,
   type ImageGenerationBinding,
   PLATFORM_IMAGE_MODELS,
+  parseImageGenerationBinding,
   platformMediaModelBindings,
 } from '#shared/models';
 import { openScratch } from '../scratch.ts';
-import { makePictures, PICTURE_MS, type PictureResult } from './batch.ts';
-import { createInputLoader } from './inputs.ts';
+import {
+  generateImageBatch,
+  IMAGE_GENERATION_TIMEOUT_MS,
+  type ImageBatchItemResult,
+} from './batch.ts';
+import { imageInputLoader } from './inputs.ts';
 import { createOrderBook, type UnreportedOrder } from './order-book.ts';
 import { fetchOrderedPicture } from './order-picture.ts';
-import type { PictureDiagnostic } from './progress.ts';
+import type { ImageGenerationDiagnostic } from './progress.ts';
 
 export interface ImageToolOptions {
   dataDir: string;
   backends: Pick<Backends, 'getHost'>;
   /** Told how each picture came about, or why not. */
-  onDiagnostic(diagnostic: ImageGenerationDiagnostic): void;
+  onDiagnostic(diagnostic: ImageDiagnosticRecord): void;
 }
 
-export interface ImageGenerationDiagnostic extends PictureDiagnostic {
+export interface ImageDiagnosticRecord extends ImageGenerationDiagnostic {
   sessionId: string;
   requestId: string;
 }
 
+/** The page and the phone read it from the transcript. */
+interface GeneratedImagesContent extends ImageGenerationBinding {
+  kind: 'generated-images';
+  results: ImageBatchItemResult[];
+  /** What the agent has to know of payment. */
+  message?: string;
+}
+
 /** The page leads to the settings for some of these codes. */
-const refusal = (errorCode: string, message: string): LocalToolResult => ({
+const imageGenerationFailure = (errorCode: string, message: string): LocalToolResult => ({
   ok: false,
   isError: true,
   errorCode,
   content: { kind: 'image-generation-error', errorCode, message },
 });
 
-const GONE = refusal('SESSION_NOT_FOUND', 'The image session no longer exists.');
-const NOT_CONFIGURED = refusal(
+const GONE = imageGenerationFailure('SESSION_NOT_FOUND', 'The image session no longer exists.');
+const NOT_CONFIGURED = imageGenerationFailure(
   'IMAGE_NOT_CONFIGURED',
   'Configure a Tessary API key in Settings > Models and select its service for this conversation. ' +
     'Image and video models are included automatically.',
 );
-const UNAVAILABLE = refusal(
+const UNAVAILABLE = imageGenerationFailure(
   'IMAGE_MODEL_UNAVAILABLE',
   'The configured image model is unavailable. Update Settings > Models > Image generation model.',
 );
@@ -59,12 +72,17 @@ const UNREPORTED =
 function lateNews(orders: UnreportedOrder[], binding: ImageGenerationBinding): LocalToolResult {
   const errorCode = 'IMAGE_ORDER_UNREPORTED';
   const results = orders.map(
-    ({ path }, index): PictureResult =>
+    ({ path }, index): ImageBatchItemResult =>
       path
         ? { index, status: 'succeeded', path }
         : { index, status: 'failed', errorCode, mayBePaid: true },
   );
-  const content = { kind: 'generated-images', ...binding, results, message: UNREPORTED };
+  const content: GeneratedImagesContent = {
+    kind: 'generated-images',
+    ...binding,
+    results,
+    message: UNREPORTED,
+  };
   return { ok: false, isError: true, errorCode, content };
 }
 
@@ -74,7 +92,8 @@ async function findBinding(
   id: string,
 ): Promise<ImageGenerationBinding | LocalToolResult> {
   const { imageGeneration, defaultProviderId } = await host.call('settings.get');
-  if (imageGeneration) return imageGeneration;
+  const chosen = parseImageGenerationBinding(imageGeneration);
+  if (chosen) return chosen;
   const { session } = await host.call('session.get', { id, messageLimit: 1 });
   if (!session) return GONE;
   const providerId = session.providerId ?? defaultProviderId;
@@ -88,7 +107,7 @@ export function createImageGenerationTool(options: ImageToolOptions): LocalToolH
   return async ({ sessionId, args, signal }) => {
     const items = imageGenerationItems(args);
     const host = backends.getHost();
-    if (!host) return refusal('HOST_UNAVAILABLE', 'Host unavailable.');
+    if (!host) return imageGenerationFailure('HOST_UNAVAILABLE', 'Host unavailable.');
     const binding = await findBinding(host, sessionId);
     if ('ok' in binding) return binding;
 
@@ -99,11 +118,12 @@ export function createImageGenerationTool(options: ImageToolOptions): LocalToolH
     assertTessaryProvider(provider);
     const { value: apiKey } = await host.call('providers.getSecret', { id: providerId });
     if (!apiKey?.trim())
-      return refusal('IMAGE_AUTH_FAILED', 'The image provider needs an API key.');
+      return imageGenerationFailure('IMAGE_AUTH_FAILED', 'The image provider needs an API key.');
 
     const { path } = await host.call('session.getScratchPath', { sessionId });
     const scratchPath = await openScratch(dataDir, sessionId, path);
-    if (!scratchPath) return refusal('INVALID_ARGUMENT', 'Invalid image output directory.');
+    if (!scratchPath)
+      return imageGenerationFailure('INVALID_ARGUMENT', 'Invalid image output directory.');
     signal.throwIfAborted();
     const { session } = await host.call('session.get', { id: sessionId, messageLimit: 1 });
     if (!session) return GONE;
@@ -111,7 +131,7 @@ export function createImageGenerationTool(options: ImageToolOptions): LocalToolH
 
     const { baseUrl, headers } = provider;
     const endpoint = { baseUrl, modelId, apiKey, ...(headers && { headers }) };
-    const limited = withTimeLimit(signal, PICTURE_MS);
+    const limited = withTimeLimit(signal, IMAGE_GENERATION_TIMEOUT_MS);
     const unreported = await book.takeUnreported(scratchPath, (name) =>
       fetchOrderedPicture(endpoint, name, limited).catch(() => {
         // The next call asks again.
@@ -123,18 +143,18 @@ export function createImageGenerationTool(options: ImageToolOptions): LocalToolH
 
     const requestId = randomUUID();
     const orders = book.begin(scratchPath);
-    const results = await makePictures({
+    const results = await generateImageBatch({
       items,
       endpoint,
       signal,
-      loadImages: createInputLoader({ dataDir, scratchPath, projectPath }),
+      loadImages: imageInputLoader({ dataDir, scratchPath, projectPath }),
       orders,
       onDiagnostic: (diagnostic) => onDiagnostic({ ...diagnostic, sessionId, requestId }),
     });
     // Nobody reads the answer to a stopped call.
     await orders.close(!signal.aborted);
     const ok = results.some(({ status }) => status === 'succeeded');
-    const content = {
+    const content: GeneratedImagesContent = {
       kind: 'generated-images',
       providerId,
       modelId,

@@ -3,8 +3,8 @@ import type { InvokeInternal } from '#main/core';
 import { TESSARY_BASE_URL, TESSARY_VENDOR_KEY } from '#shared/models';
 import { textsIn } from '#shared/translations';
 import { PhoneCommands } from './commands.ts';
-import { createCompaction } from './compact.ts';
-import { createPhoneModels } from './models.ts';
+import { createPhoneCompact } from './compact.ts';
+import { createPhoneModelPort } from './models.ts';
 
 const { text } = textsIn('en');
 const PROJECT = '/home/ada/harbor-times';
@@ -48,8 +48,8 @@ function createPhone() {
   const invoke = vi.fn(async (key: string, ...args: never[]) => answers[key]?.(...args));
   const backend = { invoke: invoke as unknown as InvokeInternal, changed: vi.fn() };
   const commands = new PhoneCommands({
-    models: createPhoneModels(backend),
-    compact: createCompaction(backend),
+    models: createPhoneModelPort(backend),
+    compact: createPhoneCompact(backend),
     text,
   });
   const state = {

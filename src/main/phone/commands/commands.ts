@@ -1,7 +1,7 @@
 import type { PhoneConnectionStatus } from '#shared/ipc';
 import type { TextKey, Texts } from '#shared/texts';
 import type { CompactSession } from './compact.ts';
-import type { PhoneModelSnapshot, PhoneModels } from './models.ts';
+import type { PhoneModelPort, PhoneModelSnapshot } from './models.ts';
 
 const PAGE_SIZE = 15;
 const MAX_MODEL_LENGTH = 256;
@@ -20,7 +20,7 @@ export interface CommandContext {
 }
 
 export interface CommandPorts {
-  models: PhoneModels;
+  models: PhoneModelPort;
   compact: CompactSession;
   text: Texts['text'];
 }

@@ -11,7 +11,7 @@ export type CompactSession = (
   context: PhoneContext & { sessionId: string },
 ) => Promise<'empty' | 'compacted'>;
 
-export const createCompaction =
+export const createPhoneCompact =
   ({ invoke, changed }: CommandBackend): CompactSession =>
   async (context) => {
     const { sessionId } = context;
@@ -19,7 +19,7 @@ export const createCompaction =
     await assertAtRest(invoke, context);
     if (!messageCount) return 'empty';
     const { accepted } = await guarded(context, invoke('agentCompact', { sessionId }));
-    if (accepted !== true) throw new Error('The conversation was not compacted');
+    if (accepted !== true) throw new Error('Compaction not confirmed');
     changed();
     return 'compacted';
   };

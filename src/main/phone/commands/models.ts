@@ -20,7 +20,7 @@ const MODEL_ID = /^[^\s\p{Cc}]{1,256}$/u;
 interface ModelInUse {
   providerId: string;
   /** Another one after each change of the provider. */
-  revision: string | undefined;
+  providerRevision: string | undefined;
   modelId: string | undefined;
 }
 
@@ -32,7 +32,7 @@ export interface PhoneModelSnapshot extends ModelInUse {
 type OfPhone = PhoneContext & { sessionId?: string | undefined };
 
 /** The service's language models, as a phone sees and chooses them. */
-export interface PhoneModels {
+export interface PhoneModelPort {
   status(context: OfPhone): Promise<{
     running: boolean;
     approvalRequired: boolean;
@@ -49,13 +49,13 @@ export interface PhoneModels {
 }
 
 function assertSame(left: ModelInUse, right: ModelInUse): void {
-  const members = ['providerId', 'revision', 'modelId'] as const;
+  const members = ['providerId', 'providerRevision', 'modelId'] as const;
   if (members.some((member) => left[member] !== right[member])) {
-    throw new Error('The model or its provider has changed');
+    throw new Error('Model context changed');
   }
 }
 
-export function createPhoneModels({ invoke, changed }: CommandBackend): PhoneModels {
+export function createPhoneModelPort({ invoke, changed }: CommandBackend): PhoneModelPort {
   async function inUse(context: OfPhone): Promise<ModelInUse> {
     const { sessionId } = context;
     context.guard();
@@ -66,10 +66,10 @@ export function createPhoneModels({ invoke, changed }: CommandBackend): PhoneMod
     const usable = providers.filter((row) => row.enabled && isTessaryProvider(row));
     const isKnown = !wanted || usable.some(({ id }) => id === wanted);
     const provider = isKnown ? selectPlatformChatProvider(usable, wanted, settings) : undefined;
-    if (!provider?.hasSecret) throw new Error('There is no provider to ask');
+    if (!provider?.hasSecret) throw new Error('Phone provider unavailable');
     return {
       providerId: provider.id,
-      revision: provider.updatedAt,
+      providerRevision: provider.updatedAt,
       modelId: selectPlatformChatModel(provider, wanted, modelId, settings),
     };
   }
@@ -78,14 +78,14 @@ export function createPhoneModels({ invoke, changed }: CommandBackend): PhoneMod
     const before = await inUse(context);
     const request = { providerId: before.providerId, source: 'refresh' as const };
     const { models, source } = await guarded(context, invoke('providersListModels', request));
-    if (source !== 'remote') throw new Error('The service does not say which models there are');
+    if (source !== 'remote') throw new Error('Live model discovery unavailable');
     assertSame(await inUse(context), before);
     const ids = models
       .filter(isPlatformLanguageModel)
       .map(({ modelId }) => modelId)
       .filter((id) => MODEL_ID.test(id));
     const candidates = [...new Set(ids)].sort();
-    if (candidates.length > MAX_MODELS) throw new Error('There are too many models');
+    if (candidates.length > MAX_MODELS) throw new Error('Model catalog too large');
     return { ...before, candidates };
   }
 
@@ -106,7 +106,7 @@ export function createPhoneModels({ invoke, changed }: CommandBackend): PhoneMod
       const { providerId } = expected;
       const now = await discover(context);
       assertSame(now, expected);
-      if (!now.candidates.includes(modelId)) throw new Error('The model is no longer offered');
+      if (!now.candidates.includes(modelId)) throw new Error('Model no longer available');
       assertSame(await inUse(context), expected);
       await assertAtRest(invoke, context);
       const { session } = await guarded(
@@ -119,7 +119,7 @@ export function createPhoneModels({ invoke, changed }: CommandBackend): PhoneMod
         }),
       );
       if (session.modelId !== modelId || session.providerId !== providerId) {
-        throw new Error('The model was not changed');
+        throw new Error('Model change not confirmed');
       }
       changed();
     },

@@ -33,7 +33,7 @@ export async function readPhoneSession(
   const request = { id: context.sessionId, messageLimit: 1, contentLimit: 1024 };
   const { session } = await guarded(context, invoke('sessionGet', request));
   if (session?.projectPath !== context.projectPath || session.mode !== 'agent') {
-    throw new CodedError('NOT_FOUND', 'The conversation of the phone has changed');
+    throw new CodedError('NOT_FOUND', 'Phone session changed');
   }
   return session;
 }
@@ -44,6 +44,6 @@ export async function assertAtRest(
 ): Promise<void> {
   const { status } = await guarded(context, invoke('agentGetStatus', context.sessionId));
   if (status.isRunning || status.pendingToolConfirmations > 0) {
-    throw new CodedError('AGENT_BUSY', 'The conversation of the phone is busy');
+    throw new CodedError('AGENT_BUSY', 'Phone session busy');
   }
 }

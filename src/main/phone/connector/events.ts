@@ -1,6 +1,6 @@
-import { type ConnectorEvent, MAX_MESSAGE_BYTES } from '#shared/phone';
+import { MAX_MESSAGE_BYTES, type PhoneConnectorEvent } from '#shared/phone';
 import { type JsonRecord, record } from '#shared/values';
-import { readStagedFiles } from '../files/incoming.ts';
+import { parseIncomingFiles } from '../files/incoming.ts';
 
 const MAX_CODE_LENGTH = 128 * 1024;
 const CODE = /^data:image\/png;base64,[A-Za-z0-9+/=]+$/;
@@ -9,21 +9,21 @@ export const MESSAGE_ID = /^\d{1,20}$/;
 
 const invalid = () => new Error('Invalid connector event');
 
-function readMessage(event: JsonRecord): ConnectorEvent {
+function readMessage(event: JsonRecord): PhoneConnectorEvent {
   const { id, text = '', unsupported = false, attachments } = event;
   const isWhole =
     typeof id === 'string' &&
     MESSAGE_ID.test(id) &&
     typeof text === 'string' &&
-    typeof unsupported === 'boolean' &&
-    Buffer.byteLength(text) <= MAX_MESSAGE_BYTES;
+    typeof unsupported === 'boolean';
   if (!isWhole) throw invalid();
-  const files = attachments !== undefined && { attachments: readStagedFiles(attachments) };
+  if (Buffer.byteLength(text) > MAX_MESSAGE_BYTES) throw new Error('Invalid connector message');
+  const files = attachments !== undefined && { attachments: parseIncomingFiles(attachments) };
   return { type: 'message', id, text, unsupported, ...files };
 }
 
 /** A line of the connector. Fails unless it is one of the events. */
-export function readConnectorEvent(line: string): ConnectorEvent {
+export function readConnectorEvent(line: string): PhoneConnectorEvent {
   const event = record(JSON.parse(line)) ?? {};
   const { type, qr, transfer } = event;
   switch (type) {

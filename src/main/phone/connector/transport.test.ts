@@ -2,7 +2,7 @@ import { existsSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import process from 'node:process';
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import { type ConnectorCommand, MAX_LINE_BYTES } from '#shared/phone';
+import { MAX_LINE_BYTES, type PhoneConnectorCommand } from '#shared/phone';
 import { eventually } from '#test/eventually';
 import { readConnectorEvent } from './events.ts';
 import { findConnector } from './program.ts';
@@ -57,7 +57,7 @@ describe('a connector', () => {
   ])('that %s is given up, once', async (_, script) => {
     const { transport, onExit } = await start(script + KEEP_RUNNING);
     await eventually(() => expect(onExit).toHaveBeenCalledOnce());
-    expect(() => transport.send({ type: 'pair' })).toThrow('ended');
+    expect(() => transport.send({ type: 'pair' })).toThrow('Connector stopped');
     await new Promise((passed) => setTimeout(passed, 100));
     expect(onExit).toHaveBeenCalledOnce();
   });
@@ -95,13 +95,13 @@ describe('a connector', () => {
         tell({ type: 'message', id: '1', text: folder });
       });`);
     const file = { bytes: Buffer.from('png'), mime: 'image/png', extension: 'png' } as const;
-    await expect(transport.sendMedia('7', file)).rejects.toThrow('sends no files');
+    await expect(transport.sendMedia('7', file)).rejects.toThrow('Connector lacks media support');
     await eventually(() => expect(events).toHaveLength(1));
     const first = transport.sendMedia('7', file);
-    await expect(transport.sendMedia('7', file)).rejects.toThrow('Another file');
+    await expect(transport.sendMedia('7', file)).rejects.toThrow('Media delivery unavailable');
     await first;
     const bad = { ...file, bytes: Buffer.from('no') };
-    await expect(transport.sendMedia('7', bad)).rejects.toThrow('not delivered');
+    await expect(transport.sendMedia('7', bad)).rejects.toThrow('Media delivery failed');
     await eventually(() => expect(events).toHaveLength(3));
     expect(readdirSync(events[1]?.type === 'message' ? events[1].text : '')).toEqual([]);
   });
@@ -111,7 +111,7 @@ describe('a connector', () => {
       `${message('1', WITH_FILE)} hear(() => { ${message('2', WITH_FILE)} });`,
     );
     await eventually(() => expect(events).toHaveLength(1));
-    await expect(transport.readIncoming('2')).rejects.toThrow('no longer there');
+    await expect(transport.readIncoming('2')).rejects.toThrow('Incoming media unavailable');
     transport.releaseIncoming('5');
     transport.releaseIncoming('1');
     await eventually(() => expect(events).toHaveLength(2));
@@ -119,10 +119,15 @@ describe('a connector', () => {
 
   it('that reads nothing is given up', async () => {
     const { transport, onExit } = await start(KEEP_RUNNING);
-    const reply: ConnectorCommand = { type: 'reply', id: '1', text: 'x'.repeat(9999), final: true };
+    const reply: PhoneConnectorCommand = {
+      type: 'reply',
+      id: '1',
+      text: 'x'.repeat(9999),
+      final: true,
+    };
     expect(() => {
       for (let times = 0; times < 99; times += 1) transport.send(reply);
-    }).toThrow('does not keep up');
+    }).toThrow('Connector backpressure');
     expect(onExit).toHaveBeenCalledOnce();
   });
 });

@@ -5,23 +5,23 @@ import { join } from 'node:path';
 import process from 'node:process';
 import { endWithUs } from '#main/core';
 import {
-  type ConnectorCommand,
-  type ConnectorEvent,
   MAX_LINE_BYTES,
   MEDIA_ROOT_VARIABLE,
+  type PhoneConnectorCommand,
+  type PhoneConnectorEvent,
   type StagedFile,
 } from '#shared/phone';
 import { readNdjsonLines } from '#shared/rpc';
-import { readIncoming } from '../files/incoming.ts';
-import type { PhoneFile } from '../files/types.ts';
-import { MediaDelivery } from './delivery.ts';
+import { readIncomingFiles } from '../files/incoming.ts';
+import type { PhoneMediaFile } from '../files/types.ts';
+import { PhoneMediaDelivery } from './delivery.ts';
 import { readConnectorEvent } from './events.ts';
 
 /** A connector that was told to end has this long. */
 const END_MS = 2000;
 
 /** The events of the connector, save the answers to files. */
-export type PhoneEvent = Exclude<ConnectorEvent, { transfer: string }>;
+export type PhoneEvent = Exclude<PhoneConnectorEvent, { transfer: string }>;
 
 export interface ConnectorProgram {
   command: string;
@@ -41,13 +41,13 @@ export interface PhoneTransportOptions {
 export interface PhoneTransport {
   stop(): void;
   /** Fails once it has ended. */
-  send(command: ConnectorCommand): void;
+  send(command: PhoneConnectorCommand): void;
   /** The files of a message, until they are released. */
-  readIncoming(messageId: string): Promise<PhoneFile[]>;
+  readIncoming(messageId: string): Promise<PhoneMediaFile[]>;
   /** Nothing for a message without files. */
   releaseIncoming(messageId: string): void;
   /** Settles when the file has arrived. Fails where the connector can't send any. */
-  sendMedia(messageId: string, file: PhoneFile): Promise<void>;
+  sendMedia(messageId: string, file: PhoneMediaFile): Promise<void>;
 }
 
 /** The connector's environment: none of ours, as no key and no account is its business. */
@@ -73,7 +73,7 @@ class ConnectorTransport implements PhoneTransport {
   readonly #child: ChildProcess;
   readonly #folder: string;
   readonly #options: PhoneTransportOptions;
-  readonly #delivery: MediaDelivery;
+  readonly #delivery: PhoneMediaDelivery;
   readonly #reads = new Set<Promise<unknown>>();
   #isStopped = false;
   #sendsMedia = false;
@@ -83,7 +83,7 @@ class ConnectorTransport implements PhoneTransport {
     this.#child = child;
     this.#folder = folder;
     this.#options = options;
-    this.#delivery = new MediaDelivery(folder, (command) => this.send(command));
+    this.#delivery = new PhoneMediaDelivery(folder, (command) => this.send(command));
 
     const end = () => this.#end();
     child.on('error', end).on('exit', end);
@@ -110,22 +110,22 @@ class ConnectorTransport implements PhoneTransport {
     child.once('exit', () => clearTimeout(timer));
   }
 
-  send(command: ConnectorCommand): void {
+  send(command: PhoneConnectorCommand): void {
     const { stdin } = this.#child;
-    if (this.#isStopped || !stdin) throw new Error('The connector has ended');
+    if (this.#isStopped || !stdin) throw new Error('Connector stopped');
     const line = `${JSON.stringify(command)}\n`;
     if (Buffer.byteLength(line) > MAX_LINE_BYTES || stdin.writableLength > MAX_LINE_BYTES) {
       this.#end();
-      throw new Error('The connector does not keep up');
+      throw new Error('Connector backpressure');
     }
     stdin.write(line);
   }
 
-  async readIncoming(messageId: string): Promise<PhoneFile[]> {
+  async readIncoming(messageId: string): Promise<PhoneMediaFile[]> {
     if (this.#isStopped || this.#incoming?.id !== messageId) {
-      throw new Error('The files are no longer there');
+      throw new Error('Incoming media unavailable');
     }
-    const reading = readIncoming(this.#folder, this.#incoming.files);
+    const reading = readIncomingFiles(this.#folder, this.#incoming.files);
     this.#reads.add(reading);
     return reading.finally(() => this.#reads.delete(reading));
   }
@@ -140,8 +140,8 @@ class ConnectorTransport implements PhoneTransport {
     }
   }
 
-  async sendMedia(messageId: string, file: PhoneFile): Promise<void> {
-    if (!this.#sendsMedia) throw new Error('The connector sends no files');
+  async sendMedia(messageId: string, file: PhoneMediaFile): Promise<void> {
+    if (!this.#sendsMedia) throw new Error('Connector lacks media support');
     await this.#delivery.deliver(messageId, file);
   }
 
@@ -160,14 +160,14 @@ class ConnectorTransport implements PhoneTransport {
     }
   }
 
-  #handle(event: ConnectorEvent): void {
+  #handle(event: PhoneConnectorEvent): void {
     if ('transfer' in event) {
       this.#delivery.acknowledge(event);
       return;
     }
     if (event.type === 'online') this.#sendsMedia = event.media === true;
     if (event.type === 'message' && event.attachments) {
-      if (this.#incoming) throw new Error('The files of another message are still there');
+      if (this.#incoming) throw new Error('Overlapping incoming batches');
       this.#incoming = { id: event.id, files: event.attachments };
     }
     this.#options.onEvent(event);
@@ -179,7 +179,7 @@ class ConnectorTransport implements PhoneTransport {
     await Promise.allSettled([this.#delivery.whenIdle(), ...this.#reads]);
     const always = { recursive: true, force: true, maxRetries: 3 };
     await rm(this.#folder, always).catch((error) =>
-      this.#options.warn('the folder for files of the phone could not be removed', error),
+      this.#options.warn('Phone media staging cleanup failed', error),
     );
   }
 }

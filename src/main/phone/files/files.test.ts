@@ -13,8 +13,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { StagedFile } from '#shared/phone';
-import { promptWithIncoming, readIncoming, readStagedFiles } from './incoming.ts';
-import { type MadeMedia, mediaOf, readMadeMedia } from './outgoing.ts';
+import { parseIncomingFiles, promptWithIncoming, readIncomingFiles } from './incoming.ts';
+import { type PhoneMediaItem, phoneMediaResults, readPhoneMedia } from './outgoing.ts';
 import { hasKnownBrand, identify } from './types.ts';
 
 const PNG = Buffer.concat([
@@ -55,8 +55,8 @@ describe('the description of files', () => {
     ['a size that is none', [named('1', { size: 1.5 })], false],
     ['a type that objects have', [named('1', { mime: 'toString' as never })], false],
   ])('may name %s: %s', (_, files, isTaken) => {
-    if (isTaken) expect(readStagedFiles(files)).toEqual(files);
-    else expect(() => readStagedFiles(files)).toThrow();
+    if (isTaken) expect(parseIncomingFiles(files)).toEqual(files);
+    else expect(() => parseIncomingFiles(files)).toThrow();
   });
 });
 
@@ -69,7 +69,7 @@ describe('a file from the phone', () => {
   };
 
   it('is read when it is what was said of it', async () => {
-    const [file] = await readIncoming(folder, [stage(PNG)]);
+    const [file] = await readIncomingFiles(folder, [stage(PNG)]);
     expect(file).toEqual({ bytes: PNG, mime: 'image/png', extension: 'png' });
   });
 
@@ -97,7 +97,7 @@ describe('a file from the phone', () => {
       },
     ],
   ])('is refused when it is %s', async (_, prepare) => {
-    await expect(readIncoming(folder, [prepare()])).rejects.toThrow();
+    await expect(readIncomingFiles(folder, [prepare()])).rejects.toThrow();
   });
 
   it('is kept with the session, unless the prompt is no longer wanted', async () => {
@@ -128,11 +128,11 @@ describe('what a tool has made', () => {
       { status: 'failed', path: '/b' },
       { status: 'succeeded' },
     ];
-    expect(mediaOf('GenerateImages', 'call', made(results))).toEqual([
+    expect(phoneMediaResults('GenerateImages', 'call', made(results))).toEqual([
       { tool: 'GenerateImages', callId: 'call', kind: 'image', path: '/a' },
     ]);
     const film = (operation: string, status: string) =>
-      mediaOf('PlatformMedia', 'call', {
+      phoneMediaResults('PlatformMedia', 'call', {
         details: { kind: 'platform-media', operation, result: { status, file: '/film' } },
       }).length;
     expect(film('video-download', 'completed')).toBe(1);
@@ -150,8 +150,8 @@ describe('what a tool has made', () => {
     }
     writeFileSync(join(scratch, 'notes.png'), PNG);
     symlinkSync(join(scratch, 'notes.png'), join(call, 'image.png'));
-    const read = (tool: MadeMedia['tool'], path: string) =>
-      readMadeMedia(folder, 's', { tool, callId: 'call', kind: 'image', path }).then(
+    const read = (tool: PhoneMediaItem['tool'], path: string) =>
+      readPhoneMedia(folder, 's', { tool, callId: 'call', kind: 'image', path }).then(
         ({ mime }) => mime,
         () => 'refused',
       );

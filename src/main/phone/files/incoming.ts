@@ -10,7 +10,7 @@ import {
   type StagedFile,
 } from '#shared/phone';
 import { record } from '#shared/values';
-import { hasKnownBrand, identify, type PhoneFile } from './types.ts';
+import { hasKnownBrand, identify, type PhoneMediaFile } from './types.ts';
 import { readUnchanged } from './unchanged.ts';
 
 const NAME = /^incoming-[0-9a-f]{32}\.([a-z0-9]+)$/;
@@ -22,7 +22,7 @@ const isFileType = (mime: unknown): mime is PhoneFileType =>
 
 function readStagedFile(entry: unknown): StagedFile {
   const { file, mime, size, sha256 } = record(entry) ?? {};
-  if (!isFileType(mime)) throw new Error('A file of this type is not taken');
+  if (!isFileType(mime)) throw new Error('Invalid incoming MIME');
   const { extension, maxBytes } = PHONE_FILE_TYPES[mime];
   const isWhole =
     typeof file === 'string' &&
@@ -32,41 +32,42 @@ function readStagedFile(entry: unknown): StagedFile {
     Number(size) <= maxBytes &&
     typeof sha256 === 'string' &&
     SHA256.test(sha256);
-  if (!isWhole) throw new Error('Invalid description of a file');
+  if (!isWhole) throw new Error('Invalid incoming descriptor');
   return { file, mime, size: Number(size), sha256 };
 }
 
 /** The connector's word for the files of one message. Fails as a whole. */
-export function readStagedFiles(given: unknown): StagedFile[] {
+export function parseIncomingFiles(given: unknown): StagedFile[] {
   if (!Array.isArray(given) || given.length === 0 || given.length > MAX_FILES) {
-    throw new Error('Invalid number of files');
+    throw new Error('Invalid incoming batch');
   }
   const files = given.map(readStagedFile);
   if (files.length > 1 && files.some(({ mime }) => mime === 'audio/silk')) {
-    throw new Error('A voice message comes alone');
+    throw new Error('Mixed incoming voice');
   }
   if (new Set(files.map(({ file }) => file)).size < files.length) {
-    throw new Error('A file is named twice');
+    throw new Error('Invalid incoming descriptor');
   }
   if (files.reduce((sum, { size }) => sum + size, 0) > MAX_TOTAL_BYTES) {
-    throw new Error('The files are too large together');
+    throw new Error('Incoming batch too large');
   }
   return files;
 }
 
 /** The files themselves. Fails when one of them is not what the connector has said of it. */
-export async function readIncoming(
+export async function readIncomingFiles(
   folder: string,
   staged: readonly StagedFile[],
-): Promise<PhoneFile[]> {
+): Promise<PhoneMediaFile[]> {
   const root = await realpath(folder);
-  const files: PhoneFile[] = [];
+  const files: PhoneMediaFile[] = [];
   for (const { file, mime, size, sha256 } of staged) {
     const bytes = await readUnchanged(join(root, file), (found) => found === size);
     if (createHash('sha256').update(bytes).digest('hex') !== sha256) {
-      throw new Error('The content of a file has changed');
+      throw new Error('Incoming content changed');
     }
-    if (mime === 'video/mp4' && !hasKnownBrand(bytes)) throw new Error('Unknown kind of film');
+    if (mime === 'video/mp4' && !hasKnownBrand(bytes))
+      throw new Error('Unsupported incoming container');
     files.push(identify(bytes, [mime]));
   }
   return files;
@@ -75,14 +76,14 @@ export async function readIncoming(
 async function openFolder(parent: string, name: string): Promise<string> {
   const path = join(parent, name);
   await mkdir(path, { recursive: true, mode: 0o700 });
-  if ((await realpath(path)) !== path) throw new Error('The folder for files leads elsewhere');
+  if ((await realpath(path)) !== path) throw new Error('Incoming scratch escapes session');
   return path;
 }
 
 export interface KeepIncomingOptions {
   dataDir: string;
   sessionId: string;
-  files: readonly PhoneFile[];
+  files: readonly PhoneMediaFile[];
   /** Fails once nobody wants the prompt any more. */
   assertWanted(): void;
 }
@@ -97,7 +98,7 @@ export async function promptWithIncoming<Answer>(
 ): Promise<Answer> {
   assertWanted();
   if (files.length === 0) return prompt([]);
-  if (!SESSION_ID.test(sessionId)) throw new Error('Invalid session');
+  if (!SESSION_ID.test(sessionId)) throw new Error('Invalid incoming session');
   const scratch = await openFolder(await realpath(dataDir), 'scratch');
   const folder = await mkdtemp(join(await openFolder(scratch, sessionId), 'phone-incoming-'));
   const attachments: PromptAttachment[] = [];

@@ -4,7 +4,7 @@ import { basename, dirname, join, resolve } from 'node:path';
 import { MAX_FILES, PHONE_FILE_TYPES } from '#shared/phone';
 import { type JsonRecord, record, recordsOf } from '#shared/values';
 import { SESSION_ID } from './incoming.ts';
-import { identify, type PhoneFile } from './types.ts';
+import { identify, type PhoneMediaFile } from './types.ts';
 import { readUnchanged } from './unchanged.ts';
 
 /** The tools whose pictures and films are sent to the phone. */
@@ -14,7 +14,7 @@ export const isMediaTool = (name: string): name is MediaTool =>
   name === 'GenerateImages' || name === 'PlatformMedia';
 
 /** A picture or film that a tool has made for the session. */
-export interface MadeMedia {
+export interface PhoneMediaItem {
   tool: MediaTool;
   callId: string;
   /** As the tool has named it. */
@@ -32,8 +32,8 @@ const NAMES: Record<MediaTool, RegExp> = {
 
 const firstOf = (list: unknown) => recordsOf(Array.isArray(list) ? list.slice(0, MAX_FILES) : []);
 
-function namedIn(tool: MediaTool, details: JsonRecord): Pick<MadeMedia, 'kind' | 'path'>[] {
-  const named = (kind: MadeMedia['kind'], path: unknown) =>
+function namedIn(tool: MediaTool, details: JsonRecord): Pick<PhoneMediaItem, 'kind' | 'path'>[] {
+  const named = (kind: PhoneMediaItem['kind'], path: unknown) =>
     typeof path === 'string' ? [{ kind, path }] : [];
   if (tool === 'GenerateImages') {
     if (details.kind !== 'generated-images') return [];
@@ -56,32 +56,36 @@ function namedIn(tool: MediaTool, details: JsonRecord): Pick<MadeMedia, 'kind' |
 }
 
 /** The files that the result of a tool call names; none when it has another form. */
-export function mediaOf(tool: MediaTool, callId: string, result: unknown): MadeMedia[] {
+export function phoneMediaResults(
+  tool: MediaTool,
+  callId: string,
+  result: unknown,
+): PhoneMediaItem[] {
   const details = record(record(result)?.details);
   if (!details || !callId || callId.length > MAX_CALL_ID_LENGTH) return [];
   return namedIn(tool, details).map((named) => ({ tool, callId, ...named }));
 }
 
 /** The folder in which a tool call puts its files. Others may not leave the computer. */
-function folderOf(root: string, sessionId: string, { tool, callId }: MadeMedia): string {
+function folderOf(root: string, sessionId: string, { tool, callId }: PhoneMediaItem): string {
   const scratch = join(root, 'scratch', sessionId);
   if (tool === 'GenerateImages') return scratch;
   return join(scratch, 'platform-media', createHash('sha256').update(callId).digest('hex'));
 }
 
 /** Reads what a tool call has made, and no other file that its result may name. */
-export async function readMadeMedia(
+export async function readPhoneMedia(
   dataDir: string,
   sessionId: string,
-  media: MadeMedia,
-): Promise<PhoneFile> {
+  media: PhoneMediaItem,
+): Promise<PhoneMediaFile> {
   if (!SESSION_ID.test(sessionId) || media.path.length > MAX_PATH_LENGTH) {
-    throw new Error('Invalid session or path');
+    throw new Error('Invalid media ownership');
   }
   const folder = folderOf(await realpath(dataDir), sessionId, media);
   const path = resolve(media.path);
   if (dirname(path) !== folder || !NAMES[media.tool].test(basename(path))) {
-    throw new Error('The file is none that the call has made');
+    throw new Error('Media escapes its producing call');
   }
   const { maxBytes } = PHONE_FILE_TYPES[media.kind === 'video' ? 'video/mp4' : 'image/png'];
   const bytes = await readUnchanged(path, (size) => size > 0 && size <= maxBytes);

@@ -2,7 +2,7 @@ import { pictureType } from '#shared/media';
 import { PHONE_FILE_TYPES, type PhoneFileType } from '#shared/phone';
 
 /** A file from the phone, or for it, of a type that its bytes confirm. */
-export interface PhoneFile {
+export interface PhoneMediaFile {
   bytes: Buffer;
   mime: PhoneFileType;
   extension: string;
@@ -64,8 +64,8 @@ function typeOf(bytes: Buffer): PhoneFileType | undefined {
 }
 
 /** Recognises a file by its bytes, whatever it is called. Fails unless it is one of `expected`. */
-export function identify(bytes: Buffer, expected: readonly PhoneFileType[]): PhoneFile {
+export function identify(bytes: Buffer, expected: readonly PhoneFileType[]): PhoneMediaFile {
   const mime = typeOf(bytes);
-  if (!mime || !expected.includes(mime)) throw new Error(`The file is no ${expected.join(', ')}`);
+  if (!mime || !expected.includes(mime)) throw new Error('Invalid generated media content');
   return { bytes, mime, extension: PHONE_FILE_TYPES[mime].extension };
 }

@@ -21,12 +21,12 @@ export async function readUnchanged(
     const before = await file.stat({ bigint: true });
     const size = Number(before.size);
     if (!before.isFile() || before.nlink !== 1n || !isExpectedSize(size)) {
-      throw new Error('No regular file of the expected size');
+      throw new Error('Media is not a bounded regular file');
     }
     const bytes = Buffer.alloc(size);
     for (let at = 0; at < size; ) {
       const { bytesRead } = await file.read(bytes, at, size - at, at);
-      if (bytesRead === 0) throw new Error('The file was cut while it was read');
+      if (bytesRead === 0) throw new Error('Media changed during read');
       at += bytesRead;
     }
     const after = await file.stat({ bigint: true });
@@ -34,7 +34,7 @@ export async function readUnchanged(
     const isSame =
       (['size', 'ctimeNs', 'mtimeNs'] as const).every((time) => after[time] === before[time]) &&
       (['ino', 'dev'] as const).every((id) => named[id] === before[id]);
-    if (!isSame) throw new Error('The file changed while it was read');
+    if (!isSame) throw new Error('Media changed during read');
     await assertOwnPath();
     return bytes;
   } finally {

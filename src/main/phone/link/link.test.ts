@@ -2,36 +2,36 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { AgentEvent } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import type { TurnStatus } from '#shared/host';
-import type { ConnectorCommand, PhoneMessage } from '#shared/phone';
+import type { PhoneConnectorCommand, PhoneMessage } from '#shared/phone';
 import { textsIn } from '#shared/translations';
 import type { PhoneEvent } from '../connector/transport.ts';
-import type { PhoneFile } from '../files/types.ts';
-import { PhoneLink } from './link.ts';
-import type { PhonePorts } from './ports.ts';
+import type { PhoneMediaFile } from '../files/types.ts';
+import { PhoneConnectionService } from './link.ts';
+import type { PhoneConnectionPorts } from './ports.ts';
 
 const { text } = textsIn('en');
 const PROJECT = '/home/ada/harbor-times';
 const MINUTE_MS = 60_000;
 
-const picture: PhoneFile = { bytes: Buffer.alloc(8), mime: 'image/png', extension: 'png' };
-const voice: PhoneFile = { bytes: Buffer.alloc(8), mime: 'audio/silk', extension: 'silk' };
+const picture: PhoneMediaFile = { bytes: Buffer.alloc(8), mime: 'image/png', extension: 'png' };
+const voice: PhoneMediaFile = { bytes: Buffer.alloc(8), mime: 'audio/silk', extension: 'silk' };
 
 /** A phone link whose connector and application do what the test says. */
-async function createPhone(changes: Partial<PhonePorts> = {}) {
-  const sent: ConnectorCommand[] = [];
-  const media: PhoneFile[] = [];
-  const files = new Map<string, PhoneFile[]>();
+async function createPhone(changes: Partial<PhoneConnectionPorts> = {}) {
+  const sent: PhoneConnectorCommand[] = [];
+  const media: PhoneMediaFile[] = [];
+  const files = new Map<string, PhoneMediaFile[]>();
   const account = { isSame: true };
   let turns = 0;
   let tell = (_: PhoneEvent) => {};
   let exit = () => {};
   const stop = vi.fn();
-  const prompt = vi.fn(async (_: Parameters<PhonePorts['prompt']>[0]) => {
+  const prompt = vi.fn(async (_: Parameters<PhoneConnectionPorts['prompt']>[0]) => {
     turns += 1;
     return `turn-${turns}`;
   });
   const abort = vi.fn(async () => {});
-  const ports: PhonePorts = {
+  const ports: PhoneConnectionPorts = {
     text,
     authorize: async () => () => {
       if (!account.isSame) throw new CodedError('auth_required', 'Account session changed');
@@ -52,7 +52,7 @@ async function createPhone(changes: Partial<PhonePorts> = {}) {
     createSession: vi.fn(async () => 'session'),
     prompt,
     abort,
-    transcribe: async () => 'read the notes',
+    transcribeVoice: async () => 'read the notes',
     readMedia: async () => picture,
     models: {
       status: async () => ({ running: false, approvalRequired: false, modelId: 'luna' }),
@@ -62,7 +62,7 @@ async function createPhone(changes: Partial<PhonePorts> = {}) {
     compact: async () => 'empty',
     ...changes,
   };
-  const link = new PhoneLink(ports);
+  const link = new PhoneConnectionService(ports);
   await link.pair(PROJECT);
   tell({ type: 'online', media: true });
   let ids = 0;
@@ -77,7 +77,7 @@ async function createPhone(changes: Partial<PhonePorts> = {}) {
     media,
     tell: (event: PhoneEvent) => tell(event),
     exit: () => exit(),
-    async write(said: string, more: Partial<PhoneMessage> = {}, given?: PhoneFile[]) {
+    async write(said: string, more: Partial<PhoneMessage> = {}, given?: PhoneMediaFile[]) {
       ids += 1;
       const id = more.id ?? String(ids);
       if (given) files.set(id, given);
@@ -112,7 +112,7 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 describe('pairing', () => {
-  it.each<[string, Partial<PhonePorts>]>([
+  it.each<[string, Partial<PhoneConnectionPorts>]>([
     ['account', { authorize: () => Promise.reject(new Error('signed out')) }],
     ['project', { projects: async () => [] }],
     ['unavailable', { connect: () => Promise.reject(new Error('missing')) }],
@@ -152,7 +152,7 @@ describe('pairing', () => {
 });
 
 describe('a message', () => {
-  it.each<[string, string, Partial<PhoneMessage>?, PhoneFile[]?]>([
+  it.each<[string, string, Partial<PhoneMessage>?, PhoneMediaFile[]?]>([
     ['/help', text('phone.replies.commands')],
     ['/shell rm', text('phone.replies.commands')],
     ['/stop', said('stopped')],
@@ -195,7 +195,7 @@ describe('a message', () => {
     ['/stop', 0],
     [' ', 0],
   ])('that is spoken as "%s" begins %i tasks', async (words, tasks) => {
-    const phone = await createPhone({ transcribe: async () => words });
+    const phone = await createPhone({ transcribeVoice: async () => words });
     await phone.write('', {}, [voice]);
     expect(phone.prompt).toHaveBeenCalledTimes(tasks);
     if (tasks === 0) expect(phone.lastReply()).toBe(said('voiceFailed'));
@@ -251,9 +251,9 @@ describe('a task', () => {
   it('waits for what the desktop does in the conversation, and pays for no words meanwhile', async () => {
     const transcribe = vi.fn(async () => 'read the notes');
     const status = async () => ({ running: true, approvalRequired: false, modelId: 'luna' });
-    const models = { status } as unknown as PhonePorts['models'];
+    const models = { status } as unknown as PhoneConnectionPorts['models'];
     const prompt = () => Promise.reject(new CodedError('AGENT_BUSY', 'a turn runs'));
-    const phone = await createPhone({ transcribe, models, prompt });
+    const phone = await createPhone({ transcribeVoice: transcribe, models, prompt });
     await phone.write('', {}, [voice]);
     await phone.write('read the notes');
     expect(phone.replies()).toEqual([said('busy'), said('busy')]);

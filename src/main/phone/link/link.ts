@@ -1,7 +1,7 @@
 import type { AgentNews, TurnEnded } from '#main/core';
 import type { PhoneConnectionStatus } from '#shared/ipc';
 import { Pairing } from './pairing.ts';
-import type { PhonePorts } from './ports.ts';
+import type { PhoneConnectionPorts } from './ports.ts';
 
 const NO_PHONE: PhoneConnectionStatus = {
   phase: 'disconnected',
@@ -10,12 +10,12 @@ const NO_PHONE: PhoneConnectionStatus = {
 };
 
 /** The link to the user's phone, from which they prompt the agent. There is one at a time. */
-export class PhoneLink {
-  readonly #ports: PhonePorts;
+export class PhoneConnectionService {
+  readonly #ports: PhoneConnectionPorts;
   #pairing: Pairing | undefined;
   #rest = NO_PHONE;
 
-  constructor(ports: PhonePorts) {
+  constructor(ports: PhoneConnectionPorts) {
     this.#ports = ports;
   }
 

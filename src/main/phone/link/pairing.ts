@@ -4,10 +4,10 @@ import type { PhoneMessage } from '#shared/phone';
 import type { TextKey } from '#shared/texts';
 import { type CommandContext, PhoneCommands } from '../commands/commands.ts';
 import type { PhoneEvent, PhoneTransport } from '../connector/transport.ts';
-import type { PhoneFile } from '../files/types.ts';
+import type { PhoneMediaFile } from '../files/types.ts';
 import { shortened } from './answer.ts';
 import { Deadline } from './deadline.ts';
-import type { Guard, PhonePorts } from './ports.ts';
+import type { Guard, PhoneConnectionPorts } from './ports.ts';
 import { PhoneTask, TASK_MS } from './task.ts';
 
 /** From the code, or from a line that was lost, to a phone that is there. */
@@ -29,7 +29,7 @@ export class Pairing {
   readonly state: PhoneConnectionStatus & { projectPath: string };
   readonly taskDeadline = new Deadline(() => this.fail('connection'));
   readonly #connectDeadline = new Deadline(() => this.fail('connection'));
-  readonly #ports: PhonePorts;
+  readonly #ports: PhoneConnectionPorts;
   readonly #onFailed: (failure: PhoneFailure) => void;
   readonly #commands: PhoneCommands;
   #assertAccount: Guard = () => {};
@@ -44,7 +44,7 @@ export class Pairing {
 
   constructor(
     projectPath: string,
-    ports: PhonePorts,
+    ports: PhoneConnectionPorts,
     /** Called after the end, unless `end` brought it about. */
     onFailed: (failure: PhoneFailure) => void,
   ) {
@@ -144,12 +144,12 @@ export class Pairing {
     this.reply(id, this.#ports.text(`phone.replies.${name}`), final);
   }
 
-  readIncoming(id: string): Promise<PhoneFile[]> {
-    if (!this.#transport) throw new Error('The phone is gone');
+  readIncoming(id: string): Promise<PhoneMediaFile[]> {
+    if (!this.#transport) throw new Error('Incoming media unavailable');
     return this.#transport.readIncoming(id);
   }
 
-  async sendMedia(id: string, file: PhoneFile): Promise<void> {
+  async sendMedia(id: string, file: PhoneMediaFile): Promise<void> {
     await this.#transport?.sendMedia(id, file);
   }
 
@@ -261,7 +261,7 @@ export class Pairing {
     const guard = () => {
       const { phase, sessionId: current } = this.state;
       if (!this.#isLive || phase !== 'online' || current !== sessionId) {
-        throw new Error('The phone has gone on');
+        throw new Error('Phone context changed');
       }
       this.#assertAccount();
     };

@@ -1,10 +1,10 @@
 import type { PhoneProject } from '#shared/ipc';
 import type { Texts } from '#shared/texts';
 import type { CompactSession } from '../commands/compact.ts';
-import type { PhoneModels } from '../commands/models.ts';
+import type { PhoneModelPort } from '../commands/models.ts';
 import type { PhoneTransport, PhoneTransportOptions } from '../connector/transport.ts';
-import type { MadeMedia } from '../files/outgoing.ts';
-import type { PhoneFile } from '../files/types.ts';
+import type { PhoneMediaItem } from '../files/outgoing.ts';
+import type { PhoneMediaFile } from '../files/types.ts';
 
 /** Fails once what it stands for has changed. */
 export type Guard = () => void;
@@ -13,12 +13,12 @@ export interface PhonePrompt {
   sessionId: string;
   projectPath: string;
   content: string;
-  files: readonly PhoneFile[];
+  files: readonly PhoneMediaFile[];
   assertWanted: Guard;
 }
 
 /** The parts of the application that the phone link uses. */
-export interface PhonePorts {
+export interface PhoneConnectionPorts {
   /** Fails when the account may not chat. Answers a test that fails once it is another one. */
   authorize(): Promise<Guard>;
   projects(): Promise<PhoneProject[]>;
@@ -29,9 +29,9 @@ export interface PhonePorts {
   /** Answers the id of the turn. "NOT_FOUND" when the session is no longer there. */
   prompt(prompt: PhonePrompt): Promise<string>;
   abort(sessionId: string, turnId: string): Promise<void>;
-  transcribe(voice: PhoneFile, signal: AbortSignal): Promise<string>;
-  readMedia(sessionId: string, media: MadeMedia): Promise<PhoneFile>;
-  models: PhoneModels;
+  transcribeVoice(voice: PhoneMediaFile, signal: AbortSignal): Promise<string>;
+  readMedia(sessionId: string, media: PhoneMediaItem): Promise<PhoneMediaFile>;
+  models: PhoneModelPort;
   compact: CompactSession;
   /** In the language of the moment. */
   text: Texts['text'];

@@ -2,11 +2,16 @@ import type { AgentNews, TurnEnded } from '#main/core';
 import type { AgentEvent } from '#shared/chat';
 import { CodedError, stableCode } from '#shared/errors';
 import { MAX_FILES, MAX_MESSAGE_BYTES, MAX_TOTAL_BYTES, type PhoneMessage } from '#shared/phone';
-import { isMediaTool, type MadeMedia, type MediaTool, mediaOf } from '../files/outgoing.ts';
-import type { PhoneFile } from '../files/types.ts';
+import {
+  isMediaTool,
+  type MediaTool,
+  type PhoneMediaItem,
+  phoneMediaResults,
+} from '../files/outgoing.ts';
+import type { PhoneMediaFile } from '../files/types.ts';
 import { composeAnswer } from './answer.ts';
 import type { Pairing, ReplyName } from './pairing.ts';
-import type { Guard, PhonePorts } from './ports.ts';
+import type { Guard, PhoneConnectionPorts } from './ports.ts';
 
 const MINUTE_MS = 60_000;
 export const TASK_MS = 15 * MINUTE_MS;
@@ -31,7 +36,7 @@ const TOLD: ReadonlySet<AgentEvent['type']> = new Set<AgentEvent['type']>([
 /** One task from the phone: from its message to the last answer. */
 export class PhoneTask {
   readonly #pairing: Pairing;
-  readonly #ports: PhonePorts;
+  readonly #ports: PhoneConnectionPorts;
   readonly #message: PhoneMessage;
   #assertAccount: Guard = () => {};
   #sessionId: string | undefined;
@@ -45,10 +50,10 @@ export class PhoneTask {
 
   readonly #texts = new Map<string, string>();
   readonly #mediaCalls = new Map<string, MediaTool>();
-  readonly #media = new Map<string, MadeMedia>();
+  readonly #media = new Map<string, PhoneMediaItem>();
   #hasAsked = false;
 
-  constructor(pairing: Pairing, ports: PhonePorts, message: PhoneMessage) {
+  constructor(pairing: Pairing, ports: PhoneConnectionPorts, message: PhoneMessage) {
     this.#pairing = pairing;
     this.#ports = ports;
     this.#message = message;
@@ -112,7 +117,7 @@ export class PhoneTask {
     this.#assertWanted();
     const projects = await ports.projects();
     this.#assertWanted();
-    if (!projects.some(({ path }) => path === projectPath)) throw new Error('No such project');
+    if (!projects.some(({ path }) => path === projectPath)) throw new Error('Project removed');
 
     const sessionId = pairing.state.sessionId ?? (await ports.createSession(projectPath));
     this.#assertWanted();
@@ -139,12 +144,12 @@ export class PhoneTask {
   #assertWanted(): void {
     const { isLive, state } = this.#pairing;
     const isSameSession = !this.#sessionId || state.sessionId === this.#sessionId;
-    if (!isLive || this.#isStopping || !isSameSession) throw new Error('No longer wanted');
+    if (!isLive || this.#isStopping || !isSameSession) throw new Error('Phone context changed');
     this.#pairing.assertAccount();
     this.#assertAccount();
   }
 
-  async #read(sessionId: string): Promise<{ content: string; files: PhoneFile[] }> {
+  async #read(sessionId: string): Promise<{ content: string; files: PhoneMediaFile[] }> {
     const { id, attachments, text } = this.#message;
     const content = text.trim();
     if (!attachments) return { content, files: [] };
@@ -161,11 +166,11 @@ export class PhoneTask {
 
     this.#voice = new AbortController();
     this.#reply('voiceTranscribing', false);
-    const said = (await this.#ports.transcribe(voice, this.#voice.signal)).trim();
+    const said = (await this.#ports.transcribeVoice(voice, this.#voice.signal)).trim();
     const all = [content, said].filter(Boolean).join('\n');
     // A command has to be typed: it may cost something, and ears can be wrong.
     if (!said || said.startsWith('/') || Buffer.byteLength(all) > MAX_MESSAGE_BYTES) {
-      throw new Error('Nothing to begin a task with');
+      throw new Error('Invalid voice transcript');
     }
     this.#assertWanted();
     return { content: all, files: [] };
@@ -203,7 +208,7 @@ export class PhoneTask {
         const tool = this.#mediaCalls.get(event.toolCallId);
         if (!tool) return;
         this.#mediaCalls.delete(event.toolCallId);
-        for (const made of mediaOf(tool, event.toolCallId, event.result)) {
+        for (const made of phoneMediaResults(tool, event.toolCallId, event.result)) {
           this.#media.set(made.path, made);
         }
       }
@@ -236,7 +241,7 @@ export class PhoneTask {
   }
 
   /** False when something of it has not arrived. Nothing is sent a second time. */
-  async #sendMedia(media: readonly MadeMedia[]): Promise<boolean> {
+  async #sendMedia(media: readonly PhoneMediaItem[]): Promise<boolean> {
     const pairing = this.#pairing;
     const sessionId = this.#sessionId ?? '';
     let areSent = media.length <= MAX_FILES;

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, it } from 'vitest';
-import { decodeVoice } from './decode.ts';
+import { decodePhoneVoice } from './decode.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'phone-voice-'));
 afterAll(() => rmSync(folder, { recursive: true }));
@@ -20,7 +20,7 @@ it.each([
   writeFileSync(file, script);
   const stop = new AbortController();
   if (isStopped) setTimeout(() => stop.abort(), 100);
-  const decoded = decodeVoice(file, new Uint8Array(9), stop.signal).then(
+  const decoded = decodePhoneVoice(file, new Uint8Array(9), stop.signal).then(
     (samples) => samples.length,
     (error) => error.message,
   );

@@ -11,7 +11,7 @@ const LIMITS = { maxOldGenerationSizeMb: 64, maxYoungGenerationSizeMb: 16, stack
  * The sound of a voice message, as speech recognition wants it, decoded by the program `threadFile`.
  * Fails like dictation does.
  */
-export async function decodeVoice(
+export async function decodePhoneVoice(
   threadFile: string,
   voice: Uint8Array,
   signal: AbortSignal,
