@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import process from 'node:process';
 import { endTree } from '#main/core';
 import { CodedError } from '#shared/errors';
@@ -18,6 +18,8 @@ const LAUNCHERS: readonly Launcher[] =
 const FLAGS = ['-B', '-s', '-E'];
 const IS_NEW_ENOUGH = 'import sys; sys.exit(0 if sys.version_info >= (3,9) else 1)';
 const PROBE_MS = 5000;
+/** The script's time to bring its receipts up to date once it was told to end. */
+const GRACE_MS = 1500;
 const MOST_OUTPUT_BYTES = 2 * 1024 * 1024;
 const MOST_COMPLAINT = 16_384;
 /** The script's time limit for one answer, or for a film, in seconds. */
@@ -59,6 +61,16 @@ interface RunOptions {
   timeoutMs: number;
 }
 
+/** Tells the script and all that it has started to end. Windows knows no such word, and ends them. */
+function endSoon(child: ChildProcess): void {
+  try {
+    if (process.platform === 'win32') endTree(child);
+    else if (child.pid) process.kill(-child.pid, 'SIGTERM');
+  } catch {
+    // They have ended by themselves.
+  }
+}
+
 /**
  * In a group of its own, it outlives this application: what it has ordered is paid for. Windows ends it
  * with us; then the receipt tells what there is to fetch.
@@ -75,16 +87,19 @@ function execute([command, ...leading]: Launcher, options: RunOptions): Promise<
       windowsHide: true,
       stdio: 'pipe',
     });
+    let force: NodeJS.Timeout | undefined;
     const end = (reason: ScriptResult['interrupted']) => {
       if (result.interrupted) return;
       result.interrupted = reason;
-      endTree(child);
+      endSoon(child);
+      force = setTimeout(endTree, GRACE_MS, child);
     };
     const cancel = () => end('CANCELLED');
     signal.addEventListener('abort', cancel);
     const limit = setTimeout(end, timeoutMs, 'TIMEOUT');
     const settle = () => {
       clearTimeout(limit);
+      clearTimeout(force);
       signal.removeEventListener('abort', cancel);
     };
 

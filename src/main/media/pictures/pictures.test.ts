@@ -209,6 +209,7 @@ it('sends pictures of the session and its project, and no others', async () => {
   const { make, projectPath, folder, dataDir } = await setUp();
   await writeFile(join(projectPath, 'fox.jpg'), JPEG);
   await writeFile(join(projectPath, 'notes.png'), 'A text');
+  await mkdir(join(projectPath, 'drafts'));
   await writeFile(join(folder, 'secret.png'), PNG);
   await symlink(join(folder, 'secret.png'), join(projectPath, 'link.png'));
   const attachment = `attachments/${'a'.repeat(64)}`;
@@ -217,7 +218,7 @@ it('sends pictures of the session and its project, and no others', async () => {
 
   const answer = await make(
     { prompt: 'at night', images: ['fox.jpg', attachment] },
-    ...['../secret.png', 'link.png', 'none.png', 'notes.png', folder].map((path) => ({
+    ...['../secret.png', 'link.png', 'none.png', 'notes.png', 'drafts', folder].map((path) => ({
       prompt: 'x',
       images: [path],
     })),
@@ -230,6 +231,7 @@ it('sends pictures of the session and its project, and no others', async () => {
         { errorCode: 'IMAGE_INPUT_OUTSIDE_ROOT' },
         { errorCode: 'IMAGE_INPUT_NOT_FOUND' },
         { errorCode: 'IMAGE_INVALID_CONTENT' },
+        { errorCode: 'IMAGE_INPUT_INVALID' },
         { errorCode: 'IMAGE_INPUT_OUTSIDE_ROOT' },
       ],
     },
