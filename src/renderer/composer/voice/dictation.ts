@@ -84,15 +84,18 @@ export async function retryDictation(): Promise<void> {
   if (canRetry(useDictation.getState())) await transcribe();
 }
 
-/** Closes the microphone, and forgets what was said. Also takes a failure away. */
-export function cancelDictation(): void {
+function giveUp(problem: string): void {
   const requestId = current?.id;
   end();
   if (requestId === undefined) return;
-  invoke('voiceCancel', { requestId }).catch((error) =>
-    console.warn('Voice cancellation failed', error),
-  );
+  invoke('voiceCancel', { requestId }).catch((error) => console.warn(problem, error));
 }
+
+/** Closes the microphone, and forgets what was said. Also takes a failure away. */
+export const cancelDictation = () => giveUp('Voice cancellation failed');
+
+/** Does the same when the draft that it was for leaves the screen. */
+export const cleanUpDictation = () => giveUp('Voice cleanup failed');
 
 /** Closes the microphone when another page lies over the draft. What was said so far is kept. */
 export function leaveDictation(): void {

@@ -3,6 +3,7 @@ import { offerShortcut } from '#renderer/commands';
 import { useAppStore } from '#renderer/store';
 import {
   cancelDictation,
+  cleanUpDictation,
   finishDictation,
   followDictation,
   isActivePhase,
@@ -27,7 +28,7 @@ export function useVoiceInput(draftKey: string, blocked: boolean) {
 
   useEffect(followDictation, []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each draft has recordings of its own
-  useEffect(() => cancelDictation, [draftKey]);
+  useEffect(() => cleanUpDictation, [draftKey]);
 
   const toggleByKey = useEffectEvent(toggle);
   useEffect(() => {
