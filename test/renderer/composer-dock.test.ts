@@ -41,6 +41,11 @@ const answers = {
     queue.splice(queue.findIndex((entry) => entry.id === turnId), 1);
     return { ok: true, data: {} };
   },
+  [IPC.invoke.composerCommands]: () =>
+    new Promise((resolve) => {
+      const commands = [{ name: 'plan-mode', kind: 'builtin', title: 'Plan', id: 'builtin.mode.plan' }];
+      window.listCommands = () => resolve({ ok: true, data: { commands } });
+    }),
   [IPC.invoke.agentQueueList]: () => ({ ok: true, data: { entries: queue } }),
 };
 window.wexaDesktop = {
@@ -52,7 +57,7 @@ window.wexaDesktop = {
 const ask = { question: 'Which way?', options: ['Left', 'Right'] };
 useAppStore.setState({
   activeSessionId: 's',
-  sessions: [session],
+  sessions: [session, { ...session, id: 'other' }],
   providers: [provider],
   pendingAsks: { s: [{ requestId: 'a', sessionId: 's', toolCallId: 'c', questions: [ask, ask] }] },
   queuedPrompts: {
@@ -60,6 +65,7 @@ useAppStore.setState({
   },
 });
 window.sentAnswers = sent;
+window.showSession = (id) => useAppStore.setState({ activeSessionId: id });
 const root = document.createElement('main');
 document.body.replaceChildren(root);
 createRoot(root).render(<ComposerDock />);
@@ -160,4 +166,17 @@ it('takes another model once the level of the first is stored', async () => {
   );
   await page.evaluate('window.store()');
   await vi.waitFor(async () => expect(await textOf('.model-chip')).toEqual(['small']));
+});
+
+it('changes no session that was opened while the commands were looked up', async () => {
+  const { page } = gallery;
+  await page.focus('.composer-input');
+  await page.keyboard.type('/plan-mode');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[data-send-pending]');
+  await page.evaluate("window.showSession('other'); window.listCommands()");
+  await guardIsOpen();
+  expect(await page.evaluate('window.configured')).toEqual([]);
+  await page.evaluate("window.showSession('s')");
+  await vi.waitFor(async () => expect(await textOf('.composer-input')).toEqual(['/plan-mode']));
 });

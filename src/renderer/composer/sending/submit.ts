@@ -9,6 +9,7 @@ import { translator } from '#renderer/foundation';
 import {
   changeDraft,
   type DraftText,
+  draftKey,
   draftSessionId,
   ensureChatAccess,
   filesIn,
@@ -145,6 +146,8 @@ async function runCommand(key: string, draft: DraftText): Promise<string | undef
     say('chat.slashCommandSourceUnavailable', 'error');
     return undefined;
   }
+  // Commands act on the session in view. Whoever has gone to another one finds the draft as it was.
+  if (draftKey(useAppStore.getState().activeSessionId) !== key) return undefined;
   const { command, body } = taken;
   const extensionCommand = trustedExtensionCommandName(command.id);
   if (extensionCommand) await runActiveExtensionCommand(extensionCommand, body);
