@@ -130,13 +130,19 @@ function questionEventOf(sessionId: string, payload: unknown): AgentEvent | unde
   };
 }
 
+/** The session that an event of the remote host itself is about. */
+function extractSessionRef({ payload }: RacpEvent): RacpSession | undefined {
+  const session = record(record(payload)?.session);
+  return typeof session?.id === 'string' ? (session as unknown as RacpSession) : undefined;
+}
+
 /** Tells the window what happens on a remote host, as if it happened here. */
 export function createRemoteEventBridge(options: RemoteEventBridgeOptions) {
   const { hostKey, label, emitAgent, emitSessions, onLifecycle, log } = options;
 
   function tellOfHost(event: RacpEvent): void {
-    const session = record(record(event.payload)?.session);
-    if (typeof session?.id !== 'string') {
+    const session = extractSessionRef(event);
+    if (!session) {
       log?.('warn', `host-scope ${event.kind} carried no session`, event);
       return;
     }
@@ -144,12 +150,7 @@ export function createRemoteEventBridge(options: RemoteEventBridgeOptions) {
     const kind =
       told === 'session.created' || told === 'session.changed' ? told : 'session.archived';
     const remoteSessionId = makeRemoteSessionId(hostKey, session.id);
-    onLifecycle?.({
-      kind,
-      hostSessionId: session.id,
-      remoteSessionId,
-      session: session as unknown as RacpSession,
-    });
+    onLifecycle?.({ kind, hostSessionId: session.id, remoteSessionId, session });
     emitSessions({
       reason: `remote.${kind}`,
       ...(kind === 'session.created' && { selectSessionId: remoteSessionId }),
