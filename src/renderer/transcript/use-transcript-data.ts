@@ -7,7 +7,7 @@ import {
 } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
 
-const NO_MESSAGES: TranscriptMessage[] = [];
+const EMPTY_MESSAGES: TranscriptMessage[] = [];
 
 /** The target of a search. A subagent's words lie in the row of the call that runs it. */
 function searchTargetOf(view: TranscriptView | undefined) {
@@ -23,7 +23,7 @@ export function useTranscriptData(sessionId: string) {
     (state) =>
       (state.activeSessionId === sessionId
         ? state.messages
-        : state.retainedTranscripts[sessionId]) ?? NO_MESSAGES,
+        : state.retainedTranscripts[sessionId]) ?? EMPTY_MESSAGES,
   );
   const view = useAppStore((state) => state.transcriptViews[sessionId]);
   const history = useAppStore((state) => state.sessionHistory[sessionId]);

@@ -2,6 +2,7 @@ import { api, translator } from '#renderer/foundation';
 import type { WorkspaceRecord } from '#shared/host';
 import { trimmed } from '#shared/values';
 import { showFailure } from '../failures.ts';
+import { withoutRecordKey } from '../keyed.ts';
 import { showDraft } from '../navigation/on-screen.ts';
 import { folderKey, sameFolder } from '../rules/folders.ts';
 import { findSession, isKeptHere, withSession, withTitle } from '../rules/session-rows.ts';
@@ -209,7 +210,10 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
       await api.removeProject(path);
       for (const { id } of members) forget(id);
       keepRecent(() => removeRecentProject(path));
-      store.set(({ projectMeta: { [key]: _removed, ...projectMeta } }) => ({ projectMeta }));
+      store.set(({ projectMeta, projectCollapsed }) => ({
+        projectMeta: withoutRecordKey(projectMeta, key),
+        projectCollapsed: withoutRecordKey(projectCollapsed, key),
+      }));
       const { activeProjectPath, openProjectPaths } = store.get();
       const isListed = [activeProjectPath, ...openProjectPaths].some((one) => sameFolder(one, key));
       if (isListed) await closeProject(path);

@@ -304,14 +304,16 @@ describe('sessions', () => {
     page.store.setState({ pluginViews: [browser as never] });
     await page.list(session('s', { projectPath: '/b/' }));
     page.script.sessionList = () => ({ sessions: [] });
-    page.state().toggleProjectPinned('/b');
+    page.state().toggleProjectCollapsed('/b');
     await page.state().deleteProject('/b');
-    expect(page.state()).toMatchObject({
+    const { projectMeta, projectCollapsed, ...state } = page.state();
+    expect(state).toMatchObject({
       sessions: [],
       openProjectPaths: ['/a/'],
       activeProjectPath: '/a/',
-      projectMeta: {},
     });
+    // Opened again, it is a new project to the sidebar.
+    expect([projectMeta, projectCollapsed]).toEqual([{}, {}]);
     expect(page.sent('pluginViewClose')).toEqual([[{ ...browser, sessionId: 's' }]]);
   });
 });

@@ -143,7 +143,11 @@ export function createSessionSelection(options: SessionSelectionOptions) {
     const selection = runtime.beginSessionSelection(sessionId, intent);
     const walk = createWay(selection, record);
     store.set({ selectingSessionId: sessionId, page: 'chat' });
-    const acknowledged = store.get().acknowledgeSessionOutcome(sessionId);
+    // A mark that could not be stored comes back with the next read.
+    const acknowledged = store
+      .get()
+      .acknowledgeSessionOutcome(sessionId)
+      .catch(() => {});
     try {
       if (runtime.navigationIntentIsCurrent(intent)) await walk();
     } finally {
@@ -154,8 +158,7 @@ export function createSessionSelection(options: SessionSelectionOptions) {
         );
       }
     }
-    // The session is on screen; a mark that could not be stored comes back with the next read.
-    await acknowledged.catch(() => {});
+    await acknowledged;
   };
 
   return { selectSession, isBlank };
