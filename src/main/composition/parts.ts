@@ -114,7 +114,7 @@ export interface Parts {
 
   account: Account;
   reporting: ReportingService;
-  voice: VoiceService;
+  voiceService: VoiceService;
   phone: PhoneConnection;
   plugins: PluginRuntime;
   agentExtensions: AgentExtensionBridge;
@@ -243,7 +243,7 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
       owner: () => state.mainWindow,
     }),
     async endAccountWork() {
-      voice.cancel();
+      voiceService.cancel();
       phone.link.disconnect();
       await turns.chat.clearAccountSessions();
     },
@@ -255,13 +255,13 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     backends,
     assertChatAccount,
   });
-  const voice = createVoiceService({
+  const voiceService = createVoiceService({
     microphone: shell.microphone,
     backends,
     prepareTranscriber,
     getMainWindow: () => state.mainWindow,
   });
-  ends.add('withdrawing from the desktop', () => voice.cancel());
+  ends.add('withdrawing from the desktop', () => voiceService.cancel());
 
   const desktopShell = createDesktopShell({
     shell,
@@ -466,7 +466,7 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     scheduledRunner,
     account,
     reporting,
-    voice,
+    voiceService,
     phone,
     plugins,
     agentExtensions,

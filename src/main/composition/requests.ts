@@ -95,7 +95,7 @@ export function registerIpcHandlers(foundation: Foundation, parts: Parts): void 
 
   registerAccountIpc({ registrar, account: parts.account, logger });
   registerReportingIpc(registrar, parts.reporting);
-  registerVoiceIpc({ registrar, voice: parts.voice });
+  registerVoiceIpc({ registrar, voice: parts.voiceService });
   registerPhoneIpc({ registrar, phone: parts.phone });
   const { contributions } = parts;
   registerSpeechIpc(registrar, createSpeechService({ dataDir, backends, contributions, logger }));
