@@ -242,6 +242,8 @@ export function composePlugins(options: PluginsOptions): {
     installed,
     onStarted() {
       pluginDesktop.themeInUse.settle();
+      const hasPanels = plugins.listLoaded().some(({ manifest }) => manifest.ui?.panel);
+      if (hasPanels) options.desktopShell.prewarmPluginLauncher();
       events.plugins.emit({ reason: 'start' });
     },
   });

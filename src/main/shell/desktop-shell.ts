@@ -84,6 +84,8 @@ export interface DesktopShell {
   createTray(): void;
   /** Asks the user whether the application may end, if they want to be asked. */
   confirmQuitDialog(newVersion?: string): Promise<boolean>;
+  /** Makes the launcher's window ahead of its first use: for who has plugins that it can open. */
+  prewarmPluginLauncher(): void;
   togglePluginLauncher(): Promise<void>;
   /** A new host-core knows of no shortcut: call this after every handshake. */
   tellHostLauncherBinding(): void;
@@ -216,7 +218,7 @@ export function createDesktopShell({
     getRunningSessionIds: options.getRunningSessionIds,
     logger,
   });
-  const { showPluginLauncher, togglePluginLauncher } = createLauncher({
+  const { prewarmPluginLauncher, showPluginLauncher, togglePluginLauncher } = createLauncher({
     state,
     application,
     windows,
@@ -224,6 +226,7 @@ export function createDesktopShell({
     platform,
     renderer,
     safeOpenExternal,
+    logger,
   });
   const shortcuts = createShellShortcuts({
     state,
@@ -323,6 +326,7 @@ export function createDesktopShell({
     hasVisibleWindow,
     createTray,
     confirmQuitDialog,
+    prewarmPluginLauncher,
     togglePluginLauncher,
     tellHostLauncherBinding: shortcuts.tellHostLauncherBinding,
     hostGlobalShortcutBindings: shortcuts.hostGlobalShortcutBindings,

@@ -47,6 +47,22 @@ describe('the launcher', () => {
     await vi.waitFor(() => expect(launcher().isVisible).toBe(false));
   });
 
+  it('waits unseen for its first use, except where nothing can be hidden', async () => {
+    application = openApplication();
+    const { desktopShell, shell, state } = application;
+    state.applicationBooted = true;
+    shell.windows.canHide = false;
+    desktopShell.prewarmPluginLauncher();
+    expect(shell.windows.all).toHaveLength(0);
+
+    shell.windows.canHide = true;
+    desktopShell.prewarmPluginLauncher();
+    const window = launcher();
+    expect(window.isVisible).toBe(false);
+    await desktopShell.togglePluginLauncher();
+    expect([window.isVisible, shell.windows.all.length]).toEqual([true, 1]);
+  });
+
   it('is made anew after its page has crashed', async () => {
     application = openApplication();
     const { desktopShell, state } = application;

@@ -1,6 +1,8 @@
 import type { ApplicationLifecycleState, LauncherState } from '#main/core';
+import type { Logger } from '#main/log';
 import type { Application, Displays, Rectangle, ShellWindow, Windows } from '#platform';
 import { APP_NAME } from '#shared/app';
+import { messageOf } from '#shared/errors';
 import { IPC } from '#shared/ipc';
 import {
   applyPageRules,
@@ -21,6 +23,7 @@ export interface LauncherOptions {
   platform: NodeJS.Platform;
   renderer: RendererPage;
   safeOpenExternal(url: string): Promise<void>;
+  logger: Pick<Logger, 'app'>;
 }
 
 /** The small window that finds and opens plugins from anywhere on the desktop. */
@@ -114,6 +117,16 @@ export function createLauncher(options: LauncherOptions) {
 
   return {
     showPluginLauncher,
+
+    /** Ahead of its first use, so that what is typed then goes to it: but only where nobody sees it. */
+    prewarmPluginLauncher(): void {
+      if (!options.windows.canHide) return;
+      createPluginLauncherWindow().catch((error) => {
+        options.logger.app('diagnostics', 'warn', 'plugin launcher warm-up failed', {
+          data: messageOf(error),
+        });
+      });
+    },
 
     async togglePluginLauncher(): Promise<void> {
       const window = state.pluginLauncherWindow;
