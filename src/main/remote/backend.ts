@@ -87,7 +87,10 @@ function addressOf(args: readonly unknown[]): Address {
 }
 
 /** What became of a plan: another desktop may have answered before this one. */
-function planStatusOf({ status, decision }: RacpApprovalResult): PlanProposal['status'] {
+function planStatusOf(
+  action: 'approve' | 'reject',
+  { status, decision = action }: RacpApprovalResult,
+): PlanProposal['status'] {
   if (status === 'resolved') return decision === 'approve' ? 'approved' : 'rejected';
   return status === 'expired' ? 'expired' : 'interrupted';
 }
@@ -310,7 +313,7 @@ export function createRemoteBackend(options: RemoteBackendOptions): SessionBacke
         context: context(),
       });
       sessions.forgetPlan(hostSessionId);
-      const status = planStatusOf(result);
+      const status = planStatusOf(action, result);
       return {
         // One that an earlier run of the application was told of is not known here.
         proposal: {
