@@ -16,6 +16,9 @@ const stringMap = (value: unknown) =>
     ),
   );
 
+const stringList = (value: unknown): string[] =>
+  (Array.isArray(value) ? value : []).filter((item) => typeof item === 'string');
+
 /** An id that can begin the names of tools. `index` counts the servers from 0. */
 export function mcpImportId(key: string, index: number): string {
   const plain = key.trim().replace(/[^A-Za-z0-9_-]/g, '-');
@@ -36,9 +39,14 @@ export function readForeignServer(id: string, entry: JsonRecord): McpServerRecor
     return { ...common, transport: 'http', url, ...(headers && { headers }) };
   }
   if (!command) return 'a stdio server requires command';
-  const given = Array.isArray(entry.args) ? entry.args : [];
-  const args = given.filter((argument) => typeof argument === 'string');
-  return { ...common, transport: 'stdio', command, args, env: stringMap(entry.env) };
+  const { args, env } = entry;
+  return {
+    ...common,
+    transport: 'stdio',
+    command,
+    args: stringList(args),
+    env: stringMap(env),
+  };
 }
 
 const isServerLike = (value: JsonRecord) =>

@@ -1,7 +1,7 @@
 import type { Dispatcher } from 'undici';
 import { networkRefusalBehind, PublicNetworkPolicyError } from '#shared/network';
 import { record } from '#shared/values';
-import type { Guard } from './guard.ts';
+import { type Guard, unresolved } from './guard.ts';
 
 const MAX_HOPS = 5;
 
@@ -22,11 +22,7 @@ const NO_ADDRESS = /^(?:ENOTFOUND|ENODATA|EAI_\w+)$/;
 function reasonFor(error: unknown, { hostname }: URL): unknown {
   const code = record(record(error)?.cause)?.code;
   return typeof code === 'string' && NO_ADDRESS.test(code)
-    ? new PublicNetworkPolicyError(`hostname does not resolve: ${hostname} (${code})`, {
-        reason: 'resolve-failed',
-        host: hostname,
-        route: 'direct',
-      })
+    ? unresolved(hostname, code, 'direct')
     : (networkRefusalBehind(error) ?? error);
 }
 

@@ -23,6 +23,18 @@ export type RequestOrigin = 'user' | 'third-party' | 'plugin';
 const isLocalName = (host: string) =>
   !isPublicHostname(host) || /^[^.]+$|\.(?:lan|home\.arpa)$/i.test(host);
 
+function resolverCode(code: unknown): string {
+  return typeof code === 'string' && /^[A-Z0-9_]{1,32}$/.test(code) ? ` (${code})` : '';
+}
+
+/** The refusal for a name that has no address, by what the resolver says. */
+export const unresolved = (host: string, code: unknown, route: NetworkRoute) =>
+  new PublicNetworkPolicyError(`hostname does not resolve: ${host}${resolverCode(code)}`, {
+    reason: 'resolve-failed',
+    host,
+    route,
+  });
+
 export interface GuardOptions {
   /** Also accept the addresses that transparent proxies make up for names. */
   allowsFakeIp(): boolean;
@@ -93,15 +105,8 @@ export function createGuard({ allowsFakeIp, lookup = systemLookup }: GuardOption
     async assertHost(host, origin) {
       const addresses = await new Promise<LookupAddress[]>((resolve, reject) => {
         lookup(host, { all: true }, (error, found) => {
-          if (!error && found.length > 0) return resolve(found);
-          const code = error?.code ? ` (${error.code})` : '';
-          reject(
-            new PublicNetworkPolicyError(`hostname does not resolve: ${host}${code}`, {
-              reason: 'resolve-failed',
-              host,
-              route: 'proxied',
-            }),
-          );
+          if (!error && found.length > 0) resolve(found);
+          else reject(unresolved(host, error?.code, 'proxied'));
         });
       });
       assertAddresses(host, addresses, origin, 'proxied');

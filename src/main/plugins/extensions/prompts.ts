@@ -30,8 +30,8 @@ export interface PromptOptions {
 /** Questions of extensions: of each session, the user sees one at a time. */
 export function createPrompts({ show, limitMs }: PromptOptions) {
   const inOrder = createInOrder<string>();
-  const asked = new Map<string, { sessionId: string; end: AbortController }>();
-  const shown = new Map<string, { prompt: ExtensionUiPrompt; settle(value?: unknown): void }>();
+  const uiRequests = new Map<string, { sessionId: string; end: AbortController }>();
+  const pending = new Map<string, { prompt: ExtensionUiPrompt; settle(value?: unknown): void }>();
 
   const keyOf = ({ sessionId, extensionId }: Asker, requestId: string) =>
     JSON.stringify([sessionId, extensionId, requestId]);
@@ -46,7 +46,7 @@ export function createPrompts({ show, limitMs }: PromptOptions) {
     const prompt: ExtensionUiPrompt = { ...asker, request, promptId: randomUUID() };
     return new Promise((resolve) => {
       const finish = (answer: ExtensionUiResponse) => {
-        if (!shown.delete(prompt.promptId)) return;
+        if (!pending.delete(prompt.promptId)) return;
         clearTimeout(timer);
         signal.removeEventListener('abort', dismiss);
         show({ ...prompt, cancelled: true });
@@ -56,7 +56,7 @@ export function createPrompts({ show, limitMs }: PromptOptions) {
       const timer = setTimeout(dismiss, limitMs).unref();
       const settle = (value: unknown) => finish(responseFor(kind, value));
       signal.addEventListener('abort', dismiss, { once: true });
-      shown.set(prompt.promptId, { prompt, settle });
+      pending.set(prompt.promptId, { prompt, settle });
       show(prompt);
     });
   }
@@ -70,11 +70,11 @@ export function createPrompts({ show, limitMs }: PromptOptions) {
     ): Promise<ExtensionUiResponse> {
       const { sessionId } = asker;
       const key = keyOf(asker, requestId);
-      if (asked.has(key)) {
+      if (uiRequests.has(key)) {
         throw new CodedError('INVALID_ARGUMENT', 'Duplicate extension UI request');
       }
       const end = new AbortController();
-      asked.set(key, { sessionId, end });
+      uiRequests.set(key, { sessionId, end });
       // A withdrawn question does not wait for those before it.
       const withdrawn = new Promise<ExtensionUiResponse>((resolve) =>
         end.signal.addEventListener('abort', () => resolve(dismissedResponse(request.kind))),
@@ -83,30 +83,30 @@ export function createPrompts({ show, limitMs }: PromptOptions) {
       try {
         return await Promise.race([answer, withdrawn]);
       } finally {
-        asked.delete(key);
+        uiRequests.delete(key);
       }
     },
 
     withdraw(asker: Asker, requestId: string): void {
-      asked.get(keyOf(asker, requestId))?.end.abort();
+      uiRequests.get(keyOf(asker, requestId))?.end.abort();
     },
 
     cancelPrompts(sessionId: string): void {
-      for (const question of [...asked.values()]) {
+      for (const question of [...uiRequests.values()]) {
         if (question.sessionId === sessionId) question.end.abort();
       }
     },
 
     /** False when nobody waits for the answer any more. */
     respond(promptId: string, value: unknown): boolean {
-      const open = shown.get(promptId);
+      const open = pending.get(promptId);
       open?.settle(value);
       return open !== undefined;
     },
 
     /** For a page that has just been loaded. */
     showAgain(): void {
-      for (const { prompt } of shown.values()) show(prompt);
+      for (const { prompt } of pending.values()) show(prompt);
     },
   };
 }

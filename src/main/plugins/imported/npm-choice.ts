@@ -37,6 +37,8 @@ export function createNpmChoice(options: NpmChoiceOptions) {
     }
   }
 
+  const writeNpmPath = (npmPath: string) => replaceFile(file, JSON.stringify({ npmPath }), 0o600);
+
   return async (): Promise<NpmTool> => {
     const { text } = texts();
     const known = await readNpmPath();
@@ -86,7 +88,7 @@ export function createNpmChoice(options: NpmChoiceOptions) {
         continue;
       }
       try {
-        await replaceFile(file, JSON.stringify({ npmPath: chosen }), 0o600);
+        await writeNpmPath(path);
       } catch {
         const message = text('plugins.npmSaveFailedBody');
         const buttons = [text('common.close')];
