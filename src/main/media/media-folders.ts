@@ -36,5 +36,5 @@ export async function rootsOf({ dataDir, scratchPath, projectPath }: MediaFolder
   return found.filter((root) => root !== undefined);
 }
 
-export const isInside = (roots: readonly string[], path: string) =>
+export const withinMediaRoot = (roots: readonly string[], path: string) =>
   roots.some((root) => path !== root && pathIsWithin(root, path));

@@ -2,7 +2,7 @@ import { realpath, stat, writeFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { readRegularFile } from '#main/core';
 import { CodedError } from '#shared/errors';
-import { isInside, type MediaFolders, placeOf, rootsOf } from '../media-folders.ts';
+import { type MediaFolders, placeOf, rootsOf, withinMediaRoot } from '../media-folders.ts';
 import {
   invalid,
   type PlatformMediaRequest,
@@ -49,7 +49,7 @@ export async function prepareMediaReferences(
   async function copy(field: ReferenceField, position: number, reference: string) {
     const place = placeOf(reference, options);
     const path = await realpath(place);
-    if (!isInside(roots, path)) {
+    if (!withinMediaRoot(roots, path)) {
       const message = "Media input must be inside this session's project, scratch or attachments.";
       throw new CodedError('MEDIA_INPUT_OUTSIDE_ROOT', message);
     }

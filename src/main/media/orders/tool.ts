@@ -20,6 +20,7 @@ import {
   MARKER,
   markReported,
   mediaRecovery,
+  type PlatformMediaRecovery,
   type ReceiptOwner,
   readOwnedMediaReceipt,
 } from './receipts.ts';
@@ -42,6 +43,26 @@ export interface MediaToolOptions {
 }
 
 type Call = Parameters<LocalToolHandler>[0];
+
+/** The page and the phone read it from the transcript. */
+interface PlatformMediaContent {
+  kind: 'platform-media';
+  operation?: string | undefined;
+  providerId?: string | undefined;
+  /** The answer of the script. */
+  result?: JsonRecord | undefined;
+  recovery?: PlatformMediaRecovery | undefined;
+  errorCode?: string;
+  message?: string;
+  /** Nothing can have been ordered. */
+  submitted?: false;
+}
+
+interface Outcome {
+  ok: boolean;
+  errorCode?: string | undefined;
+  content: PlatformMediaContent;
+}
 
 /** The progress of a call, for the message of its failure. */
 interface Progress {
@@ -204,7 +225,12 @@ function readOutput(text: string): JsonRecord | undefined {
 const ORDERS: readonly string[] = ['image', 'video-create'];
 const MAKES_FILES: readonly string[] = [...ORDERS, 'image-download', 'video-download'];
 
-async function answer(options: MediaToolOptions, call: Call, progress: Progress, running: Running) {
+async function answer(
+  options: MediaToolOptions,
+  call: Call,
+  progress: Progress,
+  running: Running,
+): Promise<Outcome> {
   const { sessionId, toolCallId, args, signal } = call;
   const request = parsePlatformMediaInput(args);
   const { operation } = request;
@@ -246,18 +272,19 @@ async function answer(options: MediaToolOptions, call: Call, progress: Progress,
   });
   const result = readOutput(run.stdout);
   const ok = run.exitCode === 0 && !run.interrupted && result !== undefined && !result.error;
-  const errorCode = ok ? undefined : (run.interrupted ?? 'MEDIA_CLI_FAILED');
   const message =
     run.interrupted && run.interrupted !== 'INPUT_FAILED'
       ? `Media operation ${run.interrupted.toLowerCase()}.`
       : run.stderr.trim() || 'Media CLI did not return a successful result.';
   const recovery =
     !ok || MAKES_FILES.includes(operation) ? await mediaRecovery(directory) : undefined;
-  const content = { operation, providerId, result, recovery };
-  return { ok, errorCode, content: ok ? content : { ...content, errorCode, message } };
+  const content = { kind: 'platform-media', operation, providerId, result, recovery } as const;
+  if (ok) return { ok, content };
+  const errorCode = run.interrupted ?? 'MEDIA_CLI_FAILED';
+  return { ok, errorCode, content: { ...content, errorCode, message } };
 }
 
-async function failure(error: unknown, { signal }: Call, progress: Progress) {
+async function failure(error: unknown, { signal }: Call, progress: Progress): Promise<Outcome> {
   const errorCode = signal.aborted ? 'CANCELLED' : (stableCode(error) ?? 'MEDIA_FAILED');
   const { operation, providerId, directory, wasStarted } = progress;
   const message = signal.aborted
@@ -266,12 +293,13 @@ async function failure(error: unknown, { signal }: Call, progress: Progress) {
   // Of a call that came before, nobody here knows whether it has ordered.
   const hasOrderedNothing =
     errorCode === 'PYTHON_REQUIRED' || (!wasStarted && errorCode !== 'MEDIA_ALREADY_STARTED');
-  const recovery = directory && (await mediaRecovery(directory).catch(() => undefined));
-  const content = {
+  const recovery = directory ? await mediaRecovery(directory).catch(() => undefined) : undefined;
+  const content: PlatformMediaContent = {
+    kind: 'platform-media',
     operation,
     providerId,
     errorCode,
-    ...(hasOrderedNothing && { submitted: false }),
+    ...(hasOrderedNothing && { submitted: false as const }),
     message,
     recovery,
   };
@@ -296,7 +324,7 @@ export function createPlatformMediaTool(options: MediaToolOptions): LocalToolHan
       ok,
       isError: !ok,
       ...(errorCode && { errorCode }),
-      content: { kind: 'platform-media', ...redact(content, progress.apiKey) },
+      content: redact(content, progress.apiKey),
     };
   };
 }

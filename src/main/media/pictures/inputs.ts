@@ -1,7 +1,13 @@
 import { realpath } from 'node:fs/promises';
 import { readRegularFile } from '#main/core';
 import { CodedError, stableCode } from '#shared/errors';
-import { isInside, isMissing, type MediaFolders, placeOf, rootsOf } from '../media-folders.ts';
+import {
+  isMissing,
+  type MediaFolders,
+  placeOf,
+  rootsOf,
+  withinMediaRoot,
+} from '../media-folders.ts';
 import { MAX_IMAGE_BYTES, type Picture, pictureFailure, readPicture } from './picture.ts';
 
 const MAX_CALL_BYTES = 64 * 1024 * 1024;
@@ -16,7 +22,7 @@ export function imageInputLoader(folders: MediaFolders) {
     const path = await realpath(placeOf(reference, folders)).catch((error) => {
       throw pictureFailure(isMissing(error) ? 'IMAGE_INPUT_NOT_FOUND' : 'IMAGE_INPUT_UNREADABLE');
     });
-    if (!isInside(await rootsOf(folders), path)) {
+    if (!withinMediaRoot(await rootsOf(folders), path)) {
       const message = 'Image input is outside the session and project roots';
       throw new CodedError('IMAGE_INPUT_OUTSIDE_ROOT', message);
     }
