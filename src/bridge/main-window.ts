@@ -1,6 +1,6 @@
 // Not through the door: the rest of the contract speaks of what a page does not know.
 
-import { LOCALE_ARGUMENT, SERVICE_ARGUMENT } from '#shared/app';
+import { LOCALE_ARGUMENT_PREFIX, SERVICE_ARGUMENT_PREFIX } from '#shared/app';
 import { IPC, IPC_WHITELIST, type WexaDesktop } from '#shared/ipc';
 import type { BridgeHost } from '../platform/contract/pages.ts';
 
@@ -17,12 +17,12 @@ const argument = (name: string) =>
   bridgeHost.arguments.find((text) => text.startsWith(name))?.slice(name.length);
 
 // Read by the shared rules about the service, in every process. The page has globals of its own.
-bridgeHost.expose('TESSARY_SERVICE_URL', argument(SERVICE_ARGUMENT) ?? '');
+bridgeHost.expose('TESSARY_SERVICE_URL', argument(SERVICE_ARGUMENT_PREFIX) ?? '');
 
 const wexaDesktop = {
   channels: IPC,
   platform: bridgeHost.platform,
-  locale: argument(LOCALE_ARGUMENT),
+  locale: argument(LOCALE_ARGUMENT_PREFIX),
   async invoke(channel: unknown, ...args: unknown[]) {
     assertChannel(channel);
     return bridgeHost.invoke(channel, args);

@@ -79,12 +79,12 @@ export class HostProxy {
   readonly #forward: (method: string, params: unknown) => void;
   readonly #localTools = new Map<string, LocalToolHandler>();
   readonly #runs = new LocalToolRuns();
-  readonly #projectRoots = new Map<string, string>();
-  readonly #vendorBindings = new Map<string, ReadonlySet<string>>();
-  #resolveInstructions: ProjectInstructionResolver | undefined;
-  #resolveVendorAuth: VendorAuthResolver | undefined;
-  #resolveSubagentModel: SubagentModelResolver | undefined;
-  #extensions: TrustedExtensionBridge | undefined;
+  readonly #projectInstructionRoots = new Map<string, string>();
+  readonly #vendorAuthBindings = new Map<string, ReadonlySet<string>>();
+  #projectInstructionResolver: ProjectInstructionResolver | undefined;
+  #vendorAuthResolver: VendorAuthResolver | undefined;
+  #subagentModelResolver: SubagentModelResolver | undefined;
+  #trustedExtensionBridge: TrustedExtensionBridge | undefined;
   #host: ProxiedHost | undefined;
   #leaveHost: (() => void) | undefined;
   #closed = false;
@@ -100,38 +100,38 @@ export class HostProxy {
   }
 
   setProjectInstructionResolver(resolver: ProjectInstructionResolver): void {
-    this.#resolveInstructions = resolver;
+    this.#projectInstructionResolver = resolver;
   }
 
   /** Binds the project whose instructions the session may read; a blank path ends that. */
   setProjectInstructionRoot(sessionId: string, projectPath: string | undefined): void {
-    bind(this.#projectRoots, sessionId, trimmed(projectPath));
+    bind(this.#projectInstructionRoots, sessionId, trimmed(projectPath));
   }
 
   clearProjectInstructionRoot(sessionId: string): void {
-    bind(this.#projectRoots, sessionId, undefined);
+    bind(this.#projectInstructionRoots, sessionId, undefined);
   }
 
   setVendorAuthResolver(resolver: VendorAuthResolver): void {
-    this.#resolveVendorAuth = resolver;
+    this.#vendorAuthResolver = resolver;
   }
 
   /** Names the vendor accounts whose credentials the session may use, and no others. */
   setVendorAuthBindings(sessionId: string, bindings: { providerId?: string }[]): void {
     const ids = bindings.flatMap(({ providerId }) => trimmed(providerId) ?? []);
-    bind(this.#vendorBindings, sessionId, ids.length > 0 ? new Set(ids) : undefined);
+    bind(this.#vendorAuthBindings, sessionId, ids.length > 0 ? new Set(ids) : undefined);
   }
 
   clearVendorAuthBindings(sessionId: string): void {
-    bind(this.#vendorBindings, sessionId, undefined);
+    bind(this.#vendorAuthBindings, sessionId, undefined);
   }
 
   setSubagentModelResolver(resolver: SubagentModelResolver): void {
-    this.#resolveSubagentModel = resolver;
+    this.#subagentModelResolver = resolver;
   }
 
   setTrustedExtensionBridge(bridge: TrustedExtensionBridge): void {
-    this.#extensions = bridge;
+    this.#trustedExtensionBridge = bridge;
   }
 
   /** Attaches the current host-core. Tools that run for the one before are aborted. */
@@ -176,8 +176,8 @@ export class HostProxy {
     this.#closed = true;
     this.#dropHost();
     this.#runs.abortAll();
-    this.#projectRoots.clear();
-    this.#vendorBindings.clear();
+    this.#projectInstructionRoots.clear();
+    this.#vendorAuthBindings.clear();
   }
 
   #dropHost(): void {
@@ -189,25 +189,25 @@ export class HostProxy {
 
   readonly #own: { [Method in OwnMethod]: (params: JsonRecord) => unknown } = {
     'project.instructions.resolve': ({ sessionId, path }) => {
-      const resolve = present(this.#resolveInstructions, 'project instruction resolver');
+      const resolve = present(this.#projectInstructionResolver, 'project instruction resolver');
       const id = text(sessionId);
       return resolve({
         sessionId: id,
         path: text(path),
-        projectPath: this.#projectRoots.get(id.trim()),
+        projectPath: this.#projectInstructionRoots.get(id.trim()),
       });
     },
     'provider.resolveAuth': (params) => {
-      const resolve = present(this.#resolveVendorAuth, 'vendor account auth resolver');
+      const resolve = present(this.#vendorAuthResolver, 'vendor account auth resolver');
       const sessionId = text(params.sessionId).trim();
       const providerId = text(params.providerId).trim();
-      if (!this.#vendorBindings.get(sessionId)?.has(providerId)) {
+      if (!this.#vendorAuthBindings.get(sessionId)?.has(providerId)) {
         throw refusal(-32000, 'provider is not bound to this session', 'PROVIDER_NOT_BOUND');
       }
       return resolve({ sessionId, providerId });
     },
     'provider.resolveSubagentModel': (params) => {
-      const resolve = present(this.#resolveSubagentModel, 'subagent model resolver');
+      const resolve = present(this.#subagentModelResolver, 'subagent model resolver');
       const key = text(params.key).trim();
       if (!key.includes('/')) {
         throw refusal(-32602, "invalid model key; expected 'provider/model'");
@@ -229,7 +229,7 @@ export class HostProxy {
   };
 
   #bridge(): TrustedExtensionBridge {
-    return present(this.#extensions, 'trusted extension bridge');
+    return present(this.#trustedExtensionBridge, 'trusted extension bridge');
   }
 
   async #runLocalTool(

@@ -94,17 +94,17 @@ export class Logger {
     const pending = (this.#unfinished.get(channel) ?? '') + text.replace(/\r\n?/g, '\n');
     const lines = pending.split('\n');
     this.#unfinished.set(channel, lines.pop() ?? '');
-    for (const line of lines) this.#childLine(channel, line);
+    for (const line of lines) this.#logChildLine(channel, line);
   }
 
   /** Files the line that a child began and, having ended, will not finish. */
   flushChild(channel: LogChannel): void {
     const line = this.#unfinished.get(channel) ?? '';
     this.#unfinished.delete(channel);
-    this.#childLine(channel, line);
+    this.#logChildLine(channel, line);
   }
 
-  #childLine(channel: LogChannel, text: string): void {
+  #logChildLine(channel: LogChannel, text: string): void {
     const output = stripAnsi(text).trim();
     if (output === '') return;
     this.log(channel, categoryForChild(output), levelForChild(output), 'child process stderr', {

@@ -8,10 +8,10 @@ export const APP_ID = 'com.tessary.desktop';
 export const PROTOCOL_VERSION = 11;
 
 /** The page learns the application's language from this argument of its window. */
-export const LOCALE_ARGUMENT = '--wexa-desktop-locale=';
+export const LOCALE_ARGUMENT_PREFIX = '--wexa-desktop-locale=';
 
 /** And from this one where the service is that it works with. */
-export const SERVICE_ARGUMENT = '--wexa-desktop-service=';
+export const SERVICE_ARGUMENT_PREFIX = '--wexa-desktop-service=';
 
 export const APP_MENU_COMMANDS = [
   'newTask',

@@ -30,7 +30,7 @@ export function applyMessageUpdate(
   return message;
 }
 
-function isDelta(event: MessageUpdateEvent): boolean {
+function isDeltaMessageUpdate(event: MessageUpdateEvent): boolean {
   return (
     event.stream === 'delta' ||
     'deltaText' in event ||
@@ -46,7 +46,7 @@ interface Delta {
 }
 
 /** One addition that does what two did in turn. */
-function joinDeltas(earlier: Delta, later: Delta): Delta {
+function joinDeltaStreams(earlier: Delta, later: Delta): Delta {
   return later.reset ? later : { reset: earlier.reset, text: earlier.text + later.text };
 }
 
@@ -64,12 +64,12 @@ export function mergeMessageUpdateEvents(
   earlier: MessageUpdateEvent,
   later: MessageUpdateEvent,
 ): MessageUpdateEvent {
-  if (!isDelta(later)) return later;
-  if (!isDelta(earlier)) {
+  if (!isDeltaMessageUpdate(later)) return later;
+  if (!isDeltaMessageUpdate(earlier)) {
     return { type: 'message_update', message: applyMessageUpdate(earlier.message, later) };
   }
-  const text = joinDeltas(textDelta(earlier), textDelta(later));
-  const thinking = joinDeltas(thinkingDelta(earlier), thinkingDelta(later));
+  const text = joinDeltaStreams(textDelta(earlier), textDelta(later));
+  const thinking = joinDeltaStreams(thinkingDelta(earlier), thinkingDelta(later));
   return {
     type: 'message_update',
     message: later.message,

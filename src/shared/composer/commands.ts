@@ -21,21 +21,23 @@ export function slashCommandText(name: string): string {
   return `/${name} `;
 }
 
-/** Chinese input methods type "、" for the key of "/". */
+/** Chinese input methods type it for the key of "/". */
+const IDEOGRAPHIC_COMMA = '、';
+
 export function normalizeSlashPrefix(query: string): string {
-  return query.replace(/^、/, '/');
+  return query.startsWith(IDEOGRAPHIC_COMMA) ? `/${query.slice(1)}` : query;
 }
 
-const EXTENSION_PREFIX = 'extension:';
+const TRUSTED_EXTENSION_COMMAND_ID_PREFIX = 'extension:';
 
 /** Commands of trusted agent extensions carry their name behind a prefix. */
 export function trustedExtensionCommandId(name: string): string {
-  return `${EXTENSION_PREFIX}${name}`;
+  return `${TRUSTED_EXTENSION_COMMAND_ID_PREFIX}${name}`;
 }
 
 export function trustedExtensionCommandName(commandId: string): string | undefined {
-  return commandId.startsWith(EXTENSION_PREFIX)
-    ? commandId.slice(EXTENSION_PREFIX.length)
+  return commandId.startsWith(TRUSTED_EXTENSION_COMMAND_ID_PREFIX)
+    ? commandId.slice(TRUSTED_EXTENSION_COMMAND_ID_PREFIX.length)
     : undefined;
 }
 

@@ -4,8 +4,12 @@ export interface Match {
   ranges: [start: number, end: number][];
 }
 
-const SCORE = { exact: 100, prefix: 80, substring: 50, path: 30, subsequence: 10 };
-const FOLDER_BONUS = 10;
+const MATCH_SCORE_EXACT = 100;
+const MATCH_SCORE_PREFIX = 80;
+const MATCH_SCORE_SUBSTRING = 50;
+const MATCH_SCORE_PATH = 30;
+const MATCH_SCORE_SUBSEQUENCE = 10;
+const MATCH_SCORE_FOLDER_BONUS = 10;
 
 /** The characters of the query in their order, neighbours joined to one range. */
 function subsequenceRanges(query: string, text: string): Match['ranges'] | undefined {
@@ -24,7 +28,7 @@ function subsequenceRanges(query: string, text: string): Match['ranges'] | undef
 
 function scattered(query: string, text: string): Match | undefined {
   const ranges = subsequenceRanges(query, text);
-  return ranges && { score: SCORE.subsequence, ranges };
+  return ranges && { score: MATCH_SCORE_SUBSEQUENCE, ranges };
 }
 
 /** For commands. Letter case does not count. */
@@ -34,7 +38,7 @@ export function scoreTextMatch(query: string, text: string): Match | undefined {
   const start = given.indexOf(wanted);
   if (start < 0) return scattered(wanted, given);
   return {
-    score: start === 0 ? SCORE.exact : SCORE.substring,
+    score: start === 0 ? MATCH_SCORE_EXACT : MATCH_SCORE_SUBSTRING,
     ranges: [[start, start + wanted.length]],
   };
 }
@@ -46,9 +50,9 @@ function scoreFile(wanted: string, path: string): Match | undefined {
   const start = inName < 0 ? path.indexOf(wanted) : inName;
   if (start < 0) return scattered(wanted, path);
   const end = start + wanted.length;
-  let score = SCORE.path;
-  if (inName === nameStart) score = end === path.length ? SCORE.exact : SCORE.prefix;
-  else if (inName > nameStart) score = SCORE.substring;
+  let score = MATCH_SCORE_PATH;
+  if (inName === nameStart) score = end === path.length ? MATCH_SCORE_EXACT : MATCH_SCORE_PREFIX;
+  else if (inName > nameStart) score = MATCH_SCORE_SUBSTRING;
   return { score, ranges: [[start, end]] };
 }
 
@@ -60,7 +64,9 @@ export function scorePathMatch(
 ): Match | undefined {
   const match =
     query === '' ? { score: 0, ranges: [] } : scoreFile(query.toLowerCase(), path.toLowerCase());
-  return match && { ...match, score: match.score + (kind === 'dir' ? FOLDER_BONUS : 0) };
+  return (
+    match && { ...match, score: match.score + (kind === 'dir' ? MATCH_SCORE_FOLDER_BONUS : 0) }
+  );
 }
 
 export interface Scored {

@@ -19,9 +19,8 @@ function startOfRun(text: string, end: number, stops: string): number {
   return start;
 }
 
-function startsMention(text: string, index: number): boolean {
-  const before = text.charAt(index - 1);
-  return text[index] === '@' && (before === '' || TOKEN_DELIMITERS.includes(before));
+function startsAtTokenBoundary(text: string, index: number): boolean {
+  return index <= 0 || TOKEN_DELIMITERS.includes(text.charAt(index - 1));
 }
 
 function slashToken(text: string, caret: number): ComposerToken | undefined {
@@ -37,8 +36,10 @@ function slashToken(text: string, caret: number): ComposerToken | undefined {
 /** A path with blanks stands behind a quotation mark, which is still open. */
 function quotedFileToken(text: string, caret: number): ComposerToken | undefined {
   const start = startOfRun(text, caret, '"\n');
-  if (text[start - 1] !== '"' || !startsMention(text, start - 2)) return undefined;
-  return { mode: 'file', query: text.slice(start, caret), tokenStart: start - 2, tokenEnd: caret };
+  const tokenStart = start - 2;
+  if (text.slice(Math.max(tokenStart, 0), start) !== '@"') return undefined;
+  if (!startsAtTokenBoundary(text, tokenStart)) return undefined;
+  return { mode: 'file', query: text.slice(start, caret), tokenStart, tokenEnd: caret };
 }
 
 function fileToken(text: string, caret: number): ComposerToken | undefined {

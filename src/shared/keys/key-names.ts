@@ -12,7 +12,7 @@ type NamedKey = {
  * The keys that are neither a letter, a digit nor F1 to F12, by the names that bindings and keyboard
  * events have for them.
  */
-const KEYS: Record<string, NamedKey> = {
+const NAMED_KEYS: Record<string, NamedKey> = {
   Escape: { keysym: 0xff1b },
   Enter: { keysym: 0xff0d, accelerator: 'Return' },
   Space: { sign: ' ', accelerator: 'Space', caption: 'Space' },
@@ -43,7 +43,7 @@ const KEYS: Record<string, NamedKey> = {
 };
 
 export const namedKey = (name: string): NamedKey | undefined =>
-  Object.hasOwn(KEYS, name) ? KEYS[name] : undefined;
+  Object.hasOwn(NAMED_KEYS, name) ? NAMED_KEYS[name] : undefined;
 
 export const acceleratorKey = (name: string): string =>
   namedKey(name)?.accelerator ?? namedKey(name)?.sign ?? name;
@@ -52,7 +52,7 @@ export const keyCaption = (name: string): string =>
   namedKey(name)?.caption ?? namedKey(name)?.sign ?? name;
 
 const namesBy = (trait: (name: string) => string | undefined) =>
-  new Map(Object.keys(KEYS).map((name) => [trait(name), name]));
+  new Map(Object.keys(NAMED_KEYS).map((name) => [trait(name), name]));
 const byAccelerator = namesBy(acceleratorKey);
 const bySign = namesBy((name) => namedKey(name)?.sign);
 

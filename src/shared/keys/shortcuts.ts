@@ -67,13 +67,15 @@ const RETIRED_WINDOW_SHORTCUTS = [
   { id: 'summonWindow', defaultBinding: 'Mod+Shift+W' },
 ];
 const TOGGLE_DEFAULT = 'Alt+Shift+W';
-const SUPERSEDED_TOGGLE_DEFAULT = 'Mod+W';
+/** Its defaults in older versions. */
+const SUPERSEDED_TOGGLE_DEFAULTS: readonly string[] = ['Mod+W'];
 
 /** Whether the user chose this for the toggle, rather than an older version. */
 function carriesToggleIntent(value: unknown): boolean {
   if (value === null) return true;
   const binding = normalizeKeybinding(value);
-  return binding !== null && binding !== TOGGLE_DEFAULT && binding !== SUPERSEDED_TOGGLE_DEFAULT;
+  if (binding === null || binding === TOGGLE_DEFAULT) return false;
+  return !SUPERSEDED_TOGGLE_DEFAULTS.includes(binding);
 }
 
 /** The binding that the toggle inherits from the retired shortcuts; null for "off", or nothing. */

@@ -8,8 +8,8 @@ export interface NetworkProxySettings {
   bypass?: string;
 }
 
-const MODES: readonly unknown[] = ['system', 'direct', 'custom'];
-const SCHEMES: readonly string[] = ['http', 'https', 'socks', 'socks5', 'socks5h'];
+const NETWORK_PROXY_MODES: readonly unknown[] = ['system', 'direct', 'custom'];
+const NETWORK_PROXY_SCHEMES: readonly string[] = ['http', 'https', 'socks', 'socks5', 'socks5h'];
 const PROXY_URL_MAX_LENGTH = 2048;
 
 /** Hosts that a custom proxy leaves alone until the user says otherwise. */
@@ -58,7 +58,7 @@ export function parseProxyUrl(text: unknown): Checked<ProxyUrl> {
   if (!URL.canParse(typed)) return fail('proxy URL is invalid');
   const url = new URL(typed);
   const scheme = url.protocol.slice(0, -1);
-  if (!SCHEMES.includes(scheme)) {
+  if (!NETWORK_PROXY_SCHEMES.includes(scheme)) {
     return fail('proxy scheme must be http, https, socks, socks5, or socks5h');
   }
   if (!url.hostname) return fail('proxy URL must include a host');
@@ -71,12 +71,15 @@ export function parseProxyUrl(text: unknown): Checked<ProxyUrl> {
   return { ok: true, value: { href: formatProxyHref(address), ...address, isSocks } };
 }
 
-const isMode = (value: unknown): value is NetworkProxySettings['mode'] => MODES.includes(value);
+const isNetworkProxyMode = (value: unknown): value is NetworkProxySettings['mode'] =>
+  NETWORK_PROXY_MODES.includes(value);
 
 /** Stored settings as they count; an address that cannot be read stays for the user to mend. */
 export function normalizeNetworkProxy(value: unknown): NetworkProxySettings {
   const stored = record(value) ?? {};
-  const settings: NetworkProxySettings = { mode: isMode(stored.mode) ? stored.mode : 'system' };
+  const settings: NetworkProxySettings = {
+    mode: isNetworkProxyMode(stored.mode) ? stored.mode : 'system',
+  };
   const parsed = parseProxyUrl(stored.url);
   const url = parsed.ok ? parsed.value.href : trimmed(stored.url);
   const bypass = trimmed(stored.bypass);

@@ -1,7 +1,7 @@
 /** Stands for the user's draft in a user template. */
 export const PROMPT_ENHANCEMENT_DRAFT_VARIABLE = '{{draft}}';
 
-const DEFAULT_SYSTEM_PROMPT = `\
+const PROMPT_ENHANCEMENT_DEFAULT_SYSTEM_PROMPT = `\
 You are an expert in prompt engineering who improves the drafts that people write for a coding assistant.
 Your task: rewrite the draft into a clearer, more specific prompt for a coding agent. Keep its intent, its topic, its constraints and its language.
 
@@ -78,7 +78,7 @@ export function resolvePromptEnhancementTemplates({
 }: PromptEnhancementOverrides = {}): { systemPrompt: string; userTemplate: string } {
   const isCustom = customTemplate === true && isValidPromptEnhancementUserTemplate(userTemplate);
   return {
-    systemPrompt: DEFAULT_SYSTEM_PROMPT,
+    systemPrompt: PROMPT_ENHANCEMENT_DEFAULT_SYSTEM_PROMPT,
     userTemplate: isCustom ? userTemplate : PROMPT_ENHANCEMENT_DEFAULT_USER_TEMPLATE,
   };
 }

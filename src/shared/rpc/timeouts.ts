@@ -10,22 +10,22 @@ export const COMPACTION_SUMMARY_MAX_RETRIES = 3;
 
 const DEFAULT_RPC_TIMEOUT_MS = 130_000;
 /** Time for the answer, on top of the work itself. */
-const ANSWER_BUFFER_MS = 10_000;
+const COMMAND_RPC_BUFFER_MS = 10_000;
 const TOOL_QUEUE_WAIT_MS = 30_000;
-const COMPACTION_RETRY_BUDGET_MS = 14_000;
-const CONFIG_SYNC_TIMEOUT_MS = 1_800_000;
+const COMPACTION_SUMMARY_RETRY_BUDGET_MS = 14_000;
+const CONFIG_SYNC_RPC_TIMEOUT_MS = 1_800_000;
 /** Over a slow line, and from one place after the other. */
 const PLUGIN_INSTALL_TIMEOUT_MS = 1_800_000;
 const MAX_TIMER_DELAY_MS = 2 ** 31 - 1;
 
-const COMPACT_TIMEOUT_MS =
+const AGENT_COMPACT_RPC_TIMEOUT_MS =
   (1 + COMPACTION_SUMMARY_MAX_RETRIES) * STREAM_IDLE_TIMEOUT_MS +
-  COMPACTION_RETRY_BUDGET_MS +
-  ANSWER_BUFFER_MS;
+  COMPACTION_SUMMARY_RETRY_BUDGET_MS +
+  COMMAND_RPC_BUFFER_MS;
 
 /** A call that waits for a permission, for `queueWaitMs`, and then runs for `runMs`. */
 const toolTimeout = (runMs: number, queueWaitMs: number) =>
-  Math.min(MAX_TIMER_DELAY_MS, PERMISSION_TIMEOUT_MS + queueWaitMs + runMs + ANSWER_BUFFER_MS);
+  Math.min(MAX_TIMER_DELAY_MS, PERMISSION_TIMEOUT_MS + queueWaitMs + runMs + COMMAND_RPC_BUFFER_MS);
 
 /** The limit of a tool call that brings a time-out of its own; `fallbackMs` when it has none. */
 export function executionRpcTimeoutMs(
@@ -42,8 +42,8 @@ export function executionRpcTimeoutMs(
 
 /** How long a call to host-core or the sidecar may wait for its answer. */
 export function rpcTimeoutMs(method: string, params?: unknown): number {
-  if (method === 'agent.compact') return COMPACT_TIMEOUT_MS;
-  if (method === 'configSync.syncNow') return CONFIG_SYNC_TIMEOUT_MS;
+  if (method === 'agent.compact') return AGENT_COMPACT_RPC_TIMEOUT_MS;
+  if (method === 'configSync.syncNow') return CONFIG_SYNC_RPC_TIMEOUT_MS;
   if (method === 'market.install' || method === 'market.applyUpdates') {
     return PLUGIN_INSTALL_TIMEOUT_MS;
   }

@@ -40,23 +40,35 @@ export function builtinWindowBackground(scheme: ThemeColorScheme): string {
 export const MIN_FONT_SCALE = 0.8;
 export const MAX_FONT_SCALE = 1.5;
 export const FONT_SCALE_STEP = 0.025;
-export const FONT_SCALE_PRESETS = { small: 0.85, default: 1, large: 1.15, xl: 1.25 } as const;
+const DEFAULT_FONT_SCALE = 1;
+export const FONT_SCALE_PRESETS = {
+  small: 0.85,
+  default: DEFAULT_FONT_SCALE,
+  large: 1.15,
+  xl: 1.25,
+} as const;
 
 /** The size in pixels that a scale of 1 stands for. */
 const BASE_FONT_SIZE = 14;
 
 /** The nearest scale on the grid; 1 for what is no number. */
 export function normalizeFontScale(value: unknown): number {
-  if (typeof value !== 'number' || !Number.isFinite(value)) return FONT_SCALE_PRESETS.default;
+  if (typeof value !== 'number' || !Number.isFinite(value)) return DEFAULT_FONT_SCALE;
   const scale = Math.min(MAX_FONT_SCALE, Math.max(MIN_FONT_SCALE, value));
   return Math.round(Math.round(scale / FONT_SCALE_STEP) * FONT_SCALE_STEP * 1000) / 1000;
+}
+
+/** The scale of a size in pixels; nothing for what is no size. */
+function fontScaleFromLegacySize(size: unknown): number | undefined {
+  const isSize = Number.isInteger(size) && Number(size) > 0;
+  return isSize ? normalizeFontScale(Number(size) / BASE_FONT_SIZE) : undefined;
 }
 
 /** The scale in force; settings of older versions hold a size in pixels instead. */
 export function resolveFontScale(settings: unknown): number {
   const { fontScale, fontSize } = record(settings) ?? {};
-  const isOlder = fontScale === undefined && Number.isInteger(fontSize) && Number(fontSize) > 0;
-  return normalizeFontScale(isOlder ? Number(fontSize) / BASE_FONT_SIZE : fontScale);
+  const older = fontScale === undefined ? fontScaleFromLegacySize(fontSize) : undefined;
+  return older ?? normalizeFontScale(fontScale);
 }
 
 export const CHAT_WIDTH_DEFAULT = 760;

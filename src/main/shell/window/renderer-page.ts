@@ -1,5 +1,5 @@
 import type { Page, PageOptions, ShellWindow } from '#platform';
-import { LOCALE_ARGUMENT, SERVICE_ARGUMENT } from '#shared/app';
+import { LOCALE_ARGUMENT_PREFIX, SERVICE_ARGUMENT_PREFIX } from '#shared/app';
 import { TESSARY_ORIGIN } from '#shared/models';
 
 /** The application's own page, which the main window and the launcher both show. */
@@ -14,7 +14,7 @@ export interface RendererPage {
 
 export const bridgeOptions = ({ bridge }: RendererPage, locale: string): PageOptions => ({
   bridge: { path: bridge },
-  arguments: [`${LOCALE_ARGUMENT}${locale}`, `${SERVICE_ARGUMENT}${TESSARY_ORIGIN}`],
+  arguments: [`${LOCALE_ARGUMENT_PREFIX}${locale}`, `${SERVICE_ARGUMENT_PREFIX}${TESSARY_ORIGIN}`],
 });
 
 /** Settles when the page has loaded. */

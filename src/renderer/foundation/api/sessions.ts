@@ -15,7 +15,7 @@ import { windowBridge } from '../bridge.ts';
 import { invoke } from './invoke.ts';
 
 /** Sessions of older versions lack their source, and name their mode otherwise. */
-function sessionRecord<Session extends SessionRecord>(session: Session): Session {
+function normalizeSessionRecord<Session extends SessionRecord>(session: Session): Session {
   return { ...session, source: session.source ?? 'desktop', mode: normalizeMode(session.mode) };
 }
 
@@ -23,16 +23,21 @@ async function answeredSession<Result extends { session: SessionRecord }>(
   answer: Promise<Result>,
 ): Promise<Result> {
   const result = await answer;
-  return { ...result, session: sessionRecord(result.session) };
+  return { ...result, session: normalizeSessionRecord(result.session) };
 }
 
-/** A session that may be missing. Its source stays as it is, as a missing one tells something. */
+/** The source stays as it is, as a missing one tells something. */
+function normalizeSessionOrNull<Session extends SessionRecord>(
+  session: Session | null | undefined,
+): Session | null {
+  return session ? { ...session, mode: normalizeMode(session.mode) } : null;
+}
+
 async function answeredWindow<Session extends SessionRecord>(
   answer: Promise<{ session?: Session | null }>,
 ): Promise<{ session: Session | null }> {
-  const { session, ...result } = await answer;
-  const window = session ? { ...session, mode: normalizeMode(session.mode) } : null;
-  return { ...result, session: window };
+  const result = await answer;
+  return { ...result, session: normalizeSessionOrNull(result.session) };
 }
 
 function pageSettings(settings: AppSettings | null): AppSettings | null {
@@ -43,7 +48,7 @@ function pageSettings(settings: AppSettings | null): AppSettings | null {
 export const sessionRequests = {
   async listSessions(ids?: string[]) {
     const answer = await (ids ? invoke('sessionList', { ids }) : invoke('sessionList'));
-    return { ...answer, sessions: answer.sessions.map(sessionRecord) };
+    return { ...answer, sessions: answer.sessions.map(normalizeSessionRecord) };
   },
   createSession: (options?: RequestArgs<'sessionCreate'>[0]) =>
     answeredSession(invoke('sessionCreate', options ?? {})),
