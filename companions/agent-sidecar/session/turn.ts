@@ -1,6 +1,6 @@
 import type { AgentEvent, AgentStatus, PermissionMode } from '#shared/chat';
 import { CodedError, ErrorCodes } from '#shared/errors';
-import type { SidecarParams } from '#shared/sidecar';
+import type { SidecarParams, SteeringContext } from '#shared/sidecar';
 import { AgentEvents, ReplyMessage } from '../agent/events.ts';
 import { hearUser, Inbox } from '../agent/inbox.ts';
 import { AgentLoop, appErrorOf } from '../agent/loop.ts';
@@ -78,7 +78,7 @@ export class Turn {
     };
   }
 
-  get steeringContext(): { projectPath?: string; supportsVision: boolean } {
+  get steeringContext(): SteeringContext {
     const { projectPath, provider } = this.request.params;
     return { projectPath, supportsVision: provider.supportsVision };
   }

@@ -3,7 +3,7 @@ import { messageOf } from '#shared/errors';
 import type { ImportCounts, ImportSelection } from '#shared/ipc';
 import { record } from '#shared/values';
 
-const keyOf = ({ source, externalId }: { source?: unknown; externalId?: unknown }) =>
+const importSelectionKey = ({ source, externalId }: { source?: unknown; externalId?: unknown }) =>
   `${source}:${externalId}`;
 
 /** Only this many failures are told with their reasons. */
@@ -33,8 +33,8 @@ export class LatestScan<Item extends ImportSelection> {
 
   /** Answers what can be chosen: the first of those that go by the same id, as in a copied folder. */
   replace(items: readonly Item[]): Item[] {
-    this.#items = new Map(items.toReversed().map((item) => [keyOf(item), item]));
-    return items.filter((item) => this.#items.get(keyOf(item)) === item);
+    this.#items = new Map(items.toReversed().map((item) => [importSelectionKey(item), item]));
+    return items.filter((item) => this.#items.get(importSelectionKey(item)) === item);
   }
 
   /** Takes what was selected, and counts how it went. */
@@ -52,7 +52,7 @@ export class LatestScan<Item extends ImportSelection> {
     async function takeNext(): Promise<void> {
       for (const selection of waiting) {
         const { source, externalId } = record(selection) ?? {};
-        const item = items.get(keyOf({ source, externalId }));
+        const item = items.get(importSelectionKey({ source, externalId }));
         try {
           if (!item) throw new Error('The latest scan has not found it');
           counts[(await take(item)) ? 'imported' : 'skipped'] += 1;

@@ -1,6 +1,5 @@
 import { messageOf, stableCode } from '#shared/errors';
-import type { HostClient, HostMethods } from '#shared/host';
-import type { Params } from '#shared/rpc';
+import type { AppendMessageRequest, HostClient } from '#shared/host';
 
 /** Why host-core will never take a message. */
 export type Refusal = 'duplicate' | 'poisoned' | 'orphaned';
@@ -18,7 +17,7 @@ const REFUSALS: [words: RegExp, kind: Refusal][] = [
  */
 export async function append(
   host: HostClient,
-  message: Params<HostMethods, 'session.appendMessage'>,
+  message: AppendMessageRequest,
 ): Promise<{ kind: Refusal; text: string } | undefined> {
   try {
     await host.call('session.appendMessage', message);

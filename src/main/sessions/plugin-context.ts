@@ -28,7 +28,7 @@ export function pluginSessionContextFromSession(
   };
 }
 
-const DEFAULT_TAIL = 'Please respond to the request.';
+const PLUGIN_COMPLETE_DEFAULT_TAIL = 'Please respond to the request.';
 
 export interface PluginCompletion {
   system?: string;
@@ -57,7 +57,7 @@ export function pluginCompleteContext({
   });
   const contents = [...(trimmed(context) ? [String(context)] : []), ...said];
   if (contents.length === 0 || (includeSessionContext && messages.length === 0)) {
-    contents.push(DEFAULT_TAIL);
+    contents.push(PLUGIN_COMPLETE_DEFAULT_TAIL);
   }
   const systemPrompt = trimmed(system);
   return {

@@ -160,6 +160,12 @@ export interface ToolPermissionRequest {
 
 export type PermissionDecision = 'allow-once' | 'allow-session' | 'deny';
 
+/** The user's answer to a `ToolPermissionRequest`. */
+export interface PermissionResolution {
+  requestId: string;
+  decision: PermissionDecision;
+}
+
 export interface AskToolRequest {
   requestId: string;
   sessionId: string;
@@ -176,3 +182,10 @@ export interface AskQuestion {
 
 /** One entry a question: the chosen options or the typed answer, null when it was skipped. */
 export type AskAnswers = (string[] | null)[];
+
+/** The user's answers to an `AskToolRequest`. */
+export interface AskToolResolution {
+  sessionId: string;
+  requestId: string;
+  answers: AskAnswers;
+}

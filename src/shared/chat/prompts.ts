@@ -40,6 +40,12 @@ export interface AgentPromptResult {
   queued?: QueueSummary;
 }
 
+/** Ends whatever runs in a session; a turn that is named must be the one that runs. */
+export interface AgentAbortRequest {
+  sessionId: string;
+  turnId?: string;
+}
+
 /** The page's message to the turn that runs. */
 export interface AgentSteerRequest {
   sessionId: string;

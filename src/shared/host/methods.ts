@@ -1,4 +1,4 @@
-import type { PermissionDecision, TokenUsage, ToolPermissionRequest } from '#shared/chat';
+import type { PermissionResolution, TokenUsage, ToolPermissionRequest } from '#shared/chat';
 import type { ModelBinding, ProviderRow } from '#shared/models';
 import type { AppSettings } from '#shared/settings';
 import type { CommandShellCatalog } from '#shared/shells';
@@ -149,7 +149,7 @@ interface InboxMethods {
   'notification.markAllRead': () => { ok: boolean };
   'notification.clear': () => { ok: boolean };
   'permissions.pending': (params?: { sessionId?: string }) => { requests: ToolPermissionRequest[] };
-  'permissions.resolve': (params: { requestId: string; decision: PermissionDecision }) => {
+  'permissions.resolve': (params: PermissionResolution) => {
     ok: boolean;
   };
 }

@@ -33,6 +33,35 @@ export type CutPoint = { fromMessageId: string } | { truncateBefore: number };
 /** How a turn ended. */
 export type TurnStatus = 'completed' | 'aborted' | 'error';
 
+export interface BeginTurnRequest {
+  sessionId: string;
+  providerId: string;
+  modelId: string;
+  sessionMessageId?: string;
+}
+
+export interface EndTurnRequest {
+  turnId: string;
+  status: TurnStatus;
+  errorCode?: string;
+  createNotification?: boolean;
+  usage?: TokenUsage;
+  /** Put the last snapshot of an unfinished reply into the transcript. */
+  recoverInflight?: boolean;
+}
+
+export interface AppendMessageRequest {
+  sessionId: string;
+  message: TranscriptMessage;
+  turnId?: string;
+  /** Take the place of the session's stored message with that id, if there is one. */
+  replace?: true;
+  /** The queued prompt that the message was; it leaves the queue in the same step. */
+  queuedId?: string;
+  /** A prompt that is sent anew: the transcript is cut there in the same step. */
+  inPlaceOf?: CutPoint;
+}
+
 export interface SessionMethods {
   /** Newest change first: all sessions, or those of the given ids that it knows. */
   'session.list': (params?: { ids?: string[] }) => { sessions: SessionRecord[] };
@@ -83,33 +112,13 @@ export interface SessionMethods {
   }) => { imported: boolean };
 
   /** Opens a turn. The answered id is the turn's only identity from then on. */
-  'session.beginTurn': (params: {
-    sessionId: string;
-    providerId: string;
-    modelId: string;
-    sessionMessageId?: string;
-  }) => { turnId: string };
-  'session.endTurn': (params: {
-    turnId: string;
-    status: TurnStatus;
-    errorCode?: string;
-    createNotification?: boolean;
-    usage?: TokenUsage;
-    /** Put the last snapshot of an unfinished reply into the transcript. */
-    recoverInflight?: boolean;
-  }) => { notification?: NotificationRecord; recovered?: TranscriptMessage };
+  'session.beginTurn': (params: BeginTurnRequest) => { turnId: string };
+  'session.endTurn': (params: EndTurnRequest) => {
+    notification?: NotificationRecord;
+    recovered?: TranscriptMessage;
+  };
   /** Stores a message once; a second one of the same id fails with the store's own words. */
-  'session.appendMessage': (params: {
-    sessionId: string;
-    message: TranscriptMessage;
-    turnId?: string;
-    /** Take the place of the session's stored message with that id, if there is one. */
-    replace?: true;
-    /** The queued prompt that the message was; it leaves the queue in the same step. */
-    queuedId?: string;
-    /** A prompt that is sent anew: the transcript is cut there in the same step. */
-    inPlaceOf?: CutPoint;
-  }) => {
+  'session.appendMessage': (params: AppendMessageRequest) => {
     ok: boolean;
     /** With `inPlaceOf`: the prompt as it is stored, with its revision. */
     message?: TranscriptMessage;
@@ -223,6 +232,17 @@ export interface NotificationRecord {
   readAt?: string;
 }
 
+/** The user's answer to a plan or goal, with the whole identity of that. */
+export interface PlanResolution {
+  proposalId: string;
+  sessionId: string;
+  turnId: string;
+  toolCallId: string;
+  action: 'approve' | 'reject';
+  version?: number;
+  targetPermissionMode?: PermissionMode;
+}
+
 export interface PlanMethods {
   /** Puts the session into planning; fails with the codes of the "PLAN_" family. */
   'plans.enter': (params: { sessionId: string; kind?: ProposalKind; turnId?: string }) => {
@@ -245,15 +265,7 @@ export interface PlanMethods {
     kind?: ProposalKind;
   };
   /** The decision also stands in the result of the call that submitted it, see `submissionText`. */
-  'plans.resolve': (params: {
-    proposalId: string;
-    sessionId: string;
-    turnId: string;
-    toolCallId: string;
-    action: 'approve' | 'reject';
-    version?: number;
-    targetPermissionMode?: PermissionMode;
-  }) => {
+  'plans.resolve': (params: PlanResolution) => {
     state: PlanningState;
     proposal: PlanProposal;
     action: 'approve' | 'reject';

@@ -1,8 +1,9 @@
 import type {
+  AgentAbortRequest,
   AgentEventEnvelope,
   AgentPromptResult,
   AgentStatus,
-  AskAnswers,
+  AskToolResolution,
   SessionRecord,
   SessionWindow,
   SessionWindowRequest,
@@ -35,10 +36,10 @@ export interface SidecarMethods {
   'agent.prompt': (params: AgentPromptParams) => AgentPromptResult;
   'agent.executeApprovedPlan': (params: ApprovedPlanParams) => { accepted: boolean };
   /** Fails with "TURN_NOT_FOUND" when that turn does not run. */
-  'agent.steeringContext': (params: { sessionId: string; expectedTurnId: string }) => {
-    projectPath?: string;
-    supportsVision: boolean;
-  };
+  'agent.steeringContext': (params: {
+    sessionId: string;
+    expectedTurnId: string;
+  }) => SteeringContext;
   'agent.steer': (params: {
     sessionId: string;
     expectedTurnId: string;
@@ -49,7 +50,7 @@ export interface SidecarMethods {
   /** Answers once the summary is stored; "CONTEXT_COMPACTION_FAILED" when there is none. */
   'agent.compact': (params: SidecarParams) => { accepted: boolean };
   /** Ends the turn at once. */
-  'agent.abort': (params: { sessionId: string; turnId?: string }) => { aborted: boolean };
+  'agent.abort': (params: AgentAbortRequest) => { aborted: boolean };
   /** Ends the turn at the next pause between two steps. */
   'agent.stop': (params: { sessionId: string }) => { requested: boolean };
   'agent.disposeSession': (params: { sessionId: string }) => { ok: boolean };
@@ -57,9 +58,7 @@ export interface SidecarMethods {
     /** `modelId` is that of the running turn. */
     status: AgentStatus & { sessionId: string; modelId?: string };
   };
-  'asktool.resolve': (params: { sessionId: string; requestId: string; answers: AskAnswers }) => {
-    ok: boolean;
-  };
+  'asktool.resolve': (params: AskToolResolution) => { ok: boolean };
   'agent.testRuntimeIdentity': () => { ok: boolean; identity: string };
   'extensions.command.run': (params: { sessionId: string; name: string; args: string }) => {
     handled: boolean;
@@ -70,6 +69,12 @@ export interface SidecarMethods {
   'native.session.fork': (params: { id: string; title?: string; throughMessageId?: string }) => {
     session: SessionWindow;
   };
+}
+
+/** How a message for a running turn has to be prepared. */
+export interface SteeringContext {
+  projectPath?: string;
+  supportsVision: boolean;
 }
 
 /** Messages of the sidecar to the main process that nobody has asked for. */

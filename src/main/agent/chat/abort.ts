@@ -1,4 +1,5 @@
 import { inTime } from '#main/core';
+import type { AgentAbortRequest } from '#shared/chat';
 import { PLAN_EXECUTION_INTERRUPTED } from '../plans/executions.ts';
 import { type ChatCommandOptions, sessionOf } from './command-options.ts';
 
@@ -12,19 +13,14 @@ export interface TurnAbortOptions extends ChatCommandOptions {
   agentExtensions: { cancelPrompts(sessionId: string): void };
 }
 
-export interface AbortRequest {
-  sessionId: string;
-  turnId?: string;
-}
-
 export interface TurnAbort {
   /**
    * Ends at once whatever runs in the session. The turn is over in any case when this is done, also
    * when it fails because the agent could not be told.
    */
-  abortRunningTurn(request: AbortRequest, reason: string): Promise<{ aborted: boolean }>;
+  abortRunningTurn(request: AgentAbortRequest, reason: string): Promise<{ aborted: boolean }>;
   /** A turn that is named is ended only while it runs, and not while another one begins. */
-  abortSession(request: AbortRequest): Promise<{ ok?: boolean; aborted?: boolean }>;
+  abortSession(request: AgentAbortRequest): Promise<{ ok?: boolean; aborted?: boolean }>;
 }
 
 export function createTurnAbort(options: TurnAbortOptions): TurnAbort {
@@ -32,7 +28,7 @@ export function createTurnAbort(options: TurnAbortOptions): TurnAbort {
   const { sidecar } = options.backends;
 
   /** Tells the agent to stop. One that hangs is started anew, which ends its turns as well. */
-  async function stopAgent(request: AbortRequest): Promise<{ aborted: boolean }> {
+  async function stopAgent(request: AgentAbortRequest): Promise<{ aborted: boolean }> {
     const agent = sidecar();
     const toldAt = performance.now();
     const answer = agent.call('agent.abort', request);
@@ -47,7 +43,7 @@ export function createTurnAbort(options: TurnAbortOptions): TurnAbort {
     return { aborted: true };
   }
 
-  async function abortRunningTurn(request: AbortRequest, reason: string) {
+  async function abortRunningTurn(request: AgentAbortRequest, reason: string) {
     const { sessionId } = request;
     const turnId = coordination.activeTurns.get(sessionId);
     const execution = plans.executions.unfinished().find((plan) => plan.sessionId === sessionId);
@@ -62,12 +58,16 @@ export function createTurnAbort(options: TurnAbortOptions): TurnAbort {
     } finally {
       if (turnId) await plans.finishTurn(sessionId, 'aborted', 'TURN_ABORTED', { turnId });
       if (execution) {
-        await plans.executions.finish(execution.id, 'interrupted', PLAN_EXECUTION_INTERRUPTED);
+        await plans.executions.finishApprovedExecution(
+          execution.id,
+          'interrupted',
+          PLAN_EXECUTION_INTERRUPTED,
+        );
       }
     }
   }
 
-  function abort(request: AbortRequest) {
+  function abort(request: AgentAbortRequest) {
     logger.app('session', 'info', 'prompt aborted', { sessionId: request.sessionId });
     return abortRunningTurn(request, 'Session turn was aborted');
   }
@@ -75,7 +75,7 @@ export function createTurnAbort(options: TurnAbortOptions): TurnAbort {
   return {
     abortRunningTurn,
 
-    async abortSession(request: AbortRequest): Promise<{ ok?: boolean; aborted?: boolean }> {
+    async abortSession(request: AgentAbortRequest): Promise<{ ok?: boolean; aborted?: boolean }> {
       const sessionId = sessionOf(request);
       const { turnId } = request;
       if (!turnId) {

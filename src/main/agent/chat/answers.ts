@@ -1,11 +1,12 @@
-import { type AskAnswers, isGlobalPermissionMode, type PermissionDecision } from '#shared/chat';
+import {
+  type AskToolResolution,
+  isGlobalPermissionMode,
+  type PermissionResolution,
+} from '#shared/chat';
 import { CodedError } from '#shared/errors';
-import type { HostMethods } from '#shared/host';
-import type { Params } from '#shared/rpc';
+import type { PlanResolution } from '#shared/host';
 import { trimmed } from '#shared/values';
 import type { ChatCommandOptions } from './command-options.ts';
-
-type PlanResolution = Params<HostMethods, 'plans.resolve'>;
 
 const DECISIONS: readonly unknown[] = ['allow-once', 'allow-session', 'deny'];
 
@@ -39,7 +40,7 @@ export function createAnswerCommands(options: ChatCommandOptions) {
   const { host, sidecar } = options.backends;
 
   return {
-    async resolvePermission(request: { requestId: string; decision: PermissionDecision }) {
+    async resolvePermission(request: PermissionResolution) {
       const { requestId, decision } = request;
       logger.app('permission', 'info', 'permission resolved', { requestId, data: { decision } });
       const answer = await host().call('permissions.resolve', request);
@@ -48,7 +49,7 @@ export function createAnswerCommands(options: ChatCommandOptions) {
       return answer;
     },
 
-    async resolveQuestion(given: { sessionId: string; requestId: string; answers: AskAnswers }) {
+    async resolveQuestion(given: AskToolResolution) {
       const sessionId = trimmed(given.sessionId);
       const requestId = trimmed(given.requestId);
       if (!sessionId || !requestId) throw new Error('asktool resolution identity required');

@@ -8,8 +8,7 @@ import type {
   TranscriptMessage,
 } from '#shared/chat';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
-import type { CutPoint, HostMethods } from '#shared/host';
-import type { Params } from '#shared/rpc';
+import type { AppendMessageRequest, CutPoint } from '#shared/host';
 import { trimmed } from '#shared/values';
 import { appendPromptFallbackPaths, preparePromptAttachments } from '../attachments/prepare.ts';
 import type { AgentRuntimeLaunch, ResolveAgentRuntimeLaunch } from '../ports.ts';
@@ -31,8 +30,6 @@ export interface PromptCommandOptions extends ChatCommandOptions, PromptExpansio
   bindReportingTurn(sessionId: string, turnId: string): void;
   emitAgentEvent(envelope: AgentEventEnvelope): void;
 }
-
-type StoredPrompt = Params<HostMethods, 'session.appendMessage'>;
 
 /**
  * The place where a regenerated prompt cuts the transcript; nothing for one that follows its end.
@@ -79,7 +76,7 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
   }
 
   /** Puts a prompt in the place of an old one and its answer, also in the agent's memory. */
-  async function replacePrompt(request: StoredPrompt, inPlaceOf: CutPoint) {
+  async function replacePrompt(request: AppendMessageRequest, inPlaceOf: CutPoint) {
     const { sessionId } = request;
     try {
       const { message } = await host().call('session.appendMessage', { ...request, inPlaceOf });
@@ -96,7 +93,7 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
     }
   }
 
-  async function storePrompt(request: StoredPrompt, inPlaceOf: CutPoint | undefined) {
+  async function storePrompt(request: AppendMessageRequest, inPlaceOf: CutPoint | undefined) {
     if (inPlaceOf) return replacePrompt(request, inPlaceOf);
     await host().call('session.appendMessage', request);
     return request.message;

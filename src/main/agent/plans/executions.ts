@@ -63,7 +63,7 @@ export class ApprovedExecutions {
   }
 
   /** Records an end, and tells host-core. Never fails: what host-core misses is told again. */
-  async finish(
+  async finishApprovedExecution(
     executionId: string,
     status: 'completed' | 'interrupted',
     errorCode?: string,

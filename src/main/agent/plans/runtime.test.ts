@@ -95,7 +95,7 @@ it('tells the end that came first, as soon as host-core can hear it', async () =
   turns.running.host = null;
   turns.tell({ type: 'error', error: { code: 'BROKEN', message: '', retriable: false } });
   await vi.waitFor(() => expect(turns.coordination.isSessionBusy('s')).toBe(false));
-  await turns.plans.executions.finish('e', 'completed');
+  await turns.plans.executions.finishApprovedExecution('e', 'completed');
   turns.running.host = host;
   turns.host.answers['plans.queuedExecutions'] = {
     executions: [{ ...execution, id: 'next' }],

@@ -47,7 +47,7 @@ export function createPlanRuntime(options: PlanRuntimeOptions): PlanRuntime {
   const turns = createTurnFinishing(options);
   const { finishTurn } = turns;
   const executions = new ApprovedExecutions(options);
-  let draining: Promise<void> | undefined;
+  let approvedExecutionDrain: Promise<void> | undefined;
 
   async function openTurn(host: HostClient, { id, sessionId }: PlanExecution) {
     const [settings, { session }] = await Promise.all([
@@ -106,7 +106,7 @@ export function createPlanRuntime(options: PlanRuntimeOptions): PlanRuntime {
         else options.events.agent.emit({ envelope, origin: 'desktop' });
       }
       if (turnId) await finishTurn(sessionId, status, code, { turnId });
-      await executions.finish(executionId, 'interrupted', code);
+      await executions.finishApprovedExecution(executionId, 'interrupted', code);
       const data = { executionId, error: messageOf(error) };
       logger.app('runtime', 'warn', 'approved plan execution failed to start', { sessionId, data });
     }
@@ -168,10 +168,10 @@ export function createPlanRuntime(options: PlanRuntimeOptions): PlanRuntime {
     },
 
     drainApprovedPlanExecutions(): Promise<void> {
-      draining ??= drain().finally(() => {
-        draining = undefined;
+      approvedExecutionDrain ??= drain().finally(() => {
+        approvedExecutionDrain = undefined;
       });
-      return draining;
+      return approvedExecutionDrain;
     },
   };
 }

@@ -77,7 +77,7 @@ export function createEventPersistence(options: EventPersistenceOptions): EventP
   /** The reply under way of each session's main agent, as far as it has come. */
   const streaming = new Map<string, TranscriptMessage>();
   /** Replies that the user has cut short. They hold their place in the transcript, even empty. */
-  const cutReplies = new Set<string>();
+  const steeringReplies = new Set<string>();
 
   const turnOf = ({ sessionId, turnId }: AgentEventEnvelope) =>
     turnId ?? activeTurns.get(sessionId);
@@ -121,7 +121,7 @@ export function createEventPersistence(options: EventPersistenceOptions): EventP
   }
 
   function storeReply(envelope: AgentEventEnvelope, message: TranscriptMessage): void {
-    const wasCut = cutReplies.delete(message.id);
+    const wasCut = steeringReplies.delete(message.id);
     if (leavesNothing(message) && !wasCut) return;
     const { sessionId } = envelope;
     const failure = 'assistant message persistence enqueue failed';
@@ -133,7 +133,7 @@ export function createEventPersistence(options: EventPersistenceOptions): EventP
     envelope: AgentEventEnvelope,
     { message, precedingAssistant }: EventOf<'message_end'>,
   ): void {
-    if (precedingAssistant?.role === 'assistant') cutReplies.add(precedingAssistant.id);
+    if (precedingAssistant?.role === 'assistant') steeringReplies.add(precedingAssistant.id);
     for (const said of [precedingAssistant, message]) {
       if (!said) continue;
       store(envelope.sessionId, said, turnOf(envelope), 'steering transcript enqueue failed');
@@ -185,7 +185,8 @@ export function createEventPersistence(options: EventPersistenceOptions): EventP
     // Host-core may be lost before it has heard of the turn. The plan is carried out all the same.
     if (executionId) plans.executions.settle(executionId, { status: outcome, errorCode });
     await plans.finishTurn(sessionId, status, errorCode, { turnId });
-    if (executionId) await plans.executions.finish(executionId, outcome, errorCode);
+    if (executionId)
+      await plans.executions.finishApprovedExecution(executionId, outcome, errorCode);
   }
 
   function persist(envelope: AgentEventEnvelope): void {
@@ -273,7 +274,7 @@ export function createEventPersistence(options: EventPersistenceOptions): EventP
         keep(sessionId, message, turnId);
       }
       streaming.clear();
-      cutReplies.clear();
+      steeringReplies.clear();
     },
   };
 }

@@ -17,7 +17,7 @@ import { CodedError, messageOf } from '#shared/errors';
 import type { HostStatus } from '#shared/ipc';
 import { bootStatus, failureOf } from './host-status.ts';
 import { createRestore, type RestoreOptions } from './restore.ts';
-import { PING_TIMEOUT_MS, startWatchdog } from './watchdog.ts';
+import { startWatchdog, WATCHDOG_TIMEOUT_MS } from './watchdog.ts';
 
 export interface RuntimeLifecycleOptions extends RestoreOptions {
   state: ChildrenState;
@@ -110,8 +110,8 @@ export function createRuntimeLifecycle(options: RuntimeLifecycleOptions): Runtim
       getChild: () => state[kind],
       ping: () =>
         kind === 'host'
-          ? state.host?.call('app.health', undefined, PING_TIMEOUT_MS)
-          : state.sidecar?.call('sidecar.health', undefined, PING_TIMEOUT_MS),
+          ? state.host?.call('app.health', undefined, WATCHDOG_TIMEOUT_MS)
+          : state.sidecar?.call('sidecar.health', undefined, WATCHDOG_TIMEOUT_MS),
       isQuitting,
       onHang: (failures, error) =>
         logger.app('runtime', 'error', `${kind} is unresponsive; restarting it`, {

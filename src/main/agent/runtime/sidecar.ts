@@ -87,7 +87,7 @@ export function createSidecarRuntime(options: SidecarRuntimeOptions) {
       });
     }
     for (const { id } of plans.executions.unfinished()) {
-      void plans.executions.finish(id, 'interrupted', PLAN_EXECUTION_INTERRUPTED);
+      void plans.executions.finishApprovedExecution(id, 'interrupted', PLAN_EXECUTION_INTERRUPTED);
     }
     const data = { exitCode, signal, stderrTail, ...crash };
     logger.app('runtime', 'error', 'agent sidecar exited unexpectedly', { data });

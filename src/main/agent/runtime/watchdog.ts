@@ -1,7 +1,7 @@
-const INTERVAL_MS = 45_000;
-const MAX_FAILURES = 3;
+const WATCHDOG_INTERVAL_MS = 45_000;
+const WATCHDOG_MAX_FAILURES = 3;
 
-export const PING_TIMEOUT_MS = 10_000;
+export const WATCHDOG_TIMEOUT_MS = 10_000;
 
 interface WatchedChild {
   /** When it last said anything, on the clock of `performance`. */
@@ -31,7 +31,7 @@ export function startWatchdog(options: WatchdogOptions): () => void {
   let checkedAt = performance.now();
 
   const plan = () => {
-    timer = setTimeout(() => void tick(), INTERVAL_MS).unref();
+    timer = setTimeout(() => void tick(), WATCHDOG_INTERVAL_MS).unref();
   };
 
   const tick = async () => {
@@ -48,7 +48,7 @@ export function startWatchdog(options: WatchdogOptions): () => void {
     checkedAt = performance.now();
     if (!isActive) return;
     if (getChild() !== child) failures = 0;
-    if (failures < MAX_FAILURES) return plan();
+    if (failures < WATCHDOG_MAX_FAILURES) return plan();
     onHang(failures, lastError);
     child.killForRestart();
   };

@@ -10,7 +10,7 @@ export interface RunningToolCall extends ToolStart {
 /** An aborted turn can leave calls whose end comes late, or never. */
 const LATE_END_MS = 300_000;
 
-const keyOf = (sessionId: string, toolCallId: string) => `${sessionId}:${toolCallId}`;
+const activeToolCallKey = (sessionId: string, toolCallId: string) => `${sessionId}:${toolCallId}`;
 
 /** The tool calls that run. Written from the agent's events, in their order. */
 export class ToolCalls {
@@ -21,7 +21,7 @@ export class ToolCalls {
     const { sessionId, ts, event, parentToolCallId, agentName } = envelope;
     if (event.type !== 'tool_start') return;
     const { toolCallId, toolName, args } = event;
-    this.#calls.set(keyOf(sessionId, toolCallId), {
+    this.#calls.set(activeToolCallKey(sessionId, toolCallId), {
       sessionId,
       toolCallId,
       toolName,
@@ -35,7 +35,7 @@ export class ToolCalls {
   }
 
   find(sessionId: string, toolCallId: string): RunningToolCall | undefined {
-    return this.#calls.get(keyOf(sessionId, toolCallId));
+    return this.#calls.get(activeToolCallKey(sessionId, toolCallId));
   }
 
   ofTurn(sessionId: string, turnId: string): RunningToolCall[] {
@@ -45,7 +45,7 @@ export class ToolCalls {
   }
 
   end(sessionId: string, toolCallId: string): void {
-    this.#calls.delete(keyOf(sessionId, toolCallId));
+    this.#calls.delete(activeToolCallKey(sessionId, toolCallId));
   }
 
   /** Forgets all calls and answers them: the agent that made them is gone. */

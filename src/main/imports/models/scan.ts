@@ -29,7 +29,7 @@ export interface ModelConfigScanOptions {
 const readText = (path: string) => readFile(path, 'utf8').catch(() => '');
 
 /** Loaded here: most users have no such database. */
-async function readCcSwitchDatabase(path: string): Promise<CcSwitchRow[]> {
+async function readCcSwitchSqlite(path: string): Promise<CcSwitchRow[]> {
   try {
     const { default: Database } = await import('better-sqlite3');
     const database = new Database(path, { readonly: true, fileMustExist: true });
@@ -81,7 +81,7 @@ export async function scanModelConfigs({
   }
 
   async function readCcSwitch(): Promise<ImportDraft[]> {
-    const rows = await readCcSwitchDatabase(join(home, '.cc-switch/cc-switch.db'));
+    const rows = await readCcSwitchSqlite(join(home, '.cc-switch/cc-switch.db'));
     return parseCcSwitchProviders(
       rows.length > 0 ? rows : parseCcSwitchConfigJson(await document('.cc-switch/config.json')),
       env,

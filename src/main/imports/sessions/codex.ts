@@ -17,13 +17,13 @@ import {
 } from './importer.ts';
 
 /** Newest first; what lies behind them is not looked at. */
-const MAX_FILES = 250;
+const CODEX_SCAN_MAX_FILES = 250;
 /** Below the root: a folder for the year, the month and the day. */
 const MAX_DEPTH = 3;
 /** Of longer files only the beginning and the end are looked at. */
-const MAX_WHOLE_FILE_BYTES = 5 * 1024 * 1024;
-const HEAD_BYTES = 1024 * 1024;
-const TAIL_BYTES = 256 * 1024;
+const CODEX_SCAN_FULL_PARSE_MAX_BYTES = 5 * 1024 * 1024;
+const CODEX_SCAN_HEAD_BYTES = 1024 * 1024;
+const CODEX_SCAN_TAIL_BYTES = 256 * 1024;
 
 const TEXT_TYPES = ['input_text', 'output_text', 'text'];
 
@@ -61,7 +61,7 @@ interface Summary {
   firstUserText?: string;
 }
 
-function addLine(summary: Summary, entry: JsonRecord): void {
+function applyCodexLine(summary: Summary, entry: JsonRecord): void {
   const timestamp = trimmed(entry.timestamp);
   const meta = entry.type === 'session_meta' ? record(entry.payload) : undefined;
   const isOldHeader = entry.type === undefined && !summary.id && trimmed(entry.id) && timestamp;
@@ -81,12 +81,12 @@ function addLine(summary: Summary, entry: JsonRecord): void {
   if (text && !isSynthetic(text)) summary.firstUserText = text;
 }
 
-async function* sessionFiles(folder: string, depth = 0): AsyncGenerator<string> {
+async function* listSessionFiles(folder: string, depth = 0): AsyncGenerator<string> {
   const names = await readdir(folder).catch(() => []);
   for (const name of names.sort().reverse()) {
     const path = join(folder, name);
     if (name.endsWith('.jsonl')) yield path;
-    else if (depth < MAX_DEPTH) yield* sessionFiles(path, depth + 1);
+    else if (depth < MAX_DEPTH) yield* listSessionFiles(path, depth + 1);
   }
 }
 
@@ -102,14 +102,16 @@ const parsed = (text: unknown): unknown => {
 export function createCodexImporter({ home, toIso }: ImporterOptions): SessionImporter {
   async function summarize(filePath: string): Promise<ImportCandidate | undefined> {
     const { size, mtime } = await stat(filePath);
-    const isLong = size > MAX_WHOLE_FILE_BYTES;
+    const isLong = size > CODEX_SCAN_FULL_PARSE_MAX_BYTES;
     const summary: Summary = { itemCount: 0 };
     await readRecords(filePath, (entry, bytesRead) => {
-      addLine(summary, entry);
-      return isLong && summary.firstUserText && bytesRead > HEAD_BYTES ? 'enough' : undefined;
+      applyCodexLine(summary, entry);
+      return isLong && summary.firstUserText && bytesRead > CODEX_SCAN_HEAD_BYTES
+        ? 'enough'
+        : undefined;
     });
     if (isLong && summary.startedAt) {
-      const times = (await readLastLines(filePath, TAIL_BYTES)).map((line) =>
+      const times = (await readLastLines(filePath, CODEX_SCAN_TAIL_BYTES)).map((line) =>
         trimmed(parseLine(line).timestamp),
       );
       summary.lastAt = times.findLast(Boolean) ?? summary.lastAt;
@@ -135,12 +137,15 @@ export function createCodexImporter({ home, toIso }: ImporterOptions): SessionIm
 
     async scan() {
       const files: string[] = [];
-      for await (const file of sessionFiles(join(home, '.codex', 'sessions'))) {
+      for await (const file of listSessionFiles(join(home, '.codex', 'sessions'))) {
         files.push(file);
-        if (files.length > MAX_FILES) break;
+        if (files.length > CODEX_SCAN_MAX_FILES) break;
       }
-      const sessions = await ofEach(files.slice(0, MAX_FILES), summarize);
-      return { sessions, ...(files.length > MAX_FILES && { truncated: MAX_FILES }) };
+      const sessions = await ofEach(files.slice(0, CODEX_SCAN_MAX_FILES), summarize);
+      return {
+        sessions,
+        ...(files.length > CODEX_SCAN_MAX_FILES && { truncated: CODEX_SCAN_MAX_FILES }),
+      };
     },
 
     async convert(candidate) {

@@ -1,19 +1,18 @@
 import type {
+  AgentAbortRequest,
   AgentEventEnvelope,
   AgentPromptRequest,
   AgentPromptResult,
   AgentStatus,
   AgentSteerRequest,
-  AskAnswers,
   AskToolRequest,
-  PermissionDecision,
+  AskToolResolution,
+  PermissionResolution,
   QueuePushRequest,
   QueueSummary,
   ToolPermissionRequest,
 } from '#shared/chat';
-import type { HostMethods, NotificationRecord, PlanChange } from '#shared/host';
-
-type PlanResolution = Parameters<HostMethods['plans.resolve']>[0];
+import type { HostMethods, NotificationRecord, PlanChange, PlanResolution } from '#shared/host';
 
 export interface ChatRequests {
   agentPrompt(request: AgentPromptRequest): AgentPromptResult;
@@ -21,7 +20,7 @@ export interface ChatRequests {
   /** Answers when the summary is stored. "AGENT_BUSY" while a turn runs. */
   agentCompact(request: { sessionId: string }): { accepted?: boolean };
   /** Ends the turn at once; a turn that is named must be the one that runs. */
-  agentAbort(request: { sessionId: string; turnId?: string }): { ok?: boolean; aborted?: boolean };
+  agentAbort(request: AgentAbortRequest): { ok?: boolean; aborted?: boolean };
   /** Lets the turn end at its next pause. */
   agentStop(request: { sessionId: string }): { requested?: boolean };
   agentGetStatus(sessionId: string): {
@@ -43,12 +42,8 @@ export interface ChatRequests {
   /** A name for a session, made from its first exchange. */
   sessionSummarizeTitle(request: SessionTitleSummaryRequest): { title: string };
 
-  toolResolvePermission(request: { requestId: string; decision: PermissionDecision }): {
-    ok: boolean;
-  };
-  askToolResolve(request: { sessionId: string; requestId: string; answers: AskAnswers }): {
-    ok: boolean;
-  };
+  toolResolvePermission(request: PermissionResolution): { ok: boolean };
+  askToolResolve(request: AskToolResolution): { ok: boolean };
   /** Of one session, or of all. */
   plansPending(request?: { sessionId?: string }): ReturnType<HostMethods['plans.pending']>;
   /** An approved plan is carried out by itself. */
