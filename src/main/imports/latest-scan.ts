@@ -26,8 +26,9 @@ export class LatestScan<Item extends ImportSelection> {
   #items = new Map<string, Item>();
 
   constructor(
-    /** The kind of the items, for the log. */
+    /** The kind of the items, and the category of their records in the log. */
     private readonly kind: string,
+    private readonly category: 'session' | 'provider' | 'plugin',
     private readonly logger: Pick<Logger, 'app'>,
   ) {}
 
@@ -42,7 +43,8 @@ export class LatestScan<Item extends ImportSelection> {
     selections: unknown,
     { take, nameOf, atOnce = 1 }: ImportRun<Item>,
   ): Promise<ImportCounts> {
-    const { kind, logger } = this;
+    const { kind, category, logger } = this;
+    const warn = (message: string, data: object) => logger.app(category, 'warn', message, { data });
     const counts = { imported: 0, skipped: 0, failed: 0 };
     const failures: { name: string; error: string }[] = [];
     // A scan in the meantime changes nothing about what was chosen.
@@ -61,13 +63,16 @@ export class LatestScan<Item extends ImportSelection> {
           const reason = messageOf(error);
           const name = item ? nameOf(item) : String(externalId);
           if (failures.length < MAX_FAILURES) failures.push({ name, error: reason });
-          const data = { source, externalId, name, error: reason };
-          logger.app('persistence', 'warn', `${kind} import failed`, { data });
+          if (item) warn(`${kind} import failed`, { source, externalId, name, error: reason });
+          else
+            warn(`${kind} import selection rejected`, {
+              reason: 'candidate was not returned by the latest scan',
+            });
         }
       }
     }
     await Promise.all(Array.from({ length: atOnce }, takeNext));
-    logger.app('persistence', 'info', `${kind} import finished`, { data: counts });
+    logger.app(category, 'info', `${kind} import finished`, { data: counts });
     return { ...counts, ...(failures.length > 0 && { failures }) };
   }
 }

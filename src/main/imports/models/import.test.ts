@@ -158,7 +158,7 @@ it('counts what host-core refuses', async () => {
     failures: [{ name: 'own', error: 'no room' }],
   });
   expect(settings).toEqual({});
-  expect(app).toHaveBeenCalledWith('persistence', 'warn', 'model config import failed', {
+  expect(app).toHaveBeenCalledWith('provider', 'warn', 'model config import failed', {
     data: { source: 'codex', externalId: 'own', name: 'own', error: 'no room' },
   });
 });

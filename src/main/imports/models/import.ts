@@ -25,7 +25,7 @@ export function createModelConfigImport({
   home = homedir(),
   env = process.env,
 }: ModelConfigImportOptions) {
-  const latest = new LatestScan<ImportDraft>('model config', logger);
+  const latest = new LatestScan<ImportDraft>('model config', 'provider', logger);
 
   /** The providers that are there already, with their secrets as far as they can be read. */
   async function readKnown(host: HostClient): Promise<KnownProvider[]> {

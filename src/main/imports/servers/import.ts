@@ -30,7 +30,7 @@ export function createServerImport({
   env = process.env,
   platform = process.platform,
 }: ServerImportOptions) {
-  const latest = new LatestScan<ServerDraft>('server', logger);
+  const latest = new LatestScan<ServerDraft>('server', 'plugin', logger);
 
   const readKnown = async (host: HostClient) =>
     new Set((await host.call('mcp.list')).servers.map(({ id }) => id));

@@ -3,8 +3,9 @@ import { open, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { readRegularFile, requireRegularFile } from '#main/core';
-import { readNdjsonLines } from '#shared/rpc';
+import { MAX_NDJSON_FRAME_BYTES, readNdjsonLines } from '#shared/rpc';
 import { type JsonRecord, record } from '#shared/values';
+import { readWhole } from '../found.ts';
 
 /** The names in a folder, in the order of their characters; none in one that cannot be listed. */
 export async function namesIn(folder: string, ending = ''): Promise<string[]> {
@@ -55,7 +56,8 @@ export interface Document {
 export const readDocuments = async (folder: string): Promise<Document[]> =>
   ofEach(await namesIn(folder, '.json'), async (name) => {
     const path = join(folder, name);
-    return { path, data: parseLine((await readShortFile(path)) ?? '') };
+    const text = (await readShortFile(path)) ?? (await readWhole(path, MAX_NDJSON_FRAME_BYTES));
+    return { path, data: parseLine(text) };
   });
 
 /** The last whole lines of a file that is longer than `bytes`. */

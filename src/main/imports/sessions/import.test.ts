@@ -139,7 +139,9 @@ it('brings the chats of one tool: a document for each part', async () => {
   write(`${storage}/part/m0/1.json`, { type: 'text', text: 'Run' });
   write(`${storage}/part/m0/2.json`, { type: 'text', text: 'context', synthetic: true });
   write(`${storage}/part/m0/3.json`, { type: 'text', text: 'them' });
+  // A tool keeps the pictures that it has read in its part, so that may be long.
   write(`${storage}/part/m1/1.json`, {
+    attachments: ['x'.repeat(1024 * 1024)],
     type: 'tool',
     tool: 'bash',
     callID: 'c',
@@ -319,7 +321,7 @@ it('imports what the latest scan has shown, once', async () => {
 
   rmSync(join(home, '.codex'), { recursive: true });
   expect(await run(host, selection)).toMatchObject({ imported: 0, skipped: 0, failed: 1 });
-  expect(app).toHaveBeenCalledWith('persistence', 'warn', 'session import failed', {
+  expect(app).toHaveBeenCalledWith('session', 'warn', 'session import failed', {
     data: expect.objectContaining({ source: 'codex', externalId: 'a' }),
   });
 });

@@ -64,7 +64,7 @@ const LONG_BYTES = 8 * 1024 * 1024;
 
 /** Makes desktop sessions of the chats that other coding tools keep below the home folder. */
 export function createSessionImport({ logger, home = homedir() }: SessionImportOptions) {
-  const latest = new LatestScan<ImportCandidate>('session', logger);
+  const latest = new LatestScan<ImportCandidate>('session', 'session', logger);
   const inOrder = createInOrder<'long'>();
   const tools = { home, toIso: createToIso(logger) };
   const importers: SessionImporter[] = [

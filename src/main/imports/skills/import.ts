@@ -13,7 +13,7 @@ export interface SkillImportOptions {
 
 /** Takes over the skills that other tools keep. */
 export function createSkillImport({ logger, home = homedir() }: SkillImportOptions) {
-  const latest = new LatestScan<SkillDraft>('skill', logger);
+  const latest = new LatestScan<SkillDraft>('skill', 'plugin', logger);
 
   return {
     /** Without host-core, nothing counts as known. */

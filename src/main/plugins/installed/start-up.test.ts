@@ -49,8 +49,8 @@ it('loads the plugins that are enabled once the window stands, whatever is wrong
   expect(log.slice(1, 3)).toEqual(['/a x false', '/b  true']);
   expect(log.slice(3).sort()).toEqual([
     'all there',
-    'error: plugin could not be started',
-    'info: plugin started',
+    'error: plugin restore failed',
+    'info: plugin restored',
   ]);
 });
 

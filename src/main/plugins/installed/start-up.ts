@@ -38,9 +38,9 @@ export function createPluginStart(options: PluginStartOptions): PluginStart {
     try {
       // The user may have switched it off meanwhile.
       await installed.follow(pluginId);
-      logger.app('plugin', 'info', 'plugin started', { pluginId });
+      logger.app('plugin', 'info', 'plugin restored', { pluginId });
     } catch (error) {
-      failed('plugin could not be started', error, pluginId);
+      failed('plugin restore failed', error, pluginId);
     }
   }
 
