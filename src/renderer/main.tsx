@@ -3,6 +3,7 @@ import { followUiLanguage, translator } from '#renderer/foundation';
 import { installScrollMarker, installUndoGuard } from '#renderer/kit';
 import { followAppearance, MainWindowRoot, PluginLauncher, startMainWindow } from '#renderer/shell';
 import { useAppStore } from '#renderer/store';
+import { PLUGIN_LAUNCHER_TITLE } from '#shared/app';
 import { messageOf } from '#shared/errors';
 
 /** The page for a failure that leaves nothing to draw; it needs no style sheet. */
@@ -22,7 +23,8 @@ function crashPage(error: unknown): HTMLElement {
 const surface = new URLSearchParams(location.search).get('surface');
 const isLauncher = surface === 'plugin-launcher';
 followAppearance();
-if (!isLauncher) startMainWindow();
+if (isLauncher) document.title = PLUGIN_LAUNCHER_TITLE;
+else startMainWindow();
 // The language is known before anything is drawn.
 await followUiLanguage(useAppStore);
 installScrollMarker(document);

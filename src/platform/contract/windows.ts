@@ -72,7 +72,6 @@ export interface ShellWindow {
   destroy(): void;
   setBounds(bounds: Partial<Rectangle>): void;
   setMinimumSize(size: Size): void;
-  setTitle(title: string): void;
   setBackgroundColor(color: string): void;
   setAlwaysOnTop(alwaysOnTop: boolean): void;
   setVibrancy(vibrancy: 'sidebar' | null): void;

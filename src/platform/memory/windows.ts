@@ -47,7 +47,6 @@ class ObedientWindow implements NativeWindow {
     this.report({ focused: true });
   }
   setMinimumSize(): void {}
-  setTitle(): void {}
   setAlwaysOnTop(): void {}
   setBackgroundColor(color: string): void {
     this.#painted(color);

@@ -23,7 +23,6 @@ export interface NativeWindow {
   setBounds(bounds: Rectangle): void;
   setState(state: WindowState): void;
   setMinimumSize(size: Size): void;
-  setTitle(title: string): void;
   /** "#rrggbb": shows where the page has not painted yet. */
   setBackgroundColor(color: string): void;
   setAlwaysOnTop(alwaysOnTop: boolean): void;

@@ -218,10 +218,6 @@ export class WindowModel implements ShellWindow {
     this.#command((native) => native.setMinimumSize(size));
   }
 
-  setTitle(title: string): void {
-    this.#command((native) => native.setTitle(title));
-  }
-
   setBackgroundColor(color: string): void {
     this.#command((native) => native.setBackgroundColor(color));
   }

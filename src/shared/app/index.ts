@@ -4,6 +4,9 @@ export const APP_NAME = 'Tessary';
 export const APP_VERSION = '0.25.2';
 export const APP_ID = 'com.tessary.desktop';
 
+/** Of the window that finds and opens plugins, and of its page, which the system shows. */
+export const PLUGIN_LAUNCHER_TITLE = `${APP_NAME} Plugin Launcher`;
+
 /** Version of the contract between the main process, its children and the page. */
 export const PROTOCOL_VERSION = 11;
 

@@ -1,7 +1,7 @@
 import type { ApplicationLifecycleState, LauncherState } from '#main/core';
 import type { Logger } from '#main/log';
 import type { Application, Displays, Rectangle, ShellWindow, Windows } from '#platform';
-import { APP_NAME } from '#shared/app';
+import { PLUGIN_LAUNCHER_TITLE } from '#shared/app';
 import { messageOf } from '#shared/errors';
 import { IPC } from '#shared/ipc';
 import {
@@ -11,7 +11,6 @@ import {
   type RendererPage,
 } from '../window/renderer-page.ts';
 
-const TITLE = `${APP_NAME} Plugin Launcher`;
 const PLUGIN_LAUNCHER_WIDTH = 620;
 const PLUGIN_LAUNCHER_HEIGHT = 440;
 
@@ -45,7 +44,7 @@ export function createLauncher(options: LauncherOptions) {
   async function openWindow(): Promise<ShellWindow> {
     const { x, y, width, height } = pluginLauncherBounds();
     const window = options.windows.create({
-      title: TITLE,
+      title: PLUGIN_LAUNCHER_TITLE,
       size: { width, height },
       position: { x, y },
       show: false,
@@ -82,8 +81,6 @@ export function createLauncher(options: LauncherOptions) {
       window.destroy();
       throw error;
     }
-    // Until here the page's own title stood there.
-    window.setTitle(TITLE);
     return window;
   }
 

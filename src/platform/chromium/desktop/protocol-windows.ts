@@ -242,7 +242,6 @@ class ProtocolWindow implements NativeWindow {
     this.#overlay = this.#overlay.then(show).catch(() => {});
   }
 
-  setTitle(): void {}
   setAlwaysOnTop(): void {}
   setVisibleOnAllWorkspaces(): void {}
 

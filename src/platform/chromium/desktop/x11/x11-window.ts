@@ -153,12 +153,6 @@ export class X11Window implements NativeWindow {
     this.#setSizeHints();
   }
 
-  setTitle(title: string): void {
-    const { server, id } = this.#with;
-    server.setText(id, 'WM_NAME', 'STRING', title);
-    server.setText(id, '_NET_WM_NAME', 'UTF8_STRING', title);
-  }
-
   setBackgroundColor(color: string): void {
     const { server, id, page } = this.#with;
     server.client.ChangeWindowAttributes(id, {
