@@ -3,7 +3,7 @@ import type { WorkspaceRecord } from '#shared/host';
 import { trimmed } from '#shared/values';
 import { showFailure } from '../failures.ts';
 import { withoutRecordKey } from '../keyed.ts';
-import { showDraft } from '../navigation/on-screen.ts';
+import { sessionInView, showDraft } from '../navigation/on-screen.ts';
 import { folderKey, sameFolder } from '../rules/folders.ts';
 import { findSession, isKeptHere, withSession, withTitle } from '../rules/session-rows.ts';
 import { isSessionInProject } from '../rules/session-scope.ts';
@@ -244,6 +244,13 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
       if (!state.openProjects.some(({ path }) => sameFolder(path, projectPath))) return false;
       const { session: moved } = await api.moveSessionProject(sessionId, projectPath);
       store.set((now) => withSession(now, { ...findSession(now, sessionId), ...moved }));
+      const { selectSession, ...now } = store.get();
+      if (sessionInView(now) === sessionId) {
+        // Its new project has to become the active one, whose files the composer offers.
+        await selectSession(sessionId, { record: false }).catch((error) =>
+          showFailure(store, error),
+        );
+      }
       return true;
     },
     async deleteSession(sessionId) {

@@ -225,6 +225,17 @@ describe('sessions', () => {
     expect(page.state().sessions[0]?.projectPath).toBe('/b');
   });
 
+  it('take the project along to which they are moved while they are on screen', async () => {
+    const page = await openProjects({
+      sessionMoveProject: ({ projectPath }) => ({ session: session('s', { projectPath }) }),
+    });
+    await page.list(session('s', { projectPath: '/a' }));
+    await page.state().selectSession('s');
+    expect(page.state().activeProjectPath).toBe('/a');
+    await page.state().moveSessionProject('s', '/b');
+    expect(page.state()).toMatchObject({ activeSessionId: 's', activeProjectPath: '/b' });
+  });
+
   it('are listed by project, with the archived ones only when asked for', async () => {
     const page = createPage();
     await page.list(
