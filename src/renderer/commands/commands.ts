@@ -28,7 +28,7 @@ export function errorText(error: unknown): string {
   return told ? translator.t(`errors.${told}`, { place }) : messageOf(error);
 }
 
-export const showError = (error: unknown) =>
+export const showErrorToast = (error: unknown) =>
   useAppStore.getState().showToast(errorText(error), { variant: 'error' });
 
 /** Opens the search over everything; where it is open, what stands in its field is selected. */
@@ -60,6 +60,6 @@ export async function runMenuCommand(command: AppMenuCommand): Promise<void> {
   try {
     await COMMANDS[command]();
   } catch (error) {
-    showError(error);
+    showErrorToast(error);
   }
 }

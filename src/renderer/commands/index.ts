@@ -1,6 +1,6 @@
 export { closeAccountDialog, openAccountDialog, useAccountDialog } from './account-dialog.ts';
 export { runActiveExtensionCommand, runBuiltinCommand } from './builtin-commands.ts';
-export { errorText, runMenuCommand, showError } from './commands.ts';
+export { errorText, runMenuCommand, showErrorToast } from './commands.ts';
 export { deleteProject } from './delete-project.ts';
 export { focusComposer } from './focus.ts';
 export {

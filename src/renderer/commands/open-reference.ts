@@ -8,7 +8,7 @@ import {
   useAppStore,
 } from '#renderer/store';
 import { legibleName } from '#shared/legible';
-import { showError } from './commands.ts';
+import { showErrorToast } from './commands.ts';
 import { isWebAddress, type ReferenceTarget, resolveWorkspacePath } from './references.ts';
 
 const MAIL_ADDRESS = /^mailto:/i;
@@ -19,7 +19,7 @@ export function openLink(address: string): void {
   const { settings, activeSessionId, page, setPage, openUrlInWorkPanel } = useAppStore.getState();
   const isExternal = settings?.linkOpenTarget === 'external' || !activeSessionId;
   if (MAIL_ADDRESS.test(url) || (isWebAddress(url) && isExternal)) {
-    api.browserOpenExternal(url).catch(showError);
+    api.browserOpenExternal(url).catch(showErrorToast);
   } else if (isWebAddress(url)) {
     if (page !== 'chat') setPage('chat', { record: false });
     openUrlInWorkPanel(url);
@@ -75,7 +75,7 @@ export async function resolveFileReference(file: FileReference): Promise<Resolve
     const name = legibleName(path);
     showToast(translator.t('chat.fileRefMissing', { name }), { variant: 'error' });
   } catch (error) {
-    showError(error);
+    showErrorToast(error);
   }
   return undefined;
 }

@@ -8,7 +8,7 @@ import {
   keyboardEventMatchesBinding,
   resolveKeybinding,
 } from '#shared/keys';
-import { runMenuCommand, showError } from './commands.ts';
+import { runMenuCommand, showErrorToast } from './commands.ts';
 import { focusComposer } from './focus.ts';
 import { pluginShortcutsIn } from './plugin-shortcuts.ts';
 
@@ -99,7 +99,7 @@ export function installShortcuts(): () => void {
       const command = pluginCommandFor(event);
       if (!command) return writeIntoComposer(event);
       event.preventDefault();
-      if (!event.repeat) api.executeCommand(command).catch(showError);
+      if (!event.repeat) api.executeCommand(command).catch(showErrorToast);
       return;
     }
     const act = actionOf(shortcut.id);
@@ -107,7 +107,7 @@ export function installShortcuts(): () => void {
     event.preventDefault();
     // A held key repeats only larger and smaller.
     if (event.repeat && !shortcut.id.startsWith('zoom')) return;
-    void (async () => act())().catch(showError);
+    void (async () => act())().catch(showErrorToast);
   };
   window.addEventListener('keydown', handle);
   return () => window.removeEventListener('keydown', handle);

@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react';
-import { showError } from './commands.ts';
+import { showErrorToast } from './commands.ts';
 
 /** Does one thing at a time for controls that rest meanwhile, and shows what goes wrong. */
 export function useTask() {
@@ -15,7 +15,7 @@ export function useTask() {
       await task();
       return true;
     } catch (error) {
-      showError(error);
+      showErrorToast(error);
       return false;
     } finally {
       isUnderWay.current = false;

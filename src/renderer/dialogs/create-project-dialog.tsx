@@ -1,5 +1,5 @@
 import { type FormEvent, useEffect, useState } from 'react';
-import { focusComposer, showError, useTask } from '#renderer/commands';
+import { focusComposer, showErrorToast, useTask } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import {
   Button,
@@ -44,7 +44,7 @@ function useClone() {
         setId(undefined);
       }
     },
-    cancel: () => void (id && api.cancelClone(id).catch(showError)),
+    cancel: () => void (id && api.cancelClone(id).catch(showErrorToast)),
   };
 }
 

@@ -1,5 +1,5 @@
 import { type FormEvent, useEffect, useState } from 'react';
-import { showError, useTask } from '#renderer/commands';
+import { showErrorToast, useTask } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import { Button, Dialog, DialogActions } from '#renderer/kit';
 import { sameFolder } from '#renderer/store';
@@ -39,7 +39,7 @@ export function ProjectEditDialog({ project, onClose, onSaved }: ProjectEditDial
       if (!found) return;
       setFolders(found.roots.toSorted((a, b) => a.position - b.position).map((root) => root.path));
     };
-    load().catch((error) => isWanted && showError(error));
+    load().catch((error) => isWanted && showErrorToast(error));
     return () => {
       isWanted = false;
     };

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { showError } from '#renderer/commands';
+import { showErrorToast } from '#renderer/commands';
 import { api } from '#renderer/foundation';
 
 /** Lets the user choose folders, once at a time. Nothing comes of it when the dialog has gone. */
@@ -19,7 +19,7 @@ export function useFolderPicker() {
       const { folders, canceled } = await api.pickProjectFolders();
       if (isOpen.current && !canceled && folders.length > 0) onPick(folders);
     } catch (error) {
-      if (isOpen.current) showError(error);
+      if (isOpen.current) showErrorToast(error);
     }
     setPicking(false);
   };

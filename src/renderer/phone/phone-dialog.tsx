@@ -1,7 +1,7 @@
 import './phone-dialog.css';
 import { type ReactNode, useState } from 'react';
 import { AccountEntryButton } from '#renderer/account';
-import { showError } from '#renderer/commands';
+import { showErrorToast } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import {
   Button,
@@ -79,11 +79,11 @@ export function PhoneConnectionDialog(props: PhoneConnectionDialogProps) {
   // A pairing that can't be given up must not keep the user in the dialog.
   const close = () => {
     onClose();
-    api.cancelPhonePairing().catch(showError);
+    api.cancelPhonePairing().catch(showErrorToast);
   };
   const openSession = (sessionId: string) => {
     close();
-    onOpenSession(sessionId).catch(showError);
+    onOpenSession(sessionId).catch(showErrorToast);
   };
 
   return (

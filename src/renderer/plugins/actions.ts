@@ -1,4 +1,4 @@
-import { showError } from '#renderer/commands';
+import { showErrorToast } from '#renderer/commands';
 import { api, translator } from '#renderer/foundation';
 import { useAppStore } from '#renderer/store';
 import type { PluginAccessReview, PluginTemplateName } from '#shared/ipc';
@@ -24,10 +24,10 @@ export async function change(id: string, action: () => Promise<unknown>): Promis
     .then(action)
     // A plugin that could not be started is in the list all the same, and its row says why.
     .then(refresh, (error) => {
-      showError(error);
+      showErrorToast(error);
       return refresh();
     })
-    .catch(showError);
+    .catch(showErrorToast);
   changes.set(id, latest);
   await latest;
   if (changes.get(id) === latest) changes.delete(id);
@@ -40,7 +40,7 @@ async function pick(
   const answer = await ask();
   if (!answer.canceled) openDialog({ kind: 'access', review: answer.review });
 }
-export const loadDevPlugin = () => pick(api.loadDevPlugin).catch(showError);
+export const loadDevPlugin = () => pick(api.loadDevPlugin).catch(showErrorToast);
 
 /** Has the page say what is under way until it has ended. */
 async function saying<Answer>(textKey: TextKey, ask: () => Promise<Answer>): Promise<Answer> {
@@ -66,7 +66,7 @@ export const overflowActions = {
     );
     await refresh();
     say('plugins.autoUpdatesApplied', { count: results.length });
-    for (const { id, error } of failed) showError(new Error(`${id}: ${error}`));
+    for (const { id, error } of failed) showErrorToast(new Error(`${id}: ${error}`));
   },
   installPackage: () => pick(api.installPluginFromPackage),
   loadDev: () => pick(api.loadDevPlugin),
@@ -83,7 +83,7 @@ export async function importExtension(): Promise<void> {
   const answer = await api.importWexaExtension();
   closeDialog();
   if (answer.canceled) return;
-  await refresh().catch(showError);
+  await refresh().catch(showErrorToast);
   const { id, dependencies } = answer;
   if (dependencies.state === 'failed') {
     const error = dependencies.error ?? '';
@@ -97,9 +97,9 @@ export async function reloadPlugin(id: string): Promise<void> {
     if (review) return openDialog({ kind: 'access', review });
     say('plugins.reloadDone');
   } catch (error) {
-    showError(error);
+    showErrorToast(error);
   }
-  await refresh().catch(showError);
+  await refresh().catch(showErrorToast);
 }
 
 /** Has the user pick a folder and writes a new plugin there. It runs once its review is accepted. */
@@ -138,9 +138,9 @@ export async function confirmReview(review: PluginAccessReview, newFolder?: stri
   const { send, done } = ACCEPT[review.kind];
   await send(review);
   closeDialog();
-  await refresh().catch(showError);
+  await refresh().catch(showErrorToast);
   if (newFolder === undefined) return say(done);
-  const project = await openNewPlugin(newFolder).catch(showError);
+  const project = await openNewPlugin(newFolder).catch(showErrorToast);
   say(project ? 'plugins.newFromTemplateOpened' : 'plugins.newFromTemplateDone', {
     name: review.name,
   });

@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import { showError } from '#renderer/commands';
+import { showErrorToast } from '#renderer/commands';
 import { api, translator } from '#renderer/foundation';
 import { useAppStore } from '#renderer/store';
 import { ErrorCodes, messageOf } from '#shared/errors';
@@ -72,12 +72,13 @@ export async function startInstall(request: PluginInstallRequest): Promise<void>
   } catch (error) {
     if (record(error)?.code === ErrorCodes.PLUGIN_CANCELLED) {
       if (useInstalls.getState().job?.request === request) closeInstallDialog();
-    } else if (!update(request, { status: 'failed', error: messageOf(error) })) showError(error);
+    } else if (!update(request, { status: 'failed', error: messageOf(error) }))
+      showErrorToast(error);
   } finally {
     endProgress();
     useInstalls.setState(({ underWay }) => ({ underWay: underWay.filter((one) => one !== id) }));
   }
-  await useAppStore.getState().refreshPlugins().catch(showError);
+  await useAppStore.getState().refreshPlugins().catch(showErrorToast);
 }
 
 /**
@@ -99,6 +100,6 @@ export async function cancelInstallDownload(job: PluginInstallJob): Promise<void
     if (!cancelled) update(request, { isCancelling: false });
   } catch (error) {
     update(request, { isCancelling: false });
-    showError(error);
+    showErrorToast(error);
   }
 }

@@ -1,6 +1,6 @@
 import { AppWindow } from 'lucide-react';
 import { useId, useState } from 'react';
-import { showError, useTask } from '#renderer/commands';
+import { showErrorToast, useTask } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import {
   Button,
@@ -141,7 +141,7 @@ export function PluginRow({ plugin, services, projects, currentProjectPath }: Pl
               <TooltipButton
                 className="icon-btn"
                 tooltip={t('plugins.openPanel')}
-                onClick={() => api.openPluginPanel(id).catch(showError)}
+                onClick={() => api.openPluginPanel(id).catch(showErrorToast)}
               >
                 <WindowIcon size={15} />
               </TooltipButton>

@@ -1,6 +1,6 @@
 import './plugins-page.css';
 import { useCallback, useEffect, useMemo, useState } from 'react';
-import { showError } from '#renderer/commands';
+import { showErrorToast } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import {
   Button,
@@ -67,7 +67,7 @@ function ActionsMenu() {
             disabled={textKey !== undefined && UPDATE_ACTIONS.includes(action)}
             onClick={() => {
               close();
-              overflowActions[action]().catch(showError);
+              overflowActions[action]().catch(showErrorToast);
             }}
           >
             {t(`plugins.${action}`)}
@@ -155,7 +155,7 @@ export function PluginsPage() {
       useAppStore.getState().showToast(text, { variant: 'success' });
       await market.searchAgain();
     } catch (error) {
-      showError(error);
+      showErrorToast(error);
     } finally {
       setRefreshes((count) => count - 1);
     }

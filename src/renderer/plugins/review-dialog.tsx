@@ -1,6 +1,6 @@
 import './dialogs.css';
 import { type ReactNode, useState } from 'react';
-import { showError, useTask } from '#renderer/commands';
+import { showErrorToast, useTask } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import {
   Button,
@@ -138,7 +138,7 @@ export function AccessReview(props: Extract<PluginDialog, { kind: 'access' }>) {
   const texts = QUESTIONS[review.kind];
   const cancel = () => {
     closeDialog();
-    openNewPlugin(newFolder).catch(showError);
+    openNewPlugin(newFolder).catch(showErrorToast);
   };
   return (
     <PluginDialogFrame

@@ -1,6 +1,6 @@
 import { SlidersHorizontal } from 'lucide-react';
 import { type KeyboardEvent, useState } from 'react';
-import { showError } from '#renderer/commands';
+import { showErrorToast } from '#renderer/commands';
 import { api, useTranslator, windowBridge } from '#renderer/foundation';
 import {
   AlertIcon,
@@ -138,7 +138,7 @@ export function PluginSettingsDialog({ plugin }: { plugin: PluginRecord }) {
     try {
       await api.setPluginSettings(plugin.id, read.stored);
       closeDialog();
-      await useAppStore.getState().refreshPlugins().catch(showError);
+      await useAppStore.getState().refreshPlugins().catch(showErrorToast);
     } catch (error) {
       setProblem({ text: messageOf(error) });
       setSaving(false);

@@ -1,7 +1,7 @@
 import './pulls.css';
 import { GitPullRequest, GitPullRequestDraft } from 'lucide-react';
 import { useRef, useState } from 'react';
-import { showError } from '#renderer/commands';
+import { showErrorToast } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import {
   Button,
@@ -34,7 +34,7 @@ function useReview() {
       setPage('chat');
       await sendPrompt(prompt);
     } catch (error) {
-      showError(error);
+      showErrorToast(error);
     } finally {
       isUnderWay.current = false;
     }
@@ -60,7 +60,7 @@ function PullRequestRow({ pull, onReview }: { pull: PullRequestSummary; onReview
           <TooltipButton
             className="icon-btn"
             tooltip={t('pulls.openPage')}
-            onClick={() => api.browserOpenExternal(url).catch(showError)}
+            onClick={() => api.browserOpenExternal(url).catch(showErrorToast)}
           >
             <ExternalIcon size={15} />
           </TooltipButton>

@@ -1,4 +1,4 @@
-import { showError } from '#renderer/commands';
+import { showErrorToast } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import { Button, StatusMark } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
@@ -13,7 +13,7 @@ export async function openRun(sessionId: string): Promise<void> {
     await selectSession(sessionId);
     if (useAppStore.getState().page !== 'chat') setPage('chat');
   } catch (error) {
-    showError(error);
+    showErrorToast(error);
   }
 }
 

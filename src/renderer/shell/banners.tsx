@@ -1,6 +1,6 @@
 import './banners.css';
 import { type ReactNode, useState } from 'react';
-import { runMenuCommand, showError, useWindowState } from '#renderer/commands';
+import { runMenuCommand, showErrorToast, useWindowState } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import { Button, joinClassNames, Spinner } from '#renderer/kit';
 import type { HostStatus } from '#shared/ipc';
@@ -53,7 +53,7 @@ function TryAgain() {
   const [isTrying, setTrying] = useState(false);
   const retry = async () => {
     setTrying(true);
-    await api.retryStart().catch(showError);
+    await api.retryStart().catch(showErrorToast);
     setTrying(false);
   };
   return (

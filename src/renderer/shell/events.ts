@@ -1,4 +1,4 @@
-import { reopenSidebar, runMenuCommand, showError, useWindowState } from '#renderer/commands';
+import { reopenSidebar, runMenuCommand, showErrorToast, useWindowState } from '#renderer/commands';
 import { composerCommands } from '#renderer/composer';
 import { api, translator } from '#renderer/foundation';
 import {
@@ -170,11 +170,11 @@ export function wireShellEvents(): () => void {
     api.onSessionsChanged((change) => void followSessions(change).catch(() => {})),
     api.onNotificationActivated(({ id, sessionId }) => {
       const opened = isListed(id) ? store().openNotification(id) : store().selectSession(sessionId);
-      opened.catch(showError);
+      opened.catch(showErrorToast);
     }),
     api.onTraySessionActivated((sessionId) => {
       useWindowState.setState({ searchOpen: false });
-      if (sessionId) return void store().selectSession(sessionId).catch(showError);
+      if (sessionId) return void store().selectSession(sessionId).catch(showErrorToast);
       store().setPage('chat');
       reopenSidebar();
     }),

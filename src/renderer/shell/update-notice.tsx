@@ -1,6 +1,6 @@
 import './update-notice.css';
 import { useRef, useState } from 'react';
-import { showError, updateNoticeMessage, useUpdateState } from '#renderer/commands';
+import { showErrorToast, updateNoticeMessage, useUpdateState } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import { Button, CloseIcon, ProgressBar, TooltipButton, useFloating } from '#renderer/kit';
 import type { UpdateState } from '#shared/ipc';
@@ -57,12 +57,16 @@ function UpdateCard(props: { state: UpdateState; message: string; onDismiss(): v
         </details>
       )}
       {status === 'downloaded' && (
-        <Button size="sm" variant="primary" onClick={() => api.updatesInstall().catch(showError)}>
+        <Button
+          size="sm"
+          variant="primary"
+          onClick={() => api.updatesInstall().catch(showErrorToast)}
+        >
           {t('updates.restart')}
         </Button>
       )}
       {status === 'available' && (
-        <Button size="sm" onClick={() => api.updatesOpenReleases().catch(showError)}>
+        <Button size="sm" onClick={() => api.updatesOpenReleases().catch(showErrorToast)}>
           {t('updates.viewRelease')}
         </Button>
       )}

@@ -1,4 +1,4 @@
-import { focusComposer, showError } from '#renderer/commands';
+import { focusComposer, showErrorToast } from '#renderer/commands';
 import { api, translator } from '#renderer/foundation';
 import {
   addFileToken,
@@ -146,7 +146,7 @@ async function attach(
     return saved;
   } catch (error) {
     for (const place of places) place.settle();
-    showError(error);
+    showErrorToast(error);
     return [];
   }
 }
@@ -231,7 +231,7 @@ export async function pickAndAttach(key: string): Promise<void> {
     focusComposer();
     if (saved.length > 0) say('chat.filesAttached', { count: saved.length });
   } catch (error) {
-    showError(error);
+    showErrorToast(error);
   } finally {
     isPicking = false;
   }

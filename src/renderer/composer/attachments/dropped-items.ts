@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import { showError } from '#renderer/commands';
+import { showErrorToast } from '#renderer/commands';
 import { useAppStore } from '#renderer/store';
 import { attachDroppedItems } from './attach.ts';
 import type { DroppedItem } from './transfer.ts';
@@ -26,7 +26,7 @@ export async function openDroppedFolderAsProject(): Promise<void> {
       if (path) await useAppStore.getState().activateProject(path);
     }
   } catch (error) {
-    showError(error);
+    showErrorToast(error);
   }
 }
 

@@ -1,6 +1,6 @@
 import './ask-tool-card.css';
 import { type KeyboardEvent, useState } from 'react';
-import { showError } from '#renderer/commands';
+import { showErrorToast } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import {
   Button,
@@ -137,7 +137,7 @@ export function AskToolCard({ request, queued = 0 }: AskToolCardProps) {
       await useAppStore.getState().resolveAsk(sessionId, { requestId, sessionId, answers: given });
       sessionStorage.removeItem(storageKey(request));
     } catch (error) {
-      showError(error);
+      showErrorToast(error);
       setBusy(false);
     }
   };

@@ -1,6 +1,6 @@
 import './plan-approval-bar.css';
 import { useState } from 'react';
-import { focusComposer, showError } from '#renderer/commands';
+import { focusComposer, showErrorToast } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import {
   Button,
@@ -49,7 +49,7 @@ export function PlanApprovalBar({ proposal }: { proposal: PlanProposal }) {
         .getState()
         .resolvePlan({ ...decision, ...(targetPermissionMode && { targetPermissionMode }) });
     } catch (error) {
-      showError(error);
+      showErrorToast(error);
       setResolving(undefined);
     }
     if (useAppStore.getState().activeSessionId === sessionId) focusComposer();

@@ -1,4 +1,4 @@
-import { showError } from '#renderer/commands';
+import { showErrorToast } from '#renderer/commands';
 import { api, translator } from '#renderer/foundation';
 import {
   type ComposerFileReference,
@@ -56,6 +56,6 @@ export async function expandTextReference(key: string, token: string): Promise<v
       useAppStore.getState().showToast(text, { variant: 'error' });
     }
   } catch (error) {
-    showError(error);
+    showErrorToast(error);
   }
 }

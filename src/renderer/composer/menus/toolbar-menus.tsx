@@ -1,4 +1,4 @@
-import { focusComposer, showError } from '#renderer/commands';
+import { focusComposer, showErrorToast } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import { useAppStore } from '#renderer/store';
 import type { PermissionMode, SessionMode } from '#shared/chat';
@@ -17,7 +17,7 @@ async function configure(
 ): Promise<void> {
   const { configureActiveSession } = useAppStore.getState();
   const choice = { mode, providerId: provider?.id, modelId, thinkingLevel, ...change };
-  await configureActiveSession(choice).catch(showError);
+  await configureActiveSession(choice).catch(showErrorToast);
 }
 
 /** Agent, plan or goal: a press goes on to the next. */

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef, useState } from 'react';
-import { showError } from '#renderer/commands';
+import { showErrorToast } from '#renderer/commands';
 import { translator } from '#renderer/foundation';
 import {
   addRemoteModelToProvider,
@@ -87,7 +87,7 @@ export function useModelMenu(target: ModelTarget, isOpen: boolean) {
         const { mode, provider: row, modelId: id, configureActiveSession } = latest.current;
         return configureActiveSession({ mode, providerId: row?.id, modelId: id, thinkingLevel });
       },
-      onError: showError,
+      onError: showErrorToast,
     }),
   );
 
@@ -136,7 +136,7 @@ export function useModelMenu(target: ModelTarget, isOpen: boolean) {
       return true;
     } catch (error) {
       const isFetch = messageOf(error) === FETCH_FAILED;
-      if (isCurrent()) showError(isFetch ? new Error(translator.t(FETCH_FAILED)) : error);
+      if (isCurrent()) showErrorToast(isFetch ? new Error(translator.t(FETCH_FAILED)) : error);
       return false;
     } finally {
       isSelecting.current = false;

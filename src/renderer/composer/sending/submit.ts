@@ -3,7 +3,7 @@ import {
   focusComposer,
   runActiveExtensionCommand,
   runBuiltinCommand,
-  showError,
+  showErrorToast,
 } from '#renderer/commands';
 import { translator } from '#renderer/foundation';
 import {
@@ -199,7 +199,7 @@ async function submit(key: string, options: SubmitOptions): Promise<void> {
       try {
         text = await runCommand(key, draft);
       } catch (error) {
-        showError(error);
+        showErrorToast(error);
         return;
       } finally {
         setWaiting(key, false);

@@ -1,4 +1,4 @@
-import { showError } from '#renderer/commands';
+import { showErrorToast } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import { Button, SettingsCard, SettingsRow } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
@@ -24,10 +24,12 @@ export function AboutPane() {
           <span>{`${version?.name || 'Wexa-Desktop'} ${version?.version ?? ''}`}</span>
         </SettingsRow>
         <SettingsRow titleKey="settings.logs">
-          <Button onClick={() => api.openLogs().catch(showError)}>{t('settings.openLogs')}</Button>
+          <Button onClick={() => api.openLogs().catch(showErrorToast)}>
+            {t('settings.openLogs')}
+          </Button>
         </SettingsRow>
         <SettingsRow titleKey="settings.feedback" description={t('settings.feedbackDesc')}>
-          <Button onClick={() => api.openFeedback().catch(showError)}>
+          <Button onClick={() => api.openFeedback().catch(showErrorToast)}>
             {t('settings.openFeedback')}
           </Button>
         </SettingsRow>

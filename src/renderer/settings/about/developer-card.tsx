@@ -1,4 +1,4 @@
-import { showError } from '#renderer/commands';
+import { showErrorToast } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import { Button, SettingsCard, SettingsRow } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
@@ -18,7 +18,7 @@ export function DeveloperCard() {
         titleKey="settings.devTools"
         description={isOn ? undefined : t('settings.devToolsDisabledHint')}
       >
-        <Button disabled={!isOn} onClick={() => api.toggleDevTools(true).catch(showError)}>
+        <Button disabled={!isOn} onClick={() => api.toggleDevTools(true).catch(showErrorToast)}>
           {t('settings.openDevTools')}
         </Button>
       </SettingsRow>

@@ -1,7 +1,7 @@
 import { lazy, Suspense, useState } from 'react';
 import {
   disabledUpdatesMessage,
-  showError,
+  showErrorToast,
   updateNoticeMessage,
   useUpdateState,
 } from '#renderer/commands';
@@ -81,7 +81,7 @@ function UpdateButton({ state }: { state: UpdateState | undefined }) {
   }
   if (status === 'available' && mode === 'manual') {
     return (
-      <Button onClick={() => api.updatesOpenReleases().catch(showError)}>
+      <Button onClick={() => api.updatesOpenReleases().catch(showErrorToast)}>
         {t('updates.viewRelease')}
       </Button>
     );

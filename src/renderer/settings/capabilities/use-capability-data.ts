@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import { showError } from '#renderer/commands';
+import { showErrorToast } from '#renderer/commands';
 import { api, translator } from '#renderer/foundation';
 import { useAppStore } from '#renderer/store';
 import { messageOf } from '#shared/errors';
@@ -98,7 +98,7 @@ export function useCapabilityData<Item>(load: () => Promise<readonly Entry<Item>
       // The change was told before it was answered: the list is on its way.
       await settle();
     } catch (error) {
-      showError(error);
+      showErrorToast(error);
     } finally {
       resting.current.delete(key);
       setUnderWay((others) => new Map([...others].filter(([other]) => other !== key)));

@@ -1,5 +1,5 @@
 import { type ReactNode, useCallback, useMemo, useState } from 'react';
-import { showError, useTask } from '#renderer/commands';
+import { showErrorToast, useTask } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import { Button, HelpIcon, Notice, SearchField } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
@@ -121,7 +121,7 @@ export function ImportWorkbench<Item extends ImportItem>(props: ImportWorkbenchP
       });
       setFailures(failed);
       // What has been imported is, whether or not the lists can be read anew.
-      await Promise.all([refresh?.().catch(showError), look().catch(showError)]);
+      await Promise.all([refresh?.().catch(showErrorToast), look().catch(showErrorToast)]);
     });
 
   const scanLabel = t(scanning.isBusy ? 'settings.importScanning' : 'settings.importScan');

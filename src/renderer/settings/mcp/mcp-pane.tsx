@@ -1,7 +1,7 @@
 import './mcp-pane.css';
 import { Activity, KeyRound } from 'lucide-react';
 import { useCallback, useState } from 'react';
-import { showError } from '#renderer/commands';
+import { showErrorToast } from '#renderer/commands';
 import { api, translator, useTranslator } from '#renderer/foundation';
 import { Button, FetchIcon, MenuItem, StatusMark, scaledIcon } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
@@ -78,7 +78,7 @@ function useTest() {
           useAppStore.getState().showToast(text, { variant: 'error' });
         }
       } catch (error) {
-        showError(error);
+        showErrorToast(error);
       }
       setKey(undefined);
     },

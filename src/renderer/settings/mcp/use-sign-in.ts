@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { showError } from '#renderer/commands';
+import { showErrorToast } from '#renderer/commands';
 import { api, translator } from '#renderer/foundation';
 import { useAppStore } from '#renderer/store';
 import type { McpServerRecord } from '#shared/host';
@@ -14,7 +14,7 @@ const offerAddress = (url: string) =>
     duration: ADDRESS_MS,
     action: {
       label: translator.t('settings.vendorCopyLink'),
-      run: () => void navigator.clipboard.writeText(url).catch(showError),
+      run: () => void navigator.clipboard.writeText(url).catch(showErrorToast),
     },
   });
 
@@ -62,7 +62,7 @@ export function useSignIn() {
       fail();
     } catch (error) {
       login.end();
-      showError(error);
+      showErrorToast(error);
     }
   }
   return {
@@ -72,7 +72,7 @@ export function useSignIn() {
     /** The browser may have been closed: nobody need wait for it. */
     async cancel() {
       const { loginId } = current.current ?? {};
-      if (loginId) await api.cancelMcpOAuth({ loginId }).catch(showError);
+      if (loginId) await api.cancelMcpOAuth({ loginId }).catch(showErrorToast);
     },
   };
 }

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { showError } from '#renderer/commands';
+import { showErrorToast } from '#renderer/commands';
 import { api, translator, useTranslator } from '#renderer/foundation';
 import { Button, RefreshIcon } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
@@ -37,7 +37,7 @@ export function CatalogStatus() {
         showToast(text, { variant: 'error' });
       }
     } catch (error) {
-      showError(error);
+      showErrorToast(error);
     } finally {
       setRefreshing(false);
     }

@@ -1,4 +1,4 @@
-import { deleteProject, showError } from '#renderer/commands';
+import { deleteProject, showErrorToast } from '#renderer/commands';
 import { translator } from '#renderer/foundation';
 import { folderKey, sameFolder, useAppStore } from '#renderer/store';
 import type { ProjectIndexEntry } from './project-index.ts';
@@ -17,7 +17,7 @@ export async function openProject(entry: ProjectIndexEntry): Promise<boolean> {
     if (archived) store().restoreProject(path);
     return true;
   } catch (error) {
-    showError(error);
+    showErrorToast(error);
     return false;
   }
 }

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { ProjectMenuItems, showError } from '#renderer/commands';
+import { ProjectMenuItems, showErrorToast } from '#renderer/commands';
 import { formatRelativeTime, useTranslator } from '#renderer/foundation';
 import {
   AddIcon,
@@ -45,7 +45,7 @@ interface ProjectDetailProps {
   onDialog(dialog: ProjectDialog): void;
 }
 
-const run = (action: () => unknown) => void (async () => action())().catch(showError);
+const run = (action: () => unknown) => void (async () => action())().catch(showErrorToast);
 
 const rows = () => [...document.querySelectorAll<HTMLElement>('.projects-row')];
 

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useState } from 'react';
-import { showError, useTask } from '#renderer/commands';
+import { showErrorToast, useTask } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import { Button, Dialog, DialogActions } from '#renderer/kit';
 import { isSameData, useAppStore } from '#renderer/store';
@@ -43,7 +43,7 @@ export function ProjectTextDialog<Text>(props: ProjectTextDialogProps<Text>) {
     let isWanted = true;
     read().then(
       (found) => isWanted && take(found),
-      (error) => isWanted && showError(error),
+      (error) => isWanted && showErrorToast(error),
     );
     return () => {
       isWanted = false;

@@ -1,7 +1,7 @@
 import './shortcuts-pane.css';
 import { Ban } from 'lucide-react';
 import { type KeyboardEvent, useState } from 'react';
-import { errorText, showError } from '#renderer/commands';
+import { errorText, showErrorToast } from '#renderer/commands';
 import { useTranslator, windowBridge } from '#renderer/foundation';
 import {
   Button,
@@ -57,7 +57,7 @@ export function ShortcutsEditor() {
       setRecording(undefined);
     } catch (error) {
       // A failure of all has no row to show it.
-      if (id === ALL) showError(error);
+      if (id === ALL) showErrorToast(error);
       setProblem({ id, text: errorText(error) || t('settings.shortcutSaveFailed') });
     } finally {
       setSaving(undefined);

@@ -1,6 +1,6 @@
 import { ChartColumn } from 'lucide-react';
 import { useCallback, useMemo, useState } from 'react';
-import { showError, useTask } from '#renderer/commands';
+import { showErrorToast, useTask } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import {
   Button,
@@ -203,7 +203,7 @@ function SkillPreviewSheet(props: {
           isBusy={isBusy}
           isReady={preview !== undefined && !preview.tooLarge}
           onClose={onClose}
-          onInstall={() => void install().catch(showError)}
+          onInstall={() => void install().catch(showErrorToast)}
         />
       }
     >

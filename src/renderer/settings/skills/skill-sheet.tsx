@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { showError } from '#renderer/commands';
+import { showErrorToast } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import { Button, Field, Input, Textarea } from '#renderer/kit';
 import { MAX_SKILL_DOCUMENT_BYTES } from '#shared/catalogues';
@@ -66,7 +66,7 @@ export function SkillEditorSheet(props: SkillEditorSheetProps) {
         ) : (
           <Button
             variant="ghost"
-            onClick={() => void api.revealUserSkill(id, place).catch(showError)}
+            onClick={() => void api.revealUserSkill(id, place).catch(showErrorToast)}
           >
             {t('extensions.skills.reveal')}
           </Button>

@@ -1,5 +1,5 @@
 import { useCallback, useState } from 'react';
-import { showError, useTask } from '#renderer/commands';
+import { showErrorToast, useTask } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import { MenuItem, OpenFolderIcon, TooltipButton } from '#renderer/kit';
 import type { UserSkill } from '#shared/host';
@@ -75,7 +75,7 @@ export function SkillsPane() {
       open({ start: skillDraftFromRecord(skill, body), place });
     });
   const reveal = ({ item, place }: Entry<UserSkill>) =>
-    api.revealUserSkill(item.id, place).catch(showError);
+    api.revealUserSkill(item.id, place).catch(showErrorToast);
 
   if (isMarket) {
     const installedIds = (entries.all ?? []).map(({ item }) => item.id);

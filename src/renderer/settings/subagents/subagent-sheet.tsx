@@ -1,5 +1,5 @@
 import { useMemo, useRef, useState } from 'react';
-import { showError } from '#renderer/commands';
+import { showErrorToast } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import {
   Button,
@@ -94,7 +94,7 @@ export function SubagentEditorSheet(props: SubagentEditorSheetProps) {
         !isNew && (
           <Button
             variant="ghost"
-            onClick={() => void api.revealSubagent({ id: fields.id }).catch(showError)}
+            onClick={() => void api.revealSubagent({ id: fields.id }).catch(showErrorToast)}
           >
             {t('extensions.subagents.reveal')}
           </Button>

@@ -1,6 +1,6 @@
 import './subagents-pane.css';
 import { useState } from 'react';
-import { showError } from '#renderer/commands';
+import { showErrorToast } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import {
   Button,
@@ -146,7 +146,7 @@ export function SubagentsPane() {
               icon={OpenFolderIcon}
               onClick={() => {
                 closeMenu();
-                void api.revealSubagent({ id: item.id }).catch(showError);
+                void api.revealSubagent({ id: item.id }).catch(showErrorToast);
               }}
             >
               {t('extensions.subagents.reveal')}

@@ -8,7 +8,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { focusComposer, runBuiltinCommand, showError, useProjects } from '#renderer/commands';
+import { focusComposer, runBuiltinCommand, showErrorToast, useProjects } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import {
   Button,
@@ -171,7 +171,7 @@ export default function GlobalSearch({ onClose }: { onClose(): void }) {
       onClose();
       if (store().page === 'chat') focusComposer();
     } catch (error) {
-      showError(error);
+      showErrorToast(error);
     } finally {
       setUnderWay((current) => (current === item.key ? undefined : current));
     }

@@ -1,4 +1,4 @@
-import { showError } from '#renderer/commands';
+import { showErrorToast } from '#renderer/commands';
 import { useFileDrop } from '#renderer/composer';
 import { translator } from '#renderer/foundation';
 import { useAppStore } from '#renderer/store';
@@ -8,7 +8,7 @@ async function openFolders(paths: readonly string[]): Promise<void> {
   if (paths.length === 0) {
     showToast(translator.t('nav.dropFolderToAddProject'), { variant: 'warning' });
   }
-  for (const path of paths) await activateProject(path).catch(showError);
+  for (const path of paths) await activateProject(path).catch(showErrorToast);
 }
 
 /** Folders that are dropped on a list become projects. */

@@ -1,6 +1,6 @@
 import './project-group.css';
 import { memo, type ReactNode, useMemo, useRef } from 'react';
-import { showError } from '#renderer/commands';
+import { showErrorToast } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import {
   AddIcon,
@@ -179,7 +179,7 @@ function ProjectHeader(props: ProjectGroupProps & { id: string }) {
         aria-controls={`${id}-sessions`}
         aria-keyshortcuts="ArrowUp ArrowDown"
         data-action="toggle-project-collapse"
-        onClick={() => toggle(group).catch(showError)}
+        onClick={() => toggle(group).catch(showErrorToast)}
       >
         <span className="project-toggle-mark">
           {mark}
@@ -212,7 +212,7 @@ function ProjectHeader(props: ProjectGroupProps & { id: string }) {
       <TooltipButton
         className="icon-btn sidebar-session-group-add"
         tooltip={t(isActive ? 'project.newTask' : 'project.openAndNewTask')}
-        onClick={() => startSession(path).catch(showError)}
+        onClick={() => startSession(path).catch(showErrorToast)}
       >
         <AddIcon size={14} />
       </TooltipButton>
@@ -228,13 +228,13 @@ function MissingFolder({ group }: { group: SidebarProjectGroup }) {
     <div className="sidebar-session-empty" role="status">
       {t('project.folderMissing')}
       <span>
-        <Button size="sm" onClick={() => relocateProject(group).catch(showError)}>
+        <Button size="sm" onClick={() => relocateProject(group).catch(showErrorToast)}>
           {t('project.createChooseLocation')}
         </Button>
         <Button
           size="sm"
           variant="ghost"
-          onClick={() => closeProjectPath(group.path).catch(showError)}
+          onClick={() => closeProjectPath(group.path).catch(showErrorToast)}
         >
           {t('project.close')}
         </Button>

@@ -1,4 +1,4 @@
-import { focusComposer, showError } from '#renderer/commands';
+import { focusComposer, showErrorToast } from '#renderer/commands';
 import { api, translator } from '#renderer/foundation';
 import {
   displayTitle,
@@ -120,7 +120,7 @@ export async function deleteSessions(sessions: readonly SessionRow[]): Promise<v
       await store().deleteSession(session.id);
       gone.add(session.id);
     } catch (error) {
-      showError(error);
+      showErrorToast(error);
     }
   }
   await leaveGone(gone, activeSessionId);
@@ -160,7 +160,7 @@ export async function moveSessions(
     else if (await store().moveSessionProject(id, target.path)) moved += 1;
     else warn(t('nav.moveSessionUnavailable'));
   };
-  for (const id of ids) await move(id).catch(showError);
+  for (const id of ids) await move(id).catch(showErrorToast);
   if (moved === 0) return;
   store().showToast(t('nav.sessionMoved', { name: target.name }), { variant: 'success' });
 }

@@ -1,6 +1,6 @@
 import './session-hover-card.css';
 import { type ReactNode, useEffect, useState } from 'react';
-import { showError } from '#renderer/commands';
+import { showErrorToast } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import { HoverCard } from '#renderer/kit';
 import { displayTitle, useAppStore } from '#renderer/store';
@@ -105,7 +105,7 @@ function SessionLink({ peer, onOpen }: { peer: SessionReference; onOpen(): void 
       aria-label={isRunning ? `${label} (${t('nav.sessionRunning')})` : label}
       onClick={() => {
         onOpen();
-        openSessionById(sessionId).catch(showError);
+        openSessionById(sessionId).catch(showErrorToast);
       }}
     >
       <SessionRowStatus sessionId={sessionId} />

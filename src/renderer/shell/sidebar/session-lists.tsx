@@ -1,5 +1,5 @@
 import { type CSSProperties, lazy, Suspense, useEffect, useMemo, useRef, useState } from 'react';
-import { runMenuCommand, showError } from '#renderer/commands';
+import { runMenuCommand, showErrorToast } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import {
   AddIcon,
@@ -94,7 +94,7 @@ export function SessionLists({ isHeld }: { isHeld: boolean }) {
       if (selection.handleClick(event, session.id)) return;
       // A double click is meant for what stood there first: the rows may have moved since.
       if (event.detail > 1) return;
-      openSession(session.id).catch(showError);
+      openSession(session.id).catch(showErrorToast);
     },
     toggleMenu(event, target) {
       hover.hide();
@@ -212,7 +212,7 @@ function TemporarySessions({ sessions, pinnedCount }: TemporarySessionsProps) {
             className="icon-btn"
             tooltip={t('nav.newTemporarySession')}
             data-action="new-standalone-session"
-            onClick={() => startSession(null).catch(showError)}
+            onClick={() => startSession(null).catch(showErrorToast)}
           >
             <AddIcon />
           </TooltipButton>

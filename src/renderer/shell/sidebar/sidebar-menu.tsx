@@ -4,7 +4,7 @@ import {
   focusComposer,
   ProjectMenuItems,
   runMenuCommand,
-  showError,
+  showErrorToast,
 } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import {
@@ -112,7 +112,7 @@ export function SidebarMenu(props: SidebarMenuProps) {
   const { t } = useTranslator();
   const act: Act = (run) => () => {
     onClose();
-    keepingFocus(keyOf(target), run).catch(showError);
+    keepingFocus(keyOf(target), run).catch(showErrorToast);
   };
   let label = t('nav.sessionActions');
   let items: ReactNode;

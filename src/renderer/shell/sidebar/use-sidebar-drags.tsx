@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import { showError } from '#renderer/commands';
+import { showErrorToast } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import { FolderIcon, moveInList, useSortable } from '#renderer/kit';
 import { displayTitle, useAppStore } from '#renderer/store';
@@ -53,7 +53,7 @@ export function useSidebarDrags(options: SidebarDragOptions) {
       const group = groupOf(target);
       if (!group) return;
       onMoved();
-      moveSessions(moved, group).catch(showError);
+      moveSessions(moved, group).catch(showErrorToast);
     },
     chip: (moved) => (
       <span className="truncate">

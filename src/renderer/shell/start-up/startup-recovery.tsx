@@ -1,6 +1,6 @@
 import './start-up.css';
 import { useEffect, useRef, useState } from 'react';
-import { runMenuCommand, showError } from '#renderer/commands';
+import { runMenuCommand, showErrorToast } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import { BrandLogo, Button, ProgressBar } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
@@ -55,7 +55,7 @@ export function StartupRecoveryDialog({
   const retry = async () => {
     if (damage) {
       setRenewing(true);
-      await api.renewStore().catch(showError);
+      await api.renewStore().catch(showErrorToast);
       setRenewing(false);
     }
     onRetry();

@@ -1,5 +1,5 @@
 import { useContext, useEffect, useEffectEvent, useRef, useState } from 'react';
-import { showError } from '#renderer/commands';
+import { showErrorToast } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import { Button, useNearWindow } from '#renderer/kit';
 import { isCutMessage, useAppStore } from '#renderer/store';
@@ -29,7 +29,7 @@ export function RestOfMessage({ message }: { message: TranscriptMessage }) {
       await useAppStore.getState().readWholeMessage(sessionId, message.id, isWanted);
       setRead(isWanted());
     } catch (error) {
-      showError(error);
+      showErrorToast(error);
     }
     setBusy(false);
   };

@@ -1,4 +1,4 @@
-import { showError } from '#renderer/commands';
+import { showErrorToast } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import { TooltipButton } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
@@ -15,7 +15,7 @@ export function SessionMessageOrigin({ origin }: { origin: CollaborationOrigin }
   const { t } = useTranslator();
   const { kind, sourceSessionId, sourceTitle } = origin;
   const name = sourceTitle || sourceSessionId;
-  const open = () => useAppStore.getState().selectSession(sourceSessionId).catch(showError);
+  const open = () => useAppStore.getState().selectSession(sourceSessionId).catch(showErrorToast);
   return (
     <p className="message-origin" data-session-message-kind={kind}>
       <span>{t(KIND_TEXTS[kind] ?? 'sessionCollaboration.agentMessage')}</span>

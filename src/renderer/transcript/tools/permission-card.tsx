@@ -1,6 +1,6 @@
 import './permission-card.css';
 import { useEffect, useMemo, useRef, useState } from 'react';
-import { focusComposer, showError } from '#renderer/commands';
+import { focusComposer, showErrorToast } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import { Button, RequestCard, StatusMark, TooltipButton } from '#renderer/kit';
 import { findSession, type PendingPermission, useAppStore } from '#renderer/store';
@@ -54,7 +54,7 @@ export function ToolPermissionCard({ permission, queued = 0 }: ToolPermissionCar
     try {
       await useAppStore.getState().resolvePermission(sessionId, requestId, decision);
     } catch (error) {
-      showError(error);
+      showErrorToast(error);
       setBusy(false);
     }
   };
