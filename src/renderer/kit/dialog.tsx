@@ -26,6 +26,8 @@ export interface DialogProps {
   headerActions?: ReactNode;
   /** The text of a closing button, where a cross would not say enough. */
   closeText?: string;
+  /** What the cross is called, where "Close" could mean more than this dialog. */
+  closeLabel?: string | undefined;
   /** Leaves out the header and the room around the content; the title is for screen readers. */
   bare?: boolean;
   /** Something is being saved or deleted: the dialog can't be left until that has ended. */
@@ -137,7 +139,7 @@ function OpenDialog(props: DialogProps) {
 }
 
 function DialogHeader(props: DialogProps & { id: string }) {
-  const { id, title, size, headerActions, closeText, busy, bare, onClose } = props;
+  const { id, title, size, headerActions, closeText, closeLabel, busy, bare, onClose } = props;
   const { t } = useTranslator();
   if (bare) {
     return (
@@ -158,7 +160,7 @@ function DialogHeader(props: DialogProps & { id: string }) {
       {!closeText && !(size === 'form' && headerActions) && (
         <TooltipButton
           className="icon-btn"
-          tooltip={t('common.close')}
+          tooltip={closeLabel ?? t('common.close')}
           disabled={busy}
           onClick={onClose}
         >

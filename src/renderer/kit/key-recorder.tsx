@@ -31,6 +31,8 @@ export interface KeyRecorderProps extends Omit<KeybindingDisplayProps, 'unboundL
   /** The accessible name: whose shortcut it is. */
   label: string;
   isRecording: boolean;
+  /** Asks for the keys while it records. */
+  recordingText?: string;
   disabled?: boolean;
   /** Begins to record, or ends it: by a second press, Escape, or because the focus went away. */
   onRecord(isRecording: boolean): void;
@@ -42,7 +44,7 @@ export interface KeyRecorderProps extends Omit<KeybindingDisplayProps, 'unboundL
 export function KeyRecorder(props: KeyRecorderProps) {
   const { label, binding, platform, isRecording, disabled, onRecord, onPress } = props;
   const { t } = useTranslator();
-  const recording = t('settings.shortcutRecording');
+  const recording = props.recordingText ?? t('settings.shortcutRecording');
   const unbound = t('settings.shortcutUnbound');
   const keys = keybindingDisplayParts(binding, platform).join('+') || unbound;
   const record = (event: KeyboardEvent) => {

@@ -6,7 +6,7 @@ import { legibleName } from '#shared/legible';
 import { nameGlyph, VerifiedMark } from './market-view.tsx';
 
 export interface MarketSheetProps
-  extends Pick<SideSheetProps, 'open' | 'busy' | 'onClose' | 'footer'> {
+  extends Pick<SideSheetProps, 'open' | 'busy' | 'closeLabel' | 'onClose' | 'footer'> {
   name: string;
   /** What kind of thing it is; the first letter of its name unless it is given. */
   mark?: ReactNode;
@@ -36,6 +36,7 @@ export function MarketSheet(props: MarketSheetProps) {
       className="market-sheet"
       open={props.open ?? true}
       busy={props.busy ?? false}
+      closeLabel={props.closeLabel}
       onClose={props.onClose}
       footer={props.footer}
       initialFocus="dialog"

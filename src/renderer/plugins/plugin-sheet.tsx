@@ -171,6 +171,7 @@ export function PluginDetailSheet(props: {
       loadingLabel={isLoading && t('plugins.detailLoading')}
       problem={error === undefined ? undefined : t('plugins.detailFailed')}
       onRetry={retry}
+      closeLabel={t('plugins.closeDetail')}
       onClose={onClose}
       lead={detail && <Lead detail={detail} version={version} installed={installed} />}
     >

@@ -83,6 +83,7 @@ function Control({ setting, value, onChange, onRefuse }: ControlProps) {
           platform={platform}
           label={t('plugins.settingsShortcutChange', { name })}
           isRecording={isRecording}
+          recordingText={t('plugins.settingsShortcutRecording')}
           onRecord={setRecording}
           onPress={press}
         />
@@ -152,6 +153,7 @@ export function PluginSettingsDialog({ plugin }: { plugin: PluginRecord }) {
       className="is-settings"
       busy={isSaving}
       staysOpen
+      closeLabel={t('plugins.closeSettings')}
       onClose={closeDialog}
       buttons={
         <>

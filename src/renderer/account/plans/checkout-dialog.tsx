@@ -18,6 +18,8 @@ export interface CheckoutConfirmDialogProps {
   /** The type of the chosen one. */
   method: string;
   busy: boolean;
+  /** An earlier order can still be paid, too. */
+  hasUnpaidOrder: boolean;
   /** True while another order has to be settled first. */
   locked: boolean;
   onMethodChange(type: string): void;
@@ -27,7 +29,8 @@ export interface CheckoutConfirmDialogProps {
 
 /** The last look at a plan before it is ordered. */
 export function CheckoutConfirmDialog(props: CheckoutConfirmDialogProps) {
-  const { plan, paymentMethods, method, busy, locked, onMethodChange, onConfirm, onClose } = props;
+  const { plan, paymentMethods, method, busy, hasUnpaidOrder, locked } = props;
+  const { onMethodChange, onConfirm, onClose } = props;
   const { t, language } = useTranslator();
   const facts = usePlanFacts(plan);
   const guard = usePressGuard(plan);
@@ -57,6 +60,7 @@ export function CheckoutConfirmDialog(props: CheckoutConfirmDialogProps) {
           ))}
         </Select>
       </Field>
+      {hasUnpaidOrder && <p className="account-note">{t('account.newOrderWarning')}</p>}
       <p className="account-note">{t('account.paymentInClient')}</p>
       <div {...guard}>
         <DialogActions

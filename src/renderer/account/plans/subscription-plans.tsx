@@ -75,6 +75,7 @@ export function SubscriptionPlans({ snapshot, busy, run, guided = false }: Subsc
           paymentMethods={paymentMethods}
           method={method}
           busy={busy}
+          hasUnpaidOrder={chosen.pending !== undefined}
           locked={isLocked}
           onMethodChange={setMethod}
           onConfirm={() => checkOut(chosen)}

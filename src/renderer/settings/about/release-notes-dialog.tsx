@@ -30,6 +30,7 @@ export function ReleaseNotesDialog(props: ReleaseNotesDialogProps) {
       description={t('updates.releaseCount', { count: entries.length })}
       initialFocus="dialog"
       className="release-notes-dialog"
+      closeLabel={t('updates.closeReleaseNotes')}
       onClose={props.onClose}
     >
       <DialogBody>

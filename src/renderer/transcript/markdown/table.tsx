@@ -80,6 +80,7 @@ export function MarkdownTable({ node, children }: { node: MarkdownNode; children
           size="large"
           className="markdown-table-preview"
           headerActions={<TableActions node={node} />}
+          closeLabel={t('chat.closeTablePreview')}
           onClose={() => setExpanded(false)}
           portal={portalToOverlayRoot}
         >
