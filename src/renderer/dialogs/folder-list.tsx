@@ -47,7 +47,10 @@ export function FolderList(props: FolderListProps) {
       {folders.map((path) => {
         const isPrimary = path === primary;
         const isLocked = isPrimary && isPrimaryLocked;
-        const remove = `${t('project.createRemoveFolder')}: ${pathBaseName(path)}`;
+        const remove = t('common.labelled', {
+          label: t('project.createRemoveFolder'),
+          value: pathBaseName(path),
+        });
         return (
           <div key={path} className="folder-row" title={path}>
             <FolderName path={path} />

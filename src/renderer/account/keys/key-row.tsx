@@ -73,7 +73,7 @@ export function KeyRow(props: KeyRowProps) {
         <TooltipButton
           className="icon-btn"
           tooltip={t('accountKeys.copy')}
-          ariaLabel={`${t('accountKeys.copy')}: ${name}`}
+          ariaLabel={t('common.labelled', { label: t('accountKeys.copy'), value: name })}
           disabled={disabled}
           onClick={() => keys.copy(id)}
         >
@@ -100,7 +100,7 @@ export function KeyRow(props: KeyRowProps) {
             key={kind}
             className="icon-btn"
             tooltip={t(`accountKeys.${kind}`)}
-            ariaLabel={`${t(`accountKeys.${kind}`)}: ${name}`}
+            ariaLabel={t('common.labelled', { label: t(`accountKeys.${kind}`), value: name })}
             aria-pressed={kind === editing}
             disabled={disabled}
             onClick={() => onEdit({ kind, item })}

@@ -153,7 +153,7 @@ export function ActiveField(props: {
           ? t('settings.projectScope', { project: projectName || t('settings.currentProject') })
           : t('settings.globalScope')}
         <SettingsToggle
-          label={`${t('settings.enableCapability')}: ${name}`}
+          label={t('common.labelled', { label: t('settings.enableCapability'), value: name })}
           checked={isOn}
           onChange={() => onChange(!isOn)}
         />

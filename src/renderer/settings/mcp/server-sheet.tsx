@@ -160,7 +160,7 @@ export function McpServerEditorSheet(props: McpServerEditorSheetProps) {
         level={place.level}
         projectName={projectName}
         hint={t(isOfProject ? 'settings.projectScopeHint' : 'settings.globalScopeHint')}
-        name={fields.label || fields.id}
+        name={fields.label || fields.id || t('extensions.mcp.thisServer')}
         isOn={fields.enabled}
         onChange={(enabled) => change({ enabled })}
       />

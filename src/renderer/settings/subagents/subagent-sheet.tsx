@@ -160,7 +160,7 @@ export function SubagentEditorSheet(props: SubagentEditorSheetProps) {
           <ActiveField
             level="global"
             hint={t('settings.subagentsOnlyGlobal')}
-            name={fields.name}
+            name={fields.name || t('extensions.subagents.thisSubagent')}
             isOn={fields.enabled}
             onChange={(enabled) => change({ enabled })}
           />
