@@ -68,7 +68,7 @@ export const TAB_KINDS: Record<WorkPanelTab['kind'], TabKind> = {
     iconOf: (tab, views) => pluginIconByName(viewOf(tab, views)?.icon) ?? PlugIcon,
     titleOf(tab, t, views) {
       const { resource, label } = tab;
-      if (isBrowserTab(tab) && label) return label;
+      if (isBrowserTab(tab)) return label || t('panel.tabs.browser');
       return viewOf(tab, views)?.title ?? resource ?? t('panel.tabs.plugin');
     },
     content: (tab, isLeaving) => <PluginViewTab tab={tab} isLeaving={isLeaving} />,
