@@ -9,6 +9,7 @@ import { projectRoot } from './runtime.mjs';
 const PAGE_ROWS = [
   'gallery',
   'shell',
+  'samples',
   'settings|account|plugins|scheduled|pulls|notice|phone',
   'dialogs|market',
   'composer',

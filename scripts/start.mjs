@@ -46,7 +46,7 @@ async function phoneAddress() {
   return `http://127.0.0.1:${port}/${randomUUID()}`;
 }
 
-const isAutomated = ['BOOT_PROBE', 'SUPERVISION_PROBE', 'CAPTURE'].some(
+const isAutomated = ['BOOT_PROBE', 'SUPERVISION_PROBE', 'PLAN_UI_PROBE', 'CAPTURE'].some(
   (name) => process.env[`WEXA_DESKTOP_${name}`] === '1',
 );
 const hasDisplay =

@@ -1,10 +1,10 @@
 // The part of the benchmark of replies that runs in the page; see replies.ts.
 import { createElement } from 'react';
 import { createRoot } from 'react-dom/client';
+import { sampleState } from '#renderer/samples';
 import { AppShell } from '#renderer/shell';
 import { useAppStore } from '#renderer/store';
 import type { AgentEvent, TranscriptMessage } from '#shared/chat';
-import { sampleState } from '../../src/renderer/gallery/samples.ts';
 
 const PIECES_PER_SECOND = 200;
 const FRAMES_PER_SECOND = 60;

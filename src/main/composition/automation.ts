@@ -6,6 +6,7 @@ import type { WindowCapture } from '#main/shell';
 import {
   runBootProbe,
   runCaptureProbe,
+  runPlanUiProbe,
   runSupervisionProbe,
   walkTerminalRoad,
 } from '../../probes/index.ts';
@@ -32,6 +33,21 @@ const probeSupervision: Automation = ({ children, logger }) =>
     print,
     log: (message) => logger.app('runtime', 'info', message),
   });
+
+/** Does nothing after a start that has failed: there is nobody to keep the plan. */
+const probePlanApproval: Automation = async (application, { hostStatus }) => {
+  const { state, dataDir, children, invokeInternal, events } = application;
+  if (!hostStatus.ok || !state.mainWindow || !children.host) return;
+  await runPlanUiProbe({
+    folder: join(dataDir, 'plan-ui'),
+    page: state.mainWindow.page,
+    host: children.host,
+    createSession: (request) => invokeInternal('sessionCreate', request),
+    show: (selectSessionId, projectPath) =>
+      events.sessions.emit({ reason: 'probe', selectSessionId, projectPath }),
+    print,
+  });
+};
 
 const terminalRoad: Automation = async (application) => {
   const { state, dataDir, invokeInternal, events, workspace } = application;
@@ -80,5 +96,6 @@ export function captureOf(
 export function automationOf(env: NodeJS.ProcessEnv): Automation | undefined {
   if (env.WEXA_DESKTOP_BOOT_PROBE === '1') return probeBoot;
   if (env.WEXA_DESKTOP_SUPERVISION_PROBE === '1') return probeSupervision;
+  if (env.WEXA_DESKTOP_PLAN_UI_PROBE === '1') return probePlanApproval;
   return env.TESSARY_TERMINAL_ROAD === '1' ? terminalRoad : undefined;
 }

@@ -1,3 +1,4 @@
+import { INSTALL_PROGRESS, PLUGIN_ANSWERS } from '#renderer/samples';
 import type { ScheduledRun, ScheduledTask } from '#shared/host';
 import { IPC, type RemoteHostSummary, type RequestKey } from '#shared/ipc';
 import type { AppSettings } from '#shared/settings';
@@ -5,7 +6,6 @@ import { accountAnswers } from './account.ts';
 import { CAPABILITY_ANSWERS } from './capabilities.ts';
 import { IMPORT_ANSWERS } from './imports.ts';
 import { PHONE_ANSWERS } from './phone.ts';
-import { INSTALL_PROGRESS, PLUGIN_ANSWERS } from './plugins.ts';
 import { followSync, SYNC_ANSWERS } from './sync.ts';
 import { followVoice, VOICE_ANSWERS } from './voice.ts';
 

@@ -1,6 +1,7 @@
 import { type ComponentType, useEffect, useLayoutEffect, useState } from 'react';
 import { applyUiLanguage } from '#renderer/foundation';
 import { installScrollMarker, SegmentedControl, SettingsMenuSelect } from '#renderer/kit';
+import { SAMPLE_VIEWS, sampleState } from '#renderer/samples';
 import { AppShell } from '#renderer/shell';
 import { useAppStore } from '#renderer/store';
 import { showFonts, showTheme } from '#renderer/theme';
@@ -15,7 +16,6 @@ import { MarketSample } from './market.tsx';
 import { Overlays } from './overlays.tsx';
 import { Palettes } from './palettes.tsx';
 import { Prose } from './prose.tsx';
-import { SAMPLE_VIEWS, sampleState } from './samples.ts';
 import { Settings } from './settings.tsx';
 
 /** The window itself, on a store that was filled by hand. */

@@ -30,6 +30,7 @@ import {
 import { PlatformChromeActions } from '#renderer/notice';
 import { isWorkPanelShown, useAppStore } from '#renderer/store';
 import { ConversationTopBar, SessionPane } from '#renderer/transcript';
+import { installAutomationHandle } from './automation/automation-handle.ts';
 import { hasStarted } from './back-ends.ts';
 import { Banners } from './banners.tsx';
 import { ChatSurface } from './chat-surface.tsx';
@@ -268,6 +269,7 @@ export function AppShell() {
 export function startMainWindow(): void {
   wireShellEvents();
   installShortcuts();
+  installAutomationHandle();
   const returnToSession = keepSessionInView(useAppStore);
   void useAppStore
     .getState()
