@@ -46,7 +46,7 @@ export function followArrivals(options: ArrivalOptions): void {
   events.arrivals.event((arrival) => {
     follow(arrival).catch((error) => {
       const data = messageOf(error);
-      logger.app('settings', 'warn', 'what other devices have changed is not followed', { data });
+      logger.app('runtime', 'warn', 'what other devices have changed is not followed', { data });
     });
   });
 }

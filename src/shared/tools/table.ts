@@ -1,5 +1,12 @@
 import type { ToolFacts } from './facts.ts';
 
+const DEFAULT_COMMAND_TIMEOUT_MS = 60_000;
+/** For all pictures of one call. */
+const IMAGE_BATCH_TIMEOUT_MS = 950_000;
+const PLATFORM_MEDIA_TIMEOUT_MS = 1_200_000;
+/** For a tool that a plugin or a server brings. */
+const DESKTOP_TOOL_DISPATCH_TIMEOUT_MS = 150_000;
+
 /**
  * The agent's tools. What a program does with a tool follows from its entry, and the type checker
  * leads from here to the places that must know a new one.
@@ -47,7 +54,7 @@ export const TOOLS = {
     whilePlanning: 'works',
     row: 'run',
     asks: 'permission.why.command',
-    limitMs: 60_000,
+    limitMs: DEFAULT_COMMAND_TIMEOUT_MS,
     takesLimit: true,
     subagents: 'on request',
   },
@@ -83,7 +90,7 @@ export const TOOLS = {
     whilePlanning: 'TOOL_DISABLED_IN_PLAN',
     row: 'use',
     asks: 'permission.why.images',
-    limitMs: 950_000,
+    limitMs: IMAGE_BATCH_TIMEOUT_MS,
   },
   PlatformMedia: {
     runsIn: 'desktop',
@@ -92,7 +99,7 @@ export const TOOLS = {
     whilePlanning: 'TOOL_DISABLED_IN_PLAN',
     row: 'use',
     asks: 'permission.why.media',
-    limitMs: 1_200_000,
+    limitMs: PLATFORM_MEDIA_TIMEOUT_MS,
     marginMs: 160_000,
   },
   PluginScaffold: {
@@ -200,7 +207,7 @@ export const CONTRIBUTED = {
     risk: 'medium',
     whilePlanning: 'PLUGIN_DISABLED_IN_PLAN',
     asks: 'permission.why.plugin',
-    limitMs: 150_000,
+    limitMs: DESKTOP_TOOL_DISPATCH_TIMEOUT_MS,
     takesLimit: true,
     planSafeActions: [],
   },
@@ -211,7 +218,7 @@ export const CONTRIBUTED = {
     // Planning needs what servers know. They ask like everywhere.
     whilePlanning: 'works',
     asks: 'permission.why.mcp',
-    limitMs: 150_000,
+    limitMs: DESKTOP_TOOL_DISPATCH_TIMEOUT_MS,
     takesLimit: true,
   },
   extension_: {
