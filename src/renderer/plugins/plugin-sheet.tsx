@@ -42,6 +42,9 @@ function Lead(props: VersionProps & { installed: PluginRecord | undefined }) {
   const isBusy = useInstalls(({ underWay }) => underWay.includes(detail.id));
   const target = version?.version ?? detail.latestVersion;
   const isReady = version ? isInstallableVersion(version) : detail.installable;
+  const isWithdrawn = detail.versions.some(
+    ({ version: one, yanked }) => yanked && one === installed?.version,
+  );
   const facts = [
     version?.publishedAt && formatMarketDate(version.publishedAt, language),
     version?.sizeBytes && formatBytes(version.sizeBytes),
@@ -49,6 +52,7 @@ function Lead(props: VersionProps & { installed: PluginRecord | undefined }) {
   const state =
     (version?.yanked && t('plugins.withdrawnHint', { version: target })) ||
     (!isReady && t('plugins.packagePendingHint', { version: target })) ||
+    (isWithdrawn && t('plugins.installedWithdrawn')) ||
     facts.filter(Boolean).join(' · ');
   const label =
     (version?.yanked && t('plugins.withdrawn')) ||

@@ -34,6 +34,7 @@ export function CommandShellRow() {
   }));
   const state = () => {
     if (hasFailed) return t('settings.commandShellLoadError');
+    if (options.length > 0) return t('settings.commandShellNoEffective');
     return t(catalog ? 'settings.commandShellNoChoices' : 'settings.commandShellLoading');
   };
   return (
