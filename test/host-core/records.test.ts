@@ -137,6 +137,8 @@ it('takes a plan from planning through its approval to its end', async () => {
   ).toMatchObject({ state: 'inactive', proposal: { status: 'rejected' } });
 
   await host.call('plans.enter', { sessionId, kind: 'plan' });
+  // The user chooses what comes after the plan while the agent still writes it.
+  await host.call('session.configure', { id: sessionId, mode: 'agent' });
   const second = await submit('Tidy up!');
   expect(second.proposal).toMatchObject({ version: 2, status: 'pending' });
   const { execution } = await host.call('plans.resolve', {

@@ -89,8 +89,11 @@ export function submitTool({ host, events, mode }: PlanningOptions, kind: Propos
     async run({ title, question, plan }, { toolCallId }) {
       const present = mode();
       if (present !== kind) {
-        const right = present === 'agent' ? 'EnterPlan first' : SUBMIT[present].name;
-        throw new CodedError(ErrorCodes.INVALID_ARGUMENT, `This is not the time. Call ${right}.`);
+        const [code, right] =
+          present === 'agent'
+            ? [ErrorCodes.PLAN_NOT_ACTIVE, 'EnterPlan first']
+            : [ErrorCodes.PLAN_KIND_MISMATCH, SUBMIT[present].name];
+        throw new CodedError(code, `This is not the time. Call ${right}.`);
       }
       const { sessionId, turnId = '' } = events.origin;
       const { proposal, state } = await host('plans.submit', {

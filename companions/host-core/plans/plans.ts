@@ -284,18 +284,15 @@ export function createPlans(
           if (waiting(row)) {
             throw new CodedError('PLAN_ALREADY_PENDING', 'a proposal waits for approval already');
           }
-          const kind = kindOf(row);
-          if (!kind) throw new CodedError('PLAN_NOT_ACTIVE', 'the session does not plan');
-          if (kind !== given.kind) {
-            throw new CodedError('PLAN_KIND_MISMATCH', `the session is to propose a ${kind}`);
-          }
+          const { kind } = given;
           if (Buffer.byteLength(given.plan) > MAX_PLAN_BYTES) {
             throw new CodedError('PLAN_MARKDOWN_TOO_LARGE', `a ${kind} has at most 512 KiB`);
           }
           const artifact = writePlan(project, planFileName(given.title, kind), given.plan);
           try {
             const stored = database.transaction(() => {
-              sessions.change(row.number, { planningState: 'awaiting_approval' });
+              // The user may have left planning while the agent was still at it.
+              sessions.change(row.number, { mode: kind, planningState: 'awaiting_approval' });
               return proposals.insert(row.number, { ...given, artifact });
             })();
             announce(sessionId, 'awaiting_approval', stored);

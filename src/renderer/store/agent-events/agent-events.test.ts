@@ -192,6 +192,7 @@ describe('a turn', () => {
     await page.list(session('s', { title: 'New task' }));
     page.tell('s', { type: 'agent_start' });
     page.tell('s', { type: 'message_end', message: message('u', 'user') });
+    page.tell('s', { type: 'planning_state', state: 'planning' });
     await page.state().configureActiveSession({ mode: 'agent', modelId: 'x' });
     await page.state().configureActiveSession({ mode: 'agent', thinkingLevel: 'low' });
     expect(page.state().sessions.find(({ id }) => id === 's')?.modelId).toBe('x');
@@ -209,14 +210,6 @@ describe('a turn', () => {
       ...early,
       ['s', { mode: 'agent', modelId: 'x', thinkingLevel: 'low' }],
     ]);
-  });
-
-  it('that plans keeps the mode of its session until it has ended', async () => {
-    const page = await openPage();
-    page.tell('s', { type: 'agent_start' });
-    page.tell('s', { type: 'planning_state', state: 'planning' });
-    await page.state().configureActiveSession({ mode: 'agent', modelId: 'x' });
-    expect(page.sent('sessionConfigure')).toEqual([['s', { modelId: 'x' }]]);
   });
 });
 
@@ -246,6 +239,15 @@ describe('a plan', () => {
     expect(page.state().planCheckpoints.s?.status).toBe(status);
     expect(page.state().pendingPlans).toEqual({});
     expect(page.state().sessions.find(({ id }) => id === 's')?.mode).toBe(mode);
+  });
+
+  it('that waits is decided before its session is configured again', async () => {
+    const page = await openPage();
+    page.tell('s', { type: 'agent_start' });
+    await page.state().configureActiveSession({ mode: 'agent' });
+    page.store.setState({ pendingPlans: { s: pendingPlan } });
+    page.tell('s', { type: 'agent_end' });
+    expect(page.sent('sessionConfigure')).toHaveLength(1);
   });
 
   it('that was read before the latest event is out of date', async () => {

@@ -2,7 +2,7 @@ import { api } from '#renderer/foundation';
 import type { SessionRecord } from '#shared/chat';
 import { messageOf } from '#shared/errors';
 import type { SessionConfiguration } from '#shared/host';
-import { planningStateForMode } from '../rules/proposals.ts';
+import { isPendingProposal, planningStateForMode } from '../rules/proposals.ts';
 import { withSession } from '../rules/session-rows.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
 import type { AppState } from '../state.ts';
@@ -33,6 +33,8 @@ export function createConfigurationFlush(
 ): FlushPendingSessionConfiguration {
   const isRunning = (sessionId: string) => store.get().runningSessions[sessionId] === true;
 
+  const isDeciding = (sessionId: string) => isPendingProposal(store.get().pendingPlans[sessionId]);
+
   /** False when there is nothing more to do about the change. */
   const send = async (sessionId: string, patch: SessionConfiguration): Promise<boolean> => {
     try {
@@ -54,7 +56,9 @@ export function createConfigurationFlush(
     try {
       for (;;) {
         const patch = pending.get(sessionId);
-        if (!patch || isRunning(sessionId) || !(await send(sessionId, patch))) return;
+        // The decision about a plan brings the session its next mode.
+        if (!patch || isRunning(sessionId) || isDeciding(sessionId)) return;
+        if (!(await send(sessionId, patch))) return;
       }
     } finally {
       flushes.delete(sessionId);

@@ -157,12 +157,7 @@ export function createSessionSlice({
     },
 
     async configureActiveSession(patch) {
-      const {
-        activeSessionId: sessionId,
-        pendingPlans,
-        planningStates,
-        runningSessions,
-      } = store.get();
+      const { activeSessionId: sessionId, pendingPlans, runningSessions } = store.get();
       if (!sessionId) {
         const given = Object.entries(patch).filter(([, value]) => value !== undefined);
         store.set(({ draftConfiguration }) => ({
@@ -188,9 +183,7 @@ export function createSessionSlice({
         // The running turn keeps its model and mode, and a queued prompt begins before the page could
         // send others. A refusal is told after the turn, when all is sent.
         const { mode, providerId, modelId, thinkingLevel } = merged;
-        // A plan can only be submitted while its session is in the mode for it.
-        const keepsMode = planningStates[sessionId] === 'planning';
-        const early = { ...(!keepsMode && { mode }), providerId, modelId, thinkingLevel };
+        const early = { mode, providerId, modelId, thinkingLevel };
         await api.configureSession(sessionId, early).catch(() => {});
         return;
       }
