@@ -118,7 +118,7 @@ export function createNetwork({
   const ways = [ordinary, cautious, plugins];
   setGlobalDispatcher(ordinary.dispatcher);
 
-  async function applyToPages(settings: NetworkProxySettings): Promise<void> {
+  async function applyResolvedConfig(settings: NetworkProxySettings): Promise<void> {
     if (!sessions) return;
     await sessions.default.setProxy(rulesOf(settings));
     await sessions
@@ -152,7 +152,7 @@ export function createNetwork({
     for (const { forgetProxies } of ways) forgetProxies();
     environment.apply(current, system);
     tellHostProxy();
-    await applyToPages(current);
+    await applyResolvedConfig(current);
   }
 
   const testProxy = createProxyTest(() => system);

@@ -23,8 +23,8 @@ export interface PluginLlmContextOptions {
   maxToolResultChars?: number;
 }
 
-const MAX_CHARS = 200_000;
-const MAX_TOOL_RESULT_CHARS = 8000;
+const PLUGIN_LLM_CONTEXT_MAX_CHARS = 200_000;
+const PLUGIN_TOOL_RESULT_MAX_CHARS = 8000;
 
 const asText = (value: unknown) =>
   typeof value === 'string' ? value : (JSON.stringify(value) ?? '');
@@ -34,8 +34,8 @@ export function pluginLlmContextFromTranscript(
   transcript: readonly TranscriptMessage[],
   options: PluginLlmContextOptions = {},
 ): PluginLlmContext {
-  const { compaction, stripToolName, maxChars = MAX_CHARS } = options;
-  const { maxToolResultChars = MAX_TOOL_RESULT_CHARS } = options;
+  const { compaction, stripToolName, maxChars = PLUGIN_LLM_CONTEXT_MAX_CHARS } = options;
+  const { maxToolResultChars = PLUGIN_TOOL_RESULT_MAX_CHARS } = options;
   let truncated = false;
   const cut = (text: string, limit: number) => {
     if (text.length <= limit) return text;

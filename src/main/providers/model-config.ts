@@ -27,31 +27,33 @@ function withInput(input: string[], kind: string, supported: boolean | null | un
   return supported ? [...input, kind] : input.filter((other) => other !== kind);
 }
 
+/** The limits that count, of what is published and what the user or the service has set. */
+function resolveBindingLimits(config: ModelConfig, binding: ModelBinding) {
+  const published = (count: number) => (config.generic ? undefined : count);
+  const { contextWindow, contextWindowSource, maxTokensSource } = binding;
+  const maxTokens = positiveTokenCount(binding.maxTokens);
+  return {
+    contextWindow:
+      effectiveContextWindow(published(config.contextWindow), contextWindow, contextWindowSource) ??
+      config.contextWindow,
+    // The same rule holds for the length of a reply.
+    maxTokens:
+      effectiveContextWindow(published(config.maxTokens), maxTokens, maxTokensSource) ??
+      config.maxTokens,
+    ...(maxTokens && maxTokensSource === 'user' && { maxTokensSource }),
+  };
+}
+
 /** Merges a model's published facts with the settings of the user or the service. */
 export function modelConfigWithBinding(
   config: ModelConfig,
   binding: ModelBinding | undefined,
 ): ModelConfig {
   if (!binding) return config;
-  const published = (count: number) => (config.generic ? undefined : count);
-  const { thinkingLevels, supportsImages, supportsDocuments, maxTokensSource } = binding;
-  const maxTokens = positiveTokenCount(binding.maxTokens);
-  const limits = {
-    contextWindow:
-      effectiveContextWindow(
-        published(config.contextWindow),
-        binding.contextWindow,
-        binding.contextWindowSource,
-      ) ?? config.contextWindow,
-    // The same rule holds for the length of a reply.
-    maxTokens:
-      effectiveContextWindow(published(config.maxTokens), maxTokens, maxTokensSource) ??
-      config.maxTokens,
-  };
+  const { thinkingLevels, supportsImages, supportsDocuments } = binding;
   return {
     ...config,
-    ...limits,
-    ...(maxTokens && maxTokensSource === 'user' && { maxTokensSource }),
+    ...resolveBindingLimits(config, binding),
     ...(thinkingLevels && {
       thinkingLevels,
       reasoning: thinkingLevels.some((level) => level !== 'off'),

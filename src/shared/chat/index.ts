@@ -1,3 +1,4 @@
+export { isSvgAttachment, SVG_MIME_TYPE } from './attachments.ts';
 export { inCallOrder } from './call-order.ts';
 export { compactionMarkFromRecord } from './compaction.ts';
 export * from './events.ts';

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { requireRegularFile } from '#main/core';
-import type { MessageAttachment, PromptAttachment } from '#shared/chat';
+import { type MessageAttachment, type PromptAttachment, SVG_MIME_TYPE } from '#shared/chat';
 import { composeFallbackPromptPaths } from '#shared/composer';
 import { CodedError } from '#shared/errors';
 import { MAX_INLINE_IMAGE_BYTES, pictureType } from '#shared/media';
@@ -17,12 +17,7 @@ import {
   ensureAttachmentBlobFromFile,
   fallbackPathForStoredAttachment,
 } from './store.ts';
-import {
-  isImagePromptAttachment,
-  promptMimeType,
-  SVG_MIME_TYPE,
-  UNKNOWN_MIME_TYPE,
-} from './types.ts';
+import { isImagePromptAttachment, promptMimeType, UNKNOWN_MIME_TYPE } from './types.ts';
 
 export interface PreparedAttachment {
   /** For the transcript. */

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
 import { copyFile, mkdir, realpath, stat, writeFile } from 'node:fs/promises';
 import { basename, extname, isAbsolute, join } from 'node:path';
+import { isSvgAttachment, SVG_MIME_TYPE } from '#shared/chat';
 import type { ComposerFile, PastedFile } from '#shared/ipc';
 import { record, trimmed } from '#shared/values';
 
@@ -10,7 +11,7 @@ const MAX_FILE_BYTES = 64 * 1024 * 1024;
 const MAX_TOTAL_BYTES = 128 * 1024 * 1024;
 
 const MIME_EXTENSIONS: Record<string, string> = {
-  'image/svg+xml': '.svg',
+  [SVG_MIME_TYPE]: '.svg',
   'image/gif': '.gif',
   'image/jpeg': '.jpg',
   'image/png': '.png',
@@ -44,12 +45,8 @@ function fileNameOf(name: unknown, mimeType: string, index: number): string {
   return extname(known) ? known : known + (MIME_EXTENSIONS[mimeType] ?? '.bin');
 }
 
-const isDrawing = (name: string, mimeType: string) =>
-  /^image\/svg\+xml(?:;|$)/i.test(mimeType) || /\.svg$/i.test(name);
-
-/** A drawing is a text: models can't see it. */
 function kindOf(name: string, mimeType: string): ComposerFile['kind'] {
-  if (isDrawing(name, mimeType)) return 'file';
+  if (isSvgAttachment(mimeType, name)) return 'file';
   const type = mimeType.startsWith('image/')
     ? mimeType
     : MIME_BY_EXTENSION[extname(name).toLowerCase()];
@@ -117,8 +114,7 @@ export async function saveComposerPasteFiles(
     const data = bytesOf(file);
     admit(data.length);
     const given = trimmed(file.mimeType)?.toLowerCase() ?? UNKNOWN_TYPE;
-    const isSvg = isDrawing(typeof file.name === 'string' ? file.name : '', given);
-    const mimeType = isSvg ? 'image/svg+xml' : given;
+    const mimeType = isSvgAttachment(given, file.name) ? SVG_MIME_TYPE : given;
     return {
       name: fileNameOf(file.name, mimeType, index),
       mimeType,
