@@ -137,7 +137,7 @@ export function composePlugins(options: PluginsOptions): {
     ...createModelHandlers({
       backends,
       resolveChatModel: options.launch.resolveChatModel,
-      complete: createOneShot(),
+      completeOneShot: createOneShot(),
     }),
   });
   const declared = [

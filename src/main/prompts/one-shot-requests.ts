@@ -68,7 +68,7 @@ export interface OneShotRequests {
   ): Promise<string>;
 }
 
-export function createOneShotRequests(complete: CompleteOneShot): OneShotRequests {
+export function createOneShotRequests(completeOneShot: CompleteOneShot): OneShotRequests {
   return {
     async enhancePromptDraft(
       provider: LaunchProvider,
@@ -78,7 +78,7 @@ export function createOneShotRequests(complete: CompleteOneShot): OneShotRequest
     ): Promise<string> {
       const { systemPrompt, userTemplate } = resolvePromptEnhancementTemplates(overrides);
       const content = renderPromptEnhancementUserPrompt(draft, userTemplate);
-      const { text } = await complete(
+      const { text } = await completeOneShot(
         provider,
         { systemPrompt, messages: [{ role: 'user', content }] },
         thinkingLevel,
@@ -101,7 +101,7 @@ export function createOneShotRequests(complete: CompleteOneShot): OneShotRequest
       const prompt = `<message>\n${cutText(userPrompt, TITLE_PROMPT_CHARS)}\n</message>`;
       const reply = cutText(assistantReply?.trim() ?? '', TITLE_REPLY_CHARS);
       const content = reply ? `${prompt}\n\n<reply>\n${reply}\n</reply>` : prompt;
-      const { text } = await complete(
+      const { text } = await completeOneShot(
         provider,
         { systemPrompt: TITLE_PROMPT, messages: [{ role: 'user', content }] },
         thinkingLevel,

@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import type { IpcRegistrar } from '#main/core';
-import type { HostMethods, ProviderInput } from '#shared/host';
+import type { HostMethods, ProviderCreateInput } from '#shared/host';
 import type { RequestArgs, RequestContract } from '#shared/ipc';
 import type { ProviderRow } from '#shared/models';
 import { createFakeHost, fakeBackends } from '#test/fake-host';
@@ -148,7 +148,9 @@ it('creates and changes providers of the service only', async () => {
   const foreign = row({ id: 'x', vendorKey: 'openai' });
   const { ask, sent } = setUp([row(), foreign]);
   const locked = { errorCode: 'PLATFORM_PROVIDER_REQUIRED' };
-  await expect(ask('providersCreate', foreign as ProviderInput)).rejects.toMatchObject(locked);
+  await expect(ask('providersCreate', foreign as ProviderCreateInput)).rejects.toMatchObject(
+    locked,
+  );
   await expect(ask('providersUpdate', { id: 'x', name: 'n' })).rejects.toMatchObject(locked);
   const moved = { id: 'p', baseUrl: 'https://elsewhere.example' };
   await expect(ask('providersUpdate', moved)).rejects.toMatchObject(locked);

@@ -8,16 +8,16 @@ const session = z.object({ sessionId: id });
 const turn = z.object({ turnId: id });
 const mode = z.enum(SESSION_MODES).optional();
 const permissionMode = z.enum(PERMISSION_MODES).optional();
-const context = z.object({ requestId: id, idempotencyKey: id.optional() });
-const after = z.object({ epoch: z.string(), sequence: z.int().min(0) }).optional();
+const RacpRequestContextSchema = z.object({ requestId: id, idempotencyKey: id.optional() });
+const RacpCursorSchema = z.object({ epoch: z.string(), sequence: z.int().min(0) });
 
 /** The parameters of each method. Others that a client sends are left out. */
 export const PARAMS: {
   readonly [Name in RacpOperation]: z.ZodType<Params<RacpMethods, Name>>;
 } = {
   'events/subscribe': z.discriminatedUnion('scope', [
-    z.object({ scope: z.literal('host'), after }),
-    session.extend({ scope: z.literal('session'), after }),
+    z.object({ scope: z.literal('host'), after: RacpCursorSchema.optional() }),
+    session.extend({ scope: z.literal('session'), after: RacpCursorSchema.optional() }),
   ]),
   'session/list': z.unknown().transform(() => undefined),
   'session/get': session,
@@ -45,7 +45,7 @@ export const PARAMS: {
       sessionMessageId: id.optional(),
       messageId: id.optional(),
     }),
-    context,
+    context: RacpRequestContextSchema,
   }),
   'turn/stop': turn,
   'turn/interrupt': turn,
@@ -53,11 +53,11 @@ export const PARAMS: {
     approvalId: id,
     decision: z.enum(RACP_DECISIONS),
     permissionMode,
-    context,
+    context: RacpRequestContextSchema,
   }),
   'input/respond': z.object({
     inputId: id,
     answers: z.array(z.array(z.string()).nullable()),
-    context,
+    context: RacpRequestContextSchema,
   }),
 };

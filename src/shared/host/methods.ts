@@ -103,7 +103,7 @@ export interface ProjectMemoryEntry {
 }
 
 /** A provider as it is created or changed. `secretValue` is stored encrypted and never read back. */
-export interface ProviderInput {
+export interface ProviderCreateInput {
   name: string;
   vendorKey: string;
   type?: string;
@@ -122,8 +122,8 @@ export interface ProviderInput {
 interface ProviderMethods {
   'providers.list': (params?: { includeDisabled?: boolean }) => { providers: ProviderRow[] };
   'providers.get': (params: { id: string }) => { provider?: ProviderRow };
-  'providers.create': (params: ProviderInput) => { provider: ProviderRow };
-  'providers.update': (params: { id: string } & Partial<ProviderInput>) => {
+  'providers.create': (params: ProviderCreateInput) => { provider: ProviderRow };
+  'providers.update': (params: { id: string } & Partial<ProviderCreateInput>) => {
     provider: ProviderRow;
   };
   'providers.delete': (params: { id: string }) => { ok: boolean };

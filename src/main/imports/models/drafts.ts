@@ -1,4 +1,4 @@
-import type { ProviderInput } from '#shared/host';
+import type { ProviderCreateInput } from '#shared/host';
 import type { ModelConfigImportCandidate } from '#shared/ipc';
 import {
   type ApiStyle,
@@ -99,7 +99,7 @@ export function draftMatchesExisting(draft: ImportDraft, known: KnownProvider): 
   return theirs || ours ? theirs === ours : !draft.hasSecret && !known.hasSecret;
 }
 
-export function providerCreateInputFromDraft(draft: ImportDraft): ProviderInput {
+export function providerCreateInputFromDraft(draft: ImportDraft): ProviderCreateInput {
   const { name, vendorKey, baseUrl, models, secretValue, apiStyle, supportsReasoning } = draft;
   return {
     name,

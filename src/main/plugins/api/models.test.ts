@@ -16,8 +16,8 @@ const host = {
   call: async (method: string) => (method === 'session.get' ? { session } : {}),
 } as unknown as HostClient;
 
-function setUp({ complete, ...options }: Partial<ModelHandlerOptions> = {}) {
-  const asked = vi.fn(complete ?? (async () => ({ text: 'Because.' })));
+function setUp({ completeOneShot, ...options }: Partial<ModelHandlerOptions> = {}) {
+  const asked = vi.fn(completeOneShot ?? (async () => ({ text: 'Because.' })));
   const audit = vi.fn();
   const handlers = createModelHandlers({
     backends: { getHost: () => host },
@@ -27,7 +27,7 @@ function setUp({ complete, ...options }: Partial<ModelHandlerOptions> = {}) {
       >['provider'],
       thinkingLevel,
     }),
-    complete: asked,
+    completeOneShot: asked,
     ...options,
   });
   const stop = new AbortController();
@@ -86,13 +86,18 @@ it('answers a plugin eight times a minute', async () => {
 });
 
 it('gives a model up that takes too long, or whose answer nobody waits for', async () => {
-  const complete: ModelHandlerOptions['complete'] = (_provider, _request, _level, { signal }) =>
+  const completeOneShot: ModelHandlerOptions['completeOneShot'] = (
+    _provider,
+    _request,
+    _level,
+    { signal },
+  ) =>
     new Promise((_resolve, reject) =>
       signal.addEventListener('abort', () => reject(new CodedError('TURN_ABORTED', 'aborted'))),
     );
-  const slow = setUp({ complete, limitMs: 10 });
+  const slow = setUp({ completeOneShot, limitMs: 10 });
   await expect(slow.ask(slow.page)).rejects.toMatchObject({ errorCode: 'TIMEOUT' });
-  const stopped = setUp({ complete });
+  const stopped = setUp({ completeOneShot });
   const answer = stopped.ask(stopped.tool);
   setTimeout(() => stopped.stop.abort(), 5);
   await expect(answer).rejects.toMatchObject({ errorCode: 'TURN_ABORTED' });

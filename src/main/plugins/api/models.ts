@@ -29,7 +29,7 @@ export interface ModelHandlerOptions {
     settings: AppSettings,
     wanted: { providerId: string; modelId: string; thinkingLevel: SessionThinkingLevel },
   ): Promise<{ provider: LaunchProvider; thinkingLevel: SessionThinkingLevel }>;
-  complete(
+  completeOneShot(
     provider: LaunchProvider,
     request: ReturnType<typeof pluginCompleteContext>,
     thinkingLevel: SessionThinkingLevel,
@@ -86,7 +86,12 @@ function createCompleteRate() {
 
 /** Lets plugins ask the user's models, and read the chat in which one of their tools runs. */
 export function createModelHandlers(options: ModelHandlerOptions): ModelHandlers {
-  const { backends, resolveChatModel, complete, limitMs = PLUGIN_COMPLETE_TIMEOUT_MS } = options;
+  const {
+    backends,
+    resolveChatModel,
+    completeOneShot,
+    limitMs = PLUGIN_COMPLETE_TIMEOUT_MS,
+  } = options;
   const completeRateExceeded = createCompleteRate();
   const limit = createRunLimit(1);
 
@@ -143,7 +148,7 @@ export function createModelHandlers(options: ModelHandlerOptions): ModelHandlers
       includeSessionContext,
       ...(found && { sessionContext: found.context }),
     });
-    const { text, usage } = await complete(provider, question, thinkingLevel, {
+    const { text, usage } = await completeOneShot(provider, question, thinkingLevel, {
       signal,
       emptyErrorCode: 'INVALID_ARGUMENT',
     });

@@ -1,4 +1,4 @@
-import type { ProviderInput } from '#shared/host';
+import type { ProviderCreateInput } from '#shared/host';
 import type { ModelInfo, ProviderRow } from '#shared/models';
 import type { NetworkProxySettings } from '#shared/network';
 
@@ -8,9 +8,11 @@ import type { NetworkProxySettings } from '#shared/network';
  */
 export interface ProviderRequests {
   providersList(): { providers: ProviderRow[] };
-  providersCreate(provider: ProviderInput): { provider: ProviderRow };
+  providersCreate(provider: ProviderCreateInput): { provider: ProviderRow };
   /** Changes only the members that are given. */
-  providersUpdate(change: { id: string } & Partial<ProviderInput>): { provider?: ProviderRow };
+  providersUpdate(change: { id: string } & Partial<ProviderCreateInput>): {
+    provider?: ProviderRow;
+  };
   providersDelete(id: string): { ok: boolean };
   providersReorder(move: { id: string; targetId: string; placement: 'before' | 'after' }): {
     providers: ProviderRow[];
