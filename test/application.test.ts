@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { Page } from '#platform';
 import { startWholeApplication, type WholeApplication } from '#test/whole-application';
 import { createWindowUser } from '#test/window-user';
+import { runPlanUiProbe } from '../src/probes/index.ts';
 
 let whole: WholeApplication;
 let page: Page;
@@ -161,4 +162,20 @@ it('has an answer that was being written when the page was lost', async () => {
   await losePage();
   const written = `document.querySelector('.asktool-custom-input')?.value`;
   await vi.waitFor(async () => expect(await page.evaluate(written)).toBe('slate'));
+});
+
+it('hands the approval of a plan from its window to host-core', async () => {
+  const { children, invokeInternal, events } = whole.application;
+  if (!children.host) throw new Error('host-core is away');
+  const lines: string[] = [];
+  await runPlanUiProbe({
+    folder: join(whole.folder, 'planned'),
+    page,
+    host: children.host,
+    createSession: (request) => invokeInternal('sessionCreate', request),
+    show: (selectSessionId, projectPath) =>
+      events.sessions.emit({ reason: 'probe', selectSessionId, projectPath }),
+    print: (line) => lines.push(line),
+  });
+  expect(lines).toEqual(['PLAN_UI_PROBE {"ok":true,"status":"approved"}']);
 });
