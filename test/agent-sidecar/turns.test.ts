@@ -62,24 +62,45 @@ it('streams a reply, runs the tools it calls, and ends once', async () => {
   ).toEqual(['agent_start', 'agent_end']);
 });
 
-it('shows the model the pictures that its calls read', async () => {
-  const pictures = [{ mimeType: 'image/png', data: 'cGljdHVyZQ==' }];
-  sidecar.tools({
-    Read: (_, { supportsVision }) =>
-      supportsVision ? { ok: true, isError: false, content: 'A picture.', pictures } : 'blind',
+it('shows the model the pictures that its calls read, also after a restart', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'scratch-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const launch = { scratchDir: join(folder, 's') };
+  const picture = (path: unknown) => Buffer.from(`\x89PNG\r\n\x1a\n${path}`, 'latin1');
+  let laterIsRead = () => {};
+  const later = new Promise<void>((resolve) => {
+    laterIsRead = resolve;
   });
-  const call = { name: 'Read', args: { path: 'a.png' } };
-  sidecar.model.script(callsTools(call, call), says('A cat.'));
-  await sidecar.prompt('What is on a.png?');
+  sidecar.tools({
+    async Read({ path }, { supportsVision }) {
+      if (path === 'b') laterIsRead();
+      else await later;
+      const pictures = [{ mimeType: 'image/png', data: picture(path).toString('base64') }];
+      return supportsVision ? { ok: true, isError: false, content: path, pictures } : 'blind';
+    },
+  });
+  const calls = ['a', 'b'].map((path) => ({ name: 'Read', args: { path } }));
+  sidecar.model.script(callsTools(...calls), says('A cat.'), says('Still a cat.'));
+  await sidecar.prompt('What is on them?', launch);
   await sidecar.ended();
   expect(roles()).toEqual(['system', 'user', 'assistant', 'tool', 'tool', 'user']);
-  const image = { image_url: { url: 'data:image/png;base64,cGljdHVyZQ==' } };
-  expect(sidecar.model.calls.at(-1)?.body.messages.at(-1)?.content).toMatchObject([
-    { type: 'text' },
-    image,
-    image,
-  ]);
-  expect(JSON.stringify(sidecar.all('tool_end'))).not.toContain('cGlj');
+  const shown = sidecar.model.calls.at(-1)?.body.messages.at(-1);
+  const image = (path: string) => ({
+    image_url: { url: `data:image/png;base64,${picture(path).toString('base64')}` },
+  });
+  expect(shown?.content).toMatchObject([{ type: 'text' }, image('a'), image('b')]);
+  const results = sidecar.all('tool_end');
+  expect(JSON.stringify(results)).not.toContain(picture('a').toString('base64').slice(0, 12));
+
+  const rows = sidecar.all('tool_start').map(({ toolCallId: id, toolName, args: toolArgs }) => {
+    const toolResult = results.find(({ toolCallId }) => toolCallId === id)?.result;
+    return { id, role: 'tool', content: '', toolName, toolArgs, toolResult };
+  });
+  sidecar.host['session.context'] = () => ({ messages: rows });
+  await sidecar.call('agent.disposeSession', { sessionId: 's' });
+  await sidecar.prompt('And now?', launch);
+  await sidecar.ended();
+  expect(sidecar.model.calls.at(-1)?.body.messages).toContainEqual(shown);
 });
 
 it('goes on without a picture that the service refuses', async () => {

@@ -1,10 +1,10 @@
 import { type AppError, CodedError, ErrorCodes, messageOf, stableCode } from '#shared/errors';
-import type { ToolPicture } from '#shared/host';
 import { ModelFailure } from '#shared/model-requests';
 import { record } from '#shared/values';
-import type { ToolRequest } from '../context/conversation.ts';
+import { readPictures, type ToolRequest } from '../context/conversation.ts';
 import { contextText } from '../context/results.ts';
 import type { ModelReply } from '../model/client.ts';
+import type { ConversationImage } from '../pictures/kept.ts';
 import { runToolCalls } from './calls.ts';
 import { ReplyMessage } from './events.ts';
 import { hearUser } from './inbox.ts';
@@ -14,7 +14,6 @@ import { type AgentSetup, type AgentWork, type LoopServices, setupTokens } from 
 
 const MAX_CONTINUATIONS = 3;
 const CONTINUE = 'Your reply reached its longest length. Go on exactly where it broke off.';
-const PICTURES = 'The pictures that your calls read, in their order:';
 /** More calls than this in one reply are no plan, but a model that has lost its way. */
 const MAX_CALLS = 128;
 const TOO_MANY_CALLS = `Your reply made more than ${MAX_CALLS} calls. Only the first ${MAX_CALLS} were run.`;
@@ -120,14 +119,14 @@ export class AgentLoop {
     let endsTurn = false;
     const { supportsVision } = target.provider;
     const context = { tools, supportsVision, events, signal, mutations: this.mutations };
-    const pictures: ToolPicture[] = [];
+    const pictures = new Map<string, ConversationImage[]>();
     await runToolCalls(calls, context, (call, outcome) => {
       conversation.add({ role: 'tool', id: call.id, text: contextText(outcome.text) });
-      pictures.push(...(outcome.pictures ?? []));
+      pictures.set(call.id, outcome.pictures ?? []);
       endsTurn ||= outcome.endsTurn ?? false;
     });
-    // Results are texts for the service, so what they show comes behind them.
-    if (pictures.length > 0) conversation.add({ role: 'user', text: PICTURES, images: pictures });
+    const read = calls.flatMap(({ id }) => pictures.get(id) ?? []);
+    if (read.length > 0) conversation.add(readPictures(read));
     if (this.lostReplies >= MAX_LOST_REPLIES) {
       const names = [...new Set(calls.map(({ name }) => name))].join(', ');
       throw new CodedError(ErrorCodes.UNKNOWN_TOOLS_ONLY, `The model keeps calling ${names}`);

@@ -3,6 +3,7 @@ import { ModelFailure } from '#shared/model-requests';
 import type { UserEntry } from '../context/conversation.ts';
 import type { ModelReply } from '../model/client.ts';
 import { pause } from '../model/pause.ts';
+import { keepPictures } from '../pictures/kept.ts';
 import { ReplyMessage } from './events.ts';
 import { type AgentWork, type LoopServices, setupTokens } from './work.ts';
 
@@ -75,9 +76,16 @@ export class ReplyRequest {
     let silent = true;
     work.activity({ phase: 'waiting-model' });
     if (target.provider.supportsVision) {
-      await work.conversation.fitPictures((pictures) =>
-        this.services.fitPictures(pictures, signal),
-      );
+      await work.conversation.fitPictures(async (pictures) => {
+        const fitted = await this.services.fitPictures(pictures, signal);
+        const read = pictures.flatMap(({ file }, index) => {
+          const picture = fitted[index];
+          return file && picture ? { ...picture, file } : [];
+        });
+        // Without its file, the agent is told after a restart that it can read the picture again.
+        if (read.length > 0) await keepPictures(work.scratchDir, read).catch(() => {});
+        return fitted;
+      });
     }
     return await this.services.model.reply({
       target,

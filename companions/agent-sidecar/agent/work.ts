@@ -29,6 +29,8 @@ export interface AgentWork {
   /** Ends the work at its next pause. */
   stop: AbortSignal;
   infiniteRetry: boolean;
+  /** The session's own folder. */
+  scratchDir: string;
   inbox?: Inbox;
   /** Asked anew for every request, so that a change of mode or model counts from the next one. */
   setup(): AgentSetup;

@@ -1,5 +1,7 @@
 import type { ProposalKind, SessionMode, TokenUsage } from '#shared/chat';
 import type { ModelCall, ModelImage, ModelMessage, Replay } from '#shared/model-requests';
+import type { ConversationImage } from '../pictures/kept.ts';
+import { MAX_IMAGES } from '../pictures/limits.ts';
 import { summaryMessage } from '../prompts/compaction.ts';
 import { modeNote } from '../prompts/planning.ts';
 import { KnownInstructions } from './known-instructions.ts';
@@ -14,7 +16,7 @@ export interface UserEntry {
   role: 'user';
   id?: string;
   text: string;
-  images?: ModelImage[];
+  images?: ConversationImage[];
   /** Of what a turn begins with: the mode that holds from then on. */
   mode?: SessionMode;
   /** Work that was approved, or handed to a subagent. */
@@ -75,12 +77,18 @@ export function entryTokens(entry: ContextEntry): number {
 
 /**
  * Images travel with every request; the older half stays behind when there are more than services
- * take, or more of them in all than this.
+ * take, or more letters of them in all than this.
  */
-export const MAX_IMAGES = 100;
 const MAX_IMAGE_CHARS = 20_000_000;
 
 const HIDDEN_IMAGES = '[Pictures that came with this cannot be shown to you.]';
+
+/** Results are texts for the service, so what they show comes behind them. */
+export const readPictures = (images: ConversationImage[]): UserEntry => ({
+  role: 'user',
+  text: 'The pictures that your calls read, in their order:',
+  images,
+});
 
 const MISSING_RESULT = 'The call was stopped before it had a result.';
 
@@ -160,7 +168,7 @@ export class Conversation {
   }
 
   /** Gives the pictures that no model has seen yet the form that they keep from then on. */
-  async fitPictures(fitted: (images: ModelImage[]) => Promise<ModelImage[]>): Promise<void> {
+  async fitPictures(fitted: (images: ConversationImage[]) => Promise<ModelImage[]>): Promise<void> {
     const fresh = this.entries.filter(
       (entry): entry is UserEntry =>
         entry.role === 'user' && !entry.fitted && Boolean(entry.images?.length),

@@ -27,7 +27,7 @@ it('says which pictures the agent has seen and no longer has, and names files as
       row('tool', 'c', { toolName: 'Read', toolResult: { content } }),
       row('assistant', 'b', { content: 'A dot.' }),
     ],
-    '/data',
+    { attachmentsDir: '/data', scratchDir: '/scratch/s' },
   );
   expect(new Conversation(entries).messages(true).map(({ text }) => text)).toEqual([
     'Look\n@"a b.txt" @dot.png',

@@ -5,11 +5,14 @@ import { composeFallbackPromptPaths } from '#shared/composer';
 import { ErrorCodes } from '#shared/errors';
 import { MAX_INLINE_IMAGE_BYTES, pictureType } from '#shared/media';
 import { type ModelImage, readReplay } from '#shared/model-requests';
+import type { SidecarParams } from '#shared/sidecar';
 import { factsOf } from '#shared/tools';
 import { record, recordsOf, trimmed } from '#shared/values';
+import { keptPicturePath } from '../pictures/kept.ts';
+import { MAX_IMAGES } from '../pictures/limits.ts';
 import { promptText } from '../prompts/origin.ts';
 import { approvedPrompt } from '../prompts/system.ts';
-import { type ContextEntry, MAX_IMAGES, type UserEntry } from './conversation.ts';
+import { type ContextEntry, readPictures, type UserEntry } from './conversation.ts';
 import { contextText } from './results.ts';
 
 const STORED_IMAGE = /^attachments\/([0-9a-f]{64})$/;
@@ -30,27 +33,43 @@ function resultText({ toolResult, content }: TranscriptMessage): string {
     .join('\n');
 }
 
-/** The newest images of the user's messages, by the ids of their rows. Those that are gone are left out. */
+type Folders = Pick<SidecarParams, 'attachmentsDir' | 'scratchDir'>;
+
+/** What the tool of a row has shown the agent. */
+const picturesOf = ({ toolResult }: TranscriptMessage) =>
+  recordsOf(record(toolResult)?.content).filter(({ type }) => type === 'picture');
+
+/** The files of the images that the agent saw with a row. */
+function imageFiles(row: TranscriptMessage, { attachmentsDir, scratchDir }: Folders) {
+  const attached = (row.attachments ?? []).flatMap(({ kind, ref, size = 0, mimeType }) => {
+    const isShown = kind === 'image' && STORED_IMAGE.test(ref) && size <= MAX_INLINE_IMAGE_BYTES;
+    return isShown ? { path: pathOf(ref, attachmentsDir), mimeType } : [];
+  });
+  const read = picturesOf(row).flatMap(({ file }) => {
+    const path = keptPicturePath(scratchDir, file);
+    return path ? { path, mimeType: undefined } : [];
+  });
+  return [...attached, ...read];
+}
+
+/** The newest images, by the ids of the rows that they came with. Those that are gone are left out. */
 export async function storedImages(
   rows: readonly TranscriptMessage[],
-  attachmentsDir: string,
+  folders: Folders,
 ): Promise<Map<string, ModelImage[]>> {
-  const stored = rows
-    .toReversed()
-    .flatMap(({ id, attachments = [] }) => attachments.map((attachment) => ({ id, ...attachment })))
-    .filter(({ kind, ref, size = 0 }) => {
-      return kind === 'image' && STORED_IMAGE.test(ref) && size <= MAX_INLINE_IMAGE_BYTES;
-    });
+  const stored = rows.flatMap((row) =>
+    imageFiles(row, folders).map((image) => ({ id: row.id, ...image })),
+  );
   const read = await Promise.all(
-    stored.slice(0, MAX_IMAGES).map(async ({ id, ref, mimeType = 'image/png' }) => {
-      const bytes = await readFile(pathOf(ref, attachmentsDir)).catch(() => undefined);
+    stored.slice(-MAX_IMAGES).map(async ({ id, path, mimeType = 'image/png' }) => {
+      const bytes = await readFile(path).catch(() => undefined);
       if (!bytes) return [];
       const image = { mimeType: pictureType(bytes) ?? mimeType, data: bytes.toString('base64') };
       return [{ id, image }];
     }),
   );
   const images = new Map<string, ModelImage[]>();
-  for (const { id, image } of read.flat()) images.set(id, [image, ...(images.get(id) ?? [])]);
+  for (const { id, image } of read.flat()) images.set(id, [...(images.get(id) ?? []), image]);
   return images;
 }
 
@@ -80,24 +99,31 @@ function approvalBetween(
   return { role: 'user', kind, text: approvedPrompt(kind, plan), mode: 'agent' };
 }
 
-const showedPictures = ({ toolResult }: TranscriptMessage) =>
-  recordsOf(record(toolResult)?.content).some(({ type }) => type === 'picture');
-
 const PICTURES_GONE =
   'You have seen the pictures that your calls read. Read them again to see them.';
+const SOME_GONE = 'Some of them are gone. Read them again to see them.';
+
+/** What calls have shown the agent, as far as it is still there. */
+function seenPictures(count: number, images: ModelImage[]): UserEntry {
+  if (images.length === 0) return { role: 'user', text: PICTURES_GONE };
+  const entry = readPictures(images);
+  return images.length < count ? { ...entry, text: `${entry.text}\n${SOME_GONE}` } : entry;
+}
 
 /** Rebuilds an agent's memory from the rows that host-core keeps of it. */
 export async function contextFromTranscript(
   rows: readonly TranscriptMessage[],
-  attachmentsDir: string,
+  folders: Folders,
 ): Promise<ContextEntry[]> {
-  const images = await storedImages(rows, attachmentsDir);
+  const images = await storedImages(rows, folders);
   const entries: ContextEntry[] = [];
   let caller: Extract<ContextEntry, { role: 'assistant' }> | undefined;
-  let pictures = false;
+  let seen = 0;
+  let kept: ModelImage[] = [];
   const endCalls = () => {
-    if (pictures) entries.push({ role: 'user', text: PICTURES_GONE });
-    pictures = false;
+    if (seen > 0) entries.push(seenPictures(seen, kept));
+    seen = 0;
+    kept = [];
   };
   for (const [index, row] of rows.entries()) {
     if (row.role !== 'tool') endCalls();
@@ -108,7 +134,7 @@ export async function contextFromTranscript(
     }
     if (row.role === 'user') {
       caller = undefined;
-      entries.push(userEntry(row, attachmentsDir, images.get(row.id)));
+      entries.push(userEntry(row, folders.attachmentsDir, images.get(row.id)));
     } else if (row.role === 'assistant') {
       if (row.error?.code === ErrorCodes.PICTURES_REFUSED) {
         for (const entry of entries) if (entry.role === 'user') entry.refused = true;
@@ -125,7 +151,8 @@ export async function contextFromTranscript(
       const argumentsText = JSON.stringify(record(row.toolArgs) ?? {});
       caller.toolCalls.push({ id: row.id, name: row.toolName ?? 'unknown', argumentsText });
       entries.push({ role: 'tool', id: row.id, text: contextText(resultText(row)) });
-      pictures ||= showedPictures(row);
+      seen += picturesOf(row).length;
+      kept.push(...(images.get(row.id) ?? []));
     }
   }
   endCalls();

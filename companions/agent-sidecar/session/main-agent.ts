@@ -60,6 +60,7 @@ export class MainAgent implements AgentWork {
   readonly signal: AbortSignal;
   readonly stop: AbortSignal;
   readonly infiniteRetry: boolean;
+  readonly scratchDir: string;
   readonly inbox: Inbox;
   private readonly target: ModelTarget;
   private mode: SessionMode;
@@ -77,6 +78,7 @@ export class MainAgent implements AgentWork {
     this.stop = stop;
     this.inbox = inbox;
     this.infiniteRetry = params.infiniteProviderRetry;
+    this.scratchDir = params.scratchDir;
     this.mode = params.mode;
     this.target = { provider: params.provider, thinkingLevel: params.thinkingLevel };
     this.current = { target: this.target, system: '', tools: new Map() };

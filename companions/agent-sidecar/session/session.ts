@@ -145,22 +145,22 @@ export class AgentSession {
    * the model is about to be asked.
    */
   private async load(
-    { attachmentsDir, provider }: SidecarParams,
+    params: SidecarParams,
     signal: AbortSignal,
     before?: string,
   ): Promise<Conversation> {
-    const { supportsVision } = provider;
+    const { supportsVision } = params.provider;
     if (!this.conversation) {
       const { messages, compaction } = await this.stored(signal);
       const end = messages.findIndex(({ id }) => id === before);
       const known = end < 0 ? messages : messages.slice(0, end);
       const { summary: text, details } = compaction ?? {};
       this.conversation = new Conversation(
-        await contextFromTranscript(known, attachmentsDir),
+        await contextFromTranscript(known, params),
         text ? { text, generation: details?.generation ?? 1 } : undefined,
       );
     } else if (supportsVision && !this.sees) {
-      const images = await storedImages((await this.stored(signal)).messages, attachmentsDir);
+      const images = await storedImages((await this.stored(signal)).messages, params);
       for (const entry of this.conversation.entries) {
         if (entry.role !== 'user' || !entry.id || entry.images?.length) continue;
         entry.images = images.get(entry.id);

@@ -103,14 +103,14 @@ export function createSubagentStarter(
   const conversationOf = async (id: string): Promise<Conversation> => {
     const known = delegations.conversationOf(id);
     if (known) return new Conversation([...known.entries], known.summary);
-    const { sessionId, attachmentsDir } = params;
+    const { sessionId } = params;
     const { messages } = await host('session.context', { sessionId, delegationId: id }, signal);
     // The row of the call that ran it tells what it was asked.
     const rows = messages.map((row): TranscriptMessage => {
       if (row.parentToolCallId) return row;
       return { ...row, role: 'user', content: String(record(row.toolArgs)?.task ?? '') };
     });
-    if (rows.length > 0) return new Conversation(await contextFromTranscript(rows, attachmentsDir));
+    if (rows.length > 0) return new Conversation(await contextFromTranscript(rows, params));
     throw new CodedError(ErrorCodes.NOT_FOUND, `There is no delegation "${id}" to take up again.`);
   };
 
@@ -136,6 +136,7 @@ export function createSubagentStarter(
       signal,
       stop,
       infiniteRetry: params.infiniteProviderRetry,
+      scratchDir: params.scratchDir,
       changed,
     });
   };

@@ -52,6 +52,7 @@ export interface SubagentOptions {
   signal: AbortSignal;
   stop: AbortSignal;
   infiniteRetry: boolean;
+  scratchDir: string;
   /** Told of everything that a waiting parent may want to show. */
   changed(): void;
 }
@@ -158,7 +159,8 @@ export class Subagent implements Delegation {
   }
 
   private work(signal: AbortSignal): AgentLoop {
-    const { conversation, models, system, events, stop, infiniteRetry, changed } = this.options;
+    const { conversation, models, system, events, stop, infiniteRetry, scratchDir, changed } =
+      this.options;
     const tools = new Map(this.options.tools.map((tool) => [tool.name, this.watched(tool)]));
     return new AgentLoop(
       {
@@ -167,6 +169,7 @@ export class Subagent implements Delegation {
         signal,
         stop,
         infiniteRetry: infiniteRetry && models.length === 1,
+        scratchDir,
         setup: () => ({ target: models[0], system, tools }),
         activity: (activity) => {
           this.silenceTimer.refresh();

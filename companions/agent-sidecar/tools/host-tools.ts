@@ -6,6 +6,7 @@ import type { LaunchTool, SidecarParams } from '#shared/sidecar';
 import { factsOf } from '#shared/tools';
 import { record } from '#shared/values';
 import type { Conversation } from '../context/conversation.ts';
+import { newPictureFile } from '../pictures/kept.ts';
 import { STILL_PLANNING } from '../prompts/planning.ts';
 import type { HostCall } from '../protocol/host.ts';
 import { desktopTools } from './desktop-tools.ts';
@@ -33,12 +34,17 @@ interface HostToolOptions extends HostToolServices {
 }
 
 /** Reads the result of a tool, whether it ran in host-core or in the desktop. */
-function outcomeOf(answer: unknown): ToolOutcome {
+function outcomeOf(answer: unknown, sessionId: string): ToolOutcome {
   const { ok, isError, content, pictures, details, errorCode } = record(answer) ?? {};
   const text = typeof content === 'string' ? content : JSON.stringify(content ?? '');
   const outcome: ToolOutcome = { text, isError: isError === true || ok === false };
   if (typeof errorCode === 'string') outcome.errorCode = errorCode;
-  if (Array.isArray(pictures)) outcome.pictures = pictures as ToolPicture[];
+  if (Array.isArray(pictures)) {
+    outcome.pictures = (pictures as ToolPicture[]).map((picture) => ({
+      ...picture,
+      file: newPictureFile(sessionId),
+    }));
+  }
   const shown = details ?? (typeof content === 'string' ? undefined : content);
   if (shown !== undefined && shown !== null) outcome.details = shown;
   return outcome;
@@ -59,7 +65,7 @@ async function execute(
   if (timeoutMs > 0) request.timeoutMs = timeoutMs;
   const stopListening = output.listen(toolCallId, (details) => update({ text: '', details }));
   try {
-    return outcomeOf(await host('tools.execute', request, signal));
+    return outcomeOf(await host('tools.execute', request, signal), request.sessionId);
   } catch (error) {
     if (signal.aborted) {
       void host('tools.abort', { sessionId: request.sessionId, toolCallId }).catch(() => undefined);

@@ -1,8 +1,9 @@
 import * as z from 'zod';
 import { CodedError, ErrorCodes } from '#shared/errors';
-import { ignoredArguments, refusedArguments, type ToolPicture } from '#shared/host';
+import { ignoredArguments, refusedArguments } from '#shared/host';
 import { type SidecarTool, TOOLS, type ToolFacts } from '#shared/tools';
 import type { JsonRecord } from '#shared/values';
+import type { ConversationImage } from '../pictures/kept.ts';
 
 /** One call of a tool, as the tool sees it. */
 export interface ToolContext {
@@ -18,7 +19,7 @@ export interface ToolOutcome {
   /** The text for the model. */
   text: string;
   /** Pictures for the model. */
-  pictures?: ToolPicture[];
+  pictures?: ConversationImage[];
   isError?: boolean;
   errorCode?: string;
   /** Details for the transcript. */
@@ -46,8 +47,7 @@ export function resultRecord({
 }: ToolOutcome): JsonRecord {
   const shown = details ?? (isError ? { error: text, code: errorCode } : undefined);
   return {
-    // The pictures themselves are not kept, only that the model has seen them.
-    content: [{ type: 'text', text }, ...pictures.map(() => ({ type: 'picture' }))],
+    content: [{ type: 'text', text }, ...pictures.map(({ file }) => ({ type: 'picture', file }))],
     ...(shown === undefined ? {} : { details: shown }),
     ...(errorCode ? { errorCode } : {}),
   };
