@@ -22,7 +22,7 @@ export function wrapTexSource(tex: string, isLarge: boolean): string {
 const elementOf = (node: Node) => (node instanceof Element ? node : node.parentElement);
 
 /** The range, widened to the whole of every formula that it cuts through. */
-function withWholeFormulas(range: Range): Range {
+function expandRangeToFormulas(range: Range): Range {
   const formulaAt = (node: Node) =>
     elementOf(node)?.closest(LARGE_FORMULA) ?? elementOf(node)?.closest(FORMULA);
   const whole = range.cloneRange();
@@ -34,7 +34,7 @@ function withWholeFormulas(range: Range): Range {
 }
 
 /** Puts elements with their source in the place of formulas. Answers these, in their order. */
-function replaceFormulas(container: HTMLElement): HTMLElement[] {
+function replaceFormulasWithTex(container: HTMLElement): HTMLElement[] {
   return [...container.querySelectorAll(FORMULA)].flatMap((formula) => {
     const tex = formula.querySelector(SOURCE)?.textContent ?? '';
     if (!tex.trim()) {
@@ -98,11 +98,13 @@ export function selectionWithTexSource(selection: Selection | null): string | nu
   const host = elementOf(range.commonAncestorContainer);
   if (!host || !(host.closest(FORMULA) ?? host.querySelector(FORMULA))) return null;
   const container = document.createElement('div');
-  container.append(withWholeFormulas(range).cloneContents());
+  container.append(expandRangeToFormulas(range).cloneContents());
   if (!container.querySelector(FORMULA)) return null;
   // Within a formula, the source would be hidden as its letters are.
   const place = host.closest(LARGE_FORMULA)?.parentElement ?? host.closest(FORMULA)?.parentElement;
-  return serializeSelectionWithTex(container, place ?? host, replaceFormulas(container)) || null;
+  return (
+    serializeSelectionWithTex(container, place ?? host, replaceFormulasWithTex(container)) || null
+  );
 }
 
 /** Lets the browser's own way to copy take the source of formulas along. */
