@@ -2,8 +2,8 @@ import './toolbar.css';
 import { withShortcut } from '#renderer/commands';
 import { useTranslator, windowBridge } from '#renderer/foundation';
 import {
-  AddIcon,
   EnhanceIcon,
+  PlusIcon,
   SendIcon,
   Spinner,
   StopIcon,
@@ -84,7 +84,7 @@ export function ComposerToolbar(props: { draftKey: string; busy: boolean; onSubm
         disabled={controlsBlocked}
         onClick={() => pickAndAttach(draftKey)}
       >
-        <AddIcon />
+        <PlusIcon />
       </TooltipButton>
       <ModeChip />
       <PermissionMenu />

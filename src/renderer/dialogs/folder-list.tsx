@@ -1,6 +1,6 @@
 import './folder-list.css';
 import { useTranslator } from '#renderer/foundation';
-import { AddIcon, Button, CloseIcon, FolderIcon, TooltipButton } from '#renderer/kit';
+import { Button, CloseIcon, FolderIcon, PlusIcon, TooltipButton } from '#renderer/kit';
 import { pathBaseName, shortFolderLabel, withFolders } from './project-names.ts';
 import { useFolderPicker } from './use-folder-picker.ts';
 
@@ -40,7 +40,7 @@ export function FolderList(props: FolderListProps) {
           disabled={disabled || isPicking}
           onClick={() => pick((added) => onChange(withFolders(folders, added)))}
         >
-          <AddIcon size={14} />
+          <PlusIcon size={14} />
           {t('project.createAddFolder')}
         </Button>
       </header>

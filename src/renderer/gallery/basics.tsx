@@ -1,10 +1,10 @@
 import { useState } from 'react';
 import {
-  AddIcon,
   Button,
   Field,
   FieldError,
   Input,
+  PlusIcon,
   SearchIcon,
   SegmentedControl,
   SettingsMenuSelect,
@@ -100,7 +100,7 @@ export function Basics() {
             Save
           </Button>
           <TooltipButton className="icon-btn" tooltip="Add files">
-            <AddIcon />
+            <PlusIcon />
           </TooltipButton>
           <TooltipButton className="icon-btn" tooltip="Search" aria-pressed>
             <SearchIcon />

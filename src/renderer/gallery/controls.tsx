@@ -1,7 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import { COMMAND_KIND_ORDER, CommandKindIcon, ModeIcon } from '#renderer/composer';
 import {
-  AddIcon,
   AgentIcon,
   Badge,
   BranchIcon,
@@ -23,6 +22,7 @@ import {
   PanelCard,
   PasswordInput,
   PlanIcon,
+  PlusIcon,
   ProgressBar,
   RoutePending,
   RunIcon,
@@ -82,13 +82,13 @@ export function Controls() {
           </Button>
         ))}
         <Button>
-          <AddIcon />
+          <PlusIcon />
           New task
         </Button>
       </Section>
       <Section title="Icon buttons">
         <TooltipButton className="icon-btn" tooltip="Add files">
-          <AddIcon />
+          <PlusIcon />
         </TooltipButton>
         <TooltipButton className="icon-btn" tooltip="Search" aria-pressed>
           <SearchIcon />

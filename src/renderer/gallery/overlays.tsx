@@ -1,6 +1,5 @@
 import { useState } from 'react';
 import {
-  AddIcon,
   ArchiveIcon,
   Button,
   ContextMenu,
@@ -16,6 +15,7 @@ import {
   MenuItem,
   MenuSeparator,
   PinIcon,
+  PlusIcon,
   SettingsMenuSelect,
   type Toast,
   ToastViewport,
@@ -141,7 +141,7 @@ export function Overlays() {
               Rename task
             </Button>
             <TooltipButton className="icon-btn" tooltip="Add files" id="tooltip-trigger">
-              <AddIcon />
+              <PlusIcon />
             </TooltipButton>
             <ContextUsage />
             <PlatformChromeActions notices={NOTICES} />

@@ -4,7 +4,7 @@ import { useTranslator } from '#renderer/foundation';
 import { TooltipButton } from './button.tsx';
 import { joinClassNames } from './elements.ts';
 import { Input } from './fields.tsx';
-import { AddIcon, CloseIcon } from './named-icons.ts';
+import { CloseIcon, PlusIcon } from './named-icons.ts';
 
 export interface KeyValuePair {
   key: string;
@@ -92,7 +92,7 @@ export function KeyValueRows(props: KeyValueRowsProps) {
           onChange([...pairs, { key: '', value: '' }]);
         }}
       >
-        <AddIcon size={14} />
+        <PlusIcon size={14} />
         {addLabel}
       </button>
     </div>

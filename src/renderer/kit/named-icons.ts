@@ -66,7 +66,7 @@ import {
 } from 'lucide-react';
 import { scaledIcon } from './icons.tsx';
 
-export const AddIcon = scaledIcon(Plus);
+export const PlusIcon = scaledIcon(Plus);
 export const AgentIcon = scaledIcon(Bot);
 export const AlertIcon = scaledIcon(CircleAlert);
 export const ArchiveIcon = scaledIcon(Archive);

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import { AddIcon, Checkbox, Field, OrderedNames, Select } from '#renderer/kit';
+import { Checkbox, Field, OrderedNames, PlusIcon, Select } from '#renderer/kit';
 import type { KeyGroupOptions, KeyRouting } from '#shared/account';
 
 export interface KeyGroupSelectProps {
@@ -109,7 +109,7 @@ function GroupOrder({ options, order, busy, onChange }: GroupOrderProps) {
       />
       {order.length === 0 && <p className="account-note">{t('accountKeys.emptyOrder')}</p>}
       <div className="key-group-add">
-        <AddIcon size={14} />
+        <PlusIcon size={14} />
         <Select
           name="keyAutoGroup"
           aria-label={t('accountKeys.addGroup')}

@@ -2,7 +2,7 @@ import './models-pane.css';
 import { useEffect, useMemo, useState } from 'react';
 import { useTask } from '#renderer/commands';
 import { translator, useTranslator } from '#renderer/foundation';
-import { AddIcon, Button, EmptyState, SettingsCard, SettingsRow } from '#renderer/kit';
+import { Button, EmptyState, PlusIcon, SettingsCard, SettingsRow } from '#renderer/kit';
 import { ACCOUNT_SIGNED_OUT_EVENT, useAppStore } from '#renderer/store';
 import {
   type ImageGenerationBinding,
@@ -54,7 +54,7 @@ export function ModelConfigPane() {
   const busyId = requests.busyId ?? defaultModel.busyId;
   const addButton = (variant: 'primary' | 'secondary') => (
     <Button variant={variant} onClick={() => setSheet({})}>
-      <AddIcon />
+      <PlusIcon />
       {t('settings.addProvider')}
     </Button>
   );

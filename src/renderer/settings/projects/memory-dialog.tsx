@@ -1,5 +1,5 @@
 import { api, useTranslator } from '#renderer/foundation';
-import { AddIcon, Button, CloseIcon, Input, Textarea, TooltipButton } from '#renderer/kit';
+import { Button, CloseIcon, Input, PlusIcon, Textarea, TooltipButton } from '#renderer/kit';
 import type { ProjectMemory, ProjectMemoryEntry } from '#shared/host';
 import { ProjectTextDialog, type WrittenProject } from './project-text-dialog.tsx';
 
@@ -65,7 +65,7 @@ function MemoryEntries({ entries, isResting, onChange }: MemoryEntriesProps) {
       <header className="project-memory-head">
         {t('project.memoryCount', { count: entries.length })}
         <Button variant="ghost" size="sm" disabled={isResting} onClick={add}>
-          <AddIcon size={14} />
+          <PlusIcon size={14} />
           {t('project.memoryAdd')}
         </Button>
       </header>

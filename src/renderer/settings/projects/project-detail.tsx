@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { ProjectMenuItems, showErrorToast } from '#renderer/commands';
 import { formatRelativeTime, useTranslator } from '#renderer/foundation';
 import {
-  AddIcon,
   BranchIcon,
   Button,
   EditIcon,
@@ -11,6 +10,7 @@ import {
   MenuItem,
   MenuSeparator,
   MoreMenu,
+  PlusIcon,
   TooltipButton,
 } from '#renderer/kit';
 import {
@@ -71,7 +71,7 @@ function ActionsMenu({ entry, onDialog }: Omit<ProjectDetailProps, 'shownSession
         };
         return (
           <>
-            <MenuItem icon={AddIcon} onClick={act(() => startTask(entry))}>
+            <MenuItem icon={PlusIcon} onClick={act(() => startTask(entry))}>
               {t('project.newTask')}
             </MenuItem>
             <MenuItem
@@ -188,7 +188,7 @@ export function ProjectDetail(props: ProjectDetailProps) {
     <>
       <div className="projects-actions">
         <Button variant="ghost" size="sm" onClick={() => run(() => startTask(entry))}>
-          <AddIcon size={14} />
+          <PlusIcon size={14} />
           {t('project.newTask')}
         </Button>
         {!isActive && (

@@ -12,12 +12,12 @@ import {
 import { runMenuCommand } from '#renderer/commands';
 import { api, formatRelativeTime, useTranslator } from '#renderer/foundation';
 import {
-  AddIcon,
   Button,
   FolderIcon,
   joinClassNames,
   OpenFolderIcon,
   PinIcon,
+  PlusIcon,
   SearchField,
   SegmentedControl,
   SettingsCard,
@@ -192,7 +192,7 @@ export function ProjectsPane() {
 
   const addButton = (
     <Button variant={index.length === 0 ? 'primary' : 'secondary'} onClick={add}>
-      <AddIcon size={14} />
+      <PlusIcon size={14} />
       {t('project.add')}
     </Button>
   );

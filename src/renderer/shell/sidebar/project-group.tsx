@@ -3,7 +3,6 @@ import { memo, type ReactNode, useMemo, useRef } from 'react';
 import { showErrorToast } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import {
-  AddIcon,
   Button,
   ChevronIcon,
   FolderIcon,
@@ -11,6 +10,7 @@ import {
   MoreIcon,
   OpenFolderIcon,
   PinIcon,
+  PlusIcon,
   StatusMark,
   TooltipButton,
   useNearWindow,
@@ -214,7 +214,7 @@ function ProjectHeader(props: ProjectGroupProps & { id: string }) {
         tooltip={t(isActive ? 'project.newTask' : 'project.openAndNewTask')}
         onClick={() => startSession(path).catch(showErrorToast)}
       >
-        <AddIcon size={14} />
+        <PlusIcon size={14} />
       </TooltipButton>
     </>
   );

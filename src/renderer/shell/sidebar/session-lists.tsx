@@ -2,9 +2,9 @@ import { type CSSProperties, lazy, Suspense, useEffect, useMemo, useRef, useStat
 import { runMenuCommand, showErrorToast } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import {
-  AddIcon,
   FolderIcon,
   joinClassNames,
+  PlusIcon,
   TooltipButton,
   useEscape,
   useHoverCard,
@@ -214,7 +214,7 @@ function TemporarySessions({ sessions, pinnedCount }: TemporarySessionsProps) {
             data-action="new-standalone-session"
             onClick={() => startSession(null).catch(showErrorToast)}
           >
-            <AddIcon />
+            <PlusIcon />
           </TooltipButton>
         </div>
         <div ref={list} className="sidebar-session-group-body standalone">
@@ -268,7 +268,7 @@ function Projects({ groups, whole, onShowAll, projectDrag, sessionDrag }: Projec
           data-action="new-project"
           onClick={openProject}
         >
-          <AddIcon />
+          <PlusIcon />
         </TooltipButton>
       </div>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the button above does the same */}

@@ -8,7 +8,6 @@ import {
 } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import {
-  AddIcon,
   ArchiveIcon,
   BranchIcon,
   ConfirmMenuItem,
@@ -21,6 +20,7 @@ import {
   MenuSeparator,
   OpenFolderIcon,
   PinIcon,
+  PlusIcon,
   PointMenu,
   RestoreIcon,
   UnpinIcon,
@@ -128,7 +128,7 @@ export function SidebarMenu(props: SidebarMenuProps) {
     label = t(isProjects ? 'nav.projects' : 'nav.sessions');
     items = (
       <MenuItem
-        icon={AddIcon}
+        icon={PlusIcon}
         data-action={isProjects ? 'new-project' : 'new-standalone-session'}
         onClick={act(() => (isProjects ? runMenuCommand('openProject') : startSession(null)))}
       >

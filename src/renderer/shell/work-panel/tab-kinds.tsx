@@ -2,7 +2,7 @@ import './launcher.css';
 import { FileDiff, Files, Plug } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import { AddIcon, AgentIcon, type Icon, scaledIcon } from '#renderer/kit';
+import { AgentIcon, type Icon, PlusIcon, scaledIcon } from '#renderer/kit';
 import { nameGlyph } from '#renderer/market';
 import {
   activePlan,
@@ -47,7 +47,7 @@ const viewOf = ({ resource }: WorkPanelTab, views: readonly PluginViewDescriptor
 /** Every kind of tab. The strip, the panel and the choice in a new tab follow from it. */
 export const TAB_KINDS: Record<WorkPanelTab['kind'], TabKind> = {
   new: {
-    iconOf: () => AddIcon,
+    iconOf: () => PlusIcon,
     titleOf: (_, t) => t('panel.new.title'),
     content: (tab) => <Launcher replaced={tab} />,
   },

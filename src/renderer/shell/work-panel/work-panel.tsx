@@ -17,11 +17,11 @@ import {
 } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import {
-  AddIcon,
   CrashBoundary,
   ExpandIcon,
   joinClassNames,
   NewTaskIcon,
+  PlusIcon,
   ResizeHandle,
   scaledIcon,
   TitleBarNav,
@@ -204,7 +204,7 @@ export function WorkPanel({ isExiting }: { isExiting: boolean }) {
             tooltip={t('panel.new.open')}
             onClick={() => useAppStore.getState().openNewWorkPanelTab()}
           >
-            <AddIcon size={15} />
+            <PlusIcon size={15} />
           </TooltipButton>
           {isBesideChat && (
             <TooltipButton
