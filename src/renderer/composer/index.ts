@@ -1,6 +1,6 @@
 export { useFileDrop } from './attachments/use-file-drop.ts';
 export { COMMAND_KIND_ORDER, composerCommands } from './completion/suggestions.ts';
-export { ComposerDock, type ComposerDockProps } from './dock/composer-dock.tsx';
+export { ComposerDock } from './dock/composer-dock.tsx';
 export { HomeView } from './home/home-view.tsx';
 export { CommandKindIcon, ModeIcon } from './icons.tsx';
 export { ModelThinkingMenu } from './menus/model-menu.tsx';

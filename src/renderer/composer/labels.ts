@@ -13,7 +13,7 @@ export const MODE_LABELS: Record<SessionMode, TextKey> = {
   goal: 'settings.modeGoal',
 };
 
-/** The one behind it; the first again after the last, and for a mode that is none. */
+/** The mode behind this one; the first again after the last, and for a mode that is none. */
 export function nextMode(mode: SessionMode): SessionMode {
   return SESSION_MODES[SESSION_MODES.indexOf(mode) + 1] ?? 'agent';
 }

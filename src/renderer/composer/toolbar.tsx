@@ -16,7 +16,7 @@ import { pickAndAttach } from './attachments/attach.ts';
 import { ContextUsageInspector } from './menus/context-inspector.tsx';
 import { ModeChip, ModelMenu, PermissionMenu } from './menus/toolbar-menus.tsx';
 import { enhancePrompt, undoPromptEnhancement, useEnhancement } from './sending/enhancement.ts';
-import { type Composer, useComposer } from './state/composer-context.ts';
+import { type ShownComposer, useComposer } from './state/composer-context.ts';
 
 /** Whether there is anything in the draft that a model could put better: no files, no command. */
 function useHasWords(key: string): boolean {
@@ -26,7 +26,7 @@ function useHasWords(key: string): boolean {
   });
 }
 
-function EnhanceButtons({ draftKey, composer }: { draftKey: string; composer: Composer }) {
+function EnhanceButtons({ draftKey, composer }: { draftKey: string; composer: ShownComposer }) {
   const { t } = useTranslator();
   const { provider, modelId, modelReady, sendBlocked, controlsBlocked } = composer;
   const { enhancingPrompt, canUndo } = useEnhancement(draftKey);

@@ -12,7 +12,10 @@ export interface MarketPageProps<Kind extends string>
   children: ReactNode;
 }
 
-/** A market that has taken the place of the user's own list. It leads back there, and to its sources. */
+/**
+ * A market that has taken the place of the user's own list. It leads back there, and to its
+ * sources.
+ */
 export function MarketPage<Kind extends string>(props: MarketPageProps<Kind>) {
   const { texts, onBack, children, ...sources } = props;
   const { t } = useTranslator();

@@ -72,8 +72,10 @@ export async function startInstall(request: PluginInstallRequest): Promise<void>
   } catch (error) {
     if (record(error)?.code === ErrorCodes.PLUGIN_CANCELLED) {
       if (useInstalls.getState().job?.request === request) closeInstallDialog();
-    } else if (!update(request, { status: 'failed', error: messageOf(error) }))
-      showErrorToast(error);
+    } else {
+      const isShown = update(request, { status: 'failed', error: messageOf(error) });
+      if (!isShown) showErrorToast(error);
+    }
   } finally {
     endProgress();
     useInstalls.setState(({ underWay }) => ({ underWay: underWay.filter((one) => one !== id) }));

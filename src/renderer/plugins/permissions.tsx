@@ -57,7 +57,7 @@ export function PermissionChips({ permissions = [] }: { permissions?: readonly s
   const sorted = sortPermissions(permissions);
   const others = sorted.slice(3);
   return (
-    <p className="permission-words">
+    <p className="permission-chips">
       {sorted.length === 0 && t('plugins.noPermissions')}
       {sorted.slice(0, 3).map((permission) => {
         const { label, help } = wordsOf(permission);

@@ -33,7 +33,7 @@ const HARMLESS = ['unsupported_api', 'stub_symbol', 'rejected_registration'];
 function CapabilityChips({ capabilities }: { capabilities: readonly PluginCapability[] }) {
   const { t } = useTranslator();
   return (
-    <p className="permission-words">
+    <p className="permission-chips">
       {CAPABILITY_ORDER.filter((kind) => capabilities.includes(kind)).map((kind) => (
         <span key={kind}>{t(`plugins.capabilities.${kind}`)}</span>
       ))}
@@ -93,7 +93,7 @@ function FileAccessChips({ fs = {} }: Pick<PluginRecord, 'fs'>) {
   const { t } = useTranslator();
   const reachOf = useFileReach();
   return (
-    <p className="permission-words">
+    <p className="permission-chips">
       {PLUGIN_FS_MODES.map((mode) => {
         const rule = fs[mode];
         return (

@@ -23,8 +23,8 @@ export function acknowledgeOnReturn({
 }
 
 /**
- * Notes which session is in view. What it answers goes back to the one that was when the page was loaded
- * anew, as after a crash, unless the user is elsewhere by now.
+ * Notes which session is in view. What it answers goes back to the one that was when the page was
+ * loaded anew, as after a crash, unless the user is elsewhere by now.
  */
 export function keepSessionInView({ getState, subscribe }: Store): () => Promise<void> {
   const id = sessionStorage.getItem(IN_VIEW) ?? '';

@@ -1,6 +1,6 @@
 export { ChatWidthHandles } from './chat-width-handles.tsx';
 export { SessionPane } from './lazy-session-pane.ts';
-export { DiskVideo, isVideoReference, Markdown, type MarkdownProps } from './markdown/index.ts';
+export { DiskVideo, isVideoReference, Markdown } from './markdown/index.ts';
 export { formatMinutesSeconds } from './projection/durations.ts';
 export { type AssistantTurn, buildTranscriptEntries } from './projection/entries.ts';
 export { toolUsageByName } from './projection/tool-usage.ts';

@@ -47,7 +47,10 @@ export function describeError(error: unknown): string {
   return messageOf(error).slice(0, 300);
 }
 
-/** `messageOf`, with the file and line below a folder where it went wrong. `folder` ends with a separator. */
+/**
+ * `messageOf`, with the file and line below a folder where it went wrong. `folder` ends with a
+ * separator.
+ */
 export function locatedMessage(error: unknown, folder: string): string {
   const message = messageOf(error).replaceAll(folder, '').replace(/\s+/g, ' ');
   const stack = error instanceof Error ? (error.stack ?? '') : '';

@@ -1,4 +1,4 @@
-export { CERTIFICATE_VERIFICATION_CODES, isCertificateVerificationError } from './certificates.ts';
+export { isCertificateVerificationError } from './certificates.ts';
 export { type ErrorCode, ErrorCodes } from './codes.ts';
 export {
   type AppError,

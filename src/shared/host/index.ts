@@ -13,9 +13,5 @@ export { normalizePlanChange } from './plan-change.ts';
 export type * from './plugin-methods.ts';
 export type * from './plugin-session-methods.ts';
 export type * from './session-methods.ts';
-export {
-  type GivenArguments,
-  ignoredArguments,
-  refusedArguments,
-} from './tool-arguments.ts';
+export { ignoredArguments, refusedArguments } from './tool-arguments.ts';
 export type * from './tools.ts';

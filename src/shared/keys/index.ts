@@ -11,7 +11,6 @@ export {
   keybindingFromKeyboardEvent,
   keybindingsEquivalent,
   keyboardEventMatchesBinding,
-  keyFromKeyboardEvent,
 } from './presses.ts';
 export {
   defaultKeybinding,

@@ -2,7 +2,6 @@ export {
   type ImageGenerationItem,
   imageGenerationItems,
   imageGenerationPrompts,
-  MAX_GENERATED_IMAGES,
 } from './image-request.ts';
 export { pictureType } from './picture-type.ts';
 

@@ -1,7 +1,7 @@
 /** The common parts of requests to a model, whichever process sends them. */
 export { requestBody } from './body.ts';
 export { clientOptions, messagesClientOptions } from './client-options.ts';
-export { type FailureDetails, ModelFailure, modelFailure, withoutSecrets } from './failure.ts';
+export { ModelFailure, modelFailure } from './failure.ts';
 export {
   formatOf,
   type ModelCall,
@@ -11,7 +11,6 @@ export {
   type Replay,
   type RequestFormat,
   readReplay,
-  type ToolOffer,
 } from './question.ts';
 export { RefusedMembers } from './refused.ts';
 export { retryDelayMs } from './retry.ts';

@@ -1,17 +1,11 @@
 export {
   ADDRESS_KINDS,
-  type AddressKind,
   classifyIpLiteral,
   isCloudMetadataAddress,
   isCloudMetadataHost,
 } from './addresses.ts';
 export { isAllowedHttpUrl, parseAllowedExternalUrl } from './external.ts';
-export {
-  type HeaderValue,
-  inspectHeaderValue,
-  isCredentialHeader,
-  normalizeProviderHeaders,
-} from './headers.ts';
+export { inspectHeaderValue, isCredentialHeader, normalizeProviderHeaders } from './headers.ts';
 export {
   classifyProxyRoute,
   isAcceptableResolvedAddress,
@@ -37,7 +31,6 @@ export {
   formatProxyHref,
   type NetworkProxySettings,
   normalizeNetworkProxy,
-  type ProxyUrl,
   parseProxyUrl,
   validateNetworkProxy,
 } from './proxy.ts';
@@ -45,10 +38,8 @@ export { isRefusedByProxy, PROXY_REFUSED, proxyAgentOptions } from './proxy-agen
 export { createProxyChoice, PROXY_SETTINGS_VARIABLE } from './proxy-choice.ts';
 export { PROXY_ENV_KEYS, proxyVariablesOf, stripProxyEnv } from './proxy-env.ts';
 export {
-  isPublicNetworkPolicyFailure,
   type NetworkRefusal,
   networkRefusalBehind,
-  PUBLIC_NETWORK_POLICY_ERROR,
   PublicNetworkPolicyError,
   publicNetworkRefusalDetail,
   publicNetworkRefusalReason,

@@ -2,12 +2,7 @@
 
 export * from './contribution-kinds.ts';
 export { isValidShortcutShape, isWindowBackgroundColor } from './contributions.ts';
-export {
-  fsGlobTest,
-  isFsPathInScope,
-  matchFsGlob,
-  normalizeFsPath,
-} from './file-globs.ts';
+export { fsGlobTest, isFsPathInScope, matchFsGlob, normalizeFsPath } from './file-globs.ts';
 export {
   isDeniedFsPath,
   isLegacyFsPermission,
@@ -23,18 +18,12 @@ export {
 } from './file-policy.ts';
 export * from './host-api.ts';
 export * from './ids.ts';
-export { localizedStringError, resolvePluginLocalizedString } from './localized-text.ts';
+export { resolvePluginLocalizedString } from './localized-text.ts';
 export * from './manifest.ts';
-export {
-  type McpValue,
-  type PluginMcpServer,
-  resolveMcpRefs,
-  validateMcpServer,
-} from './mcp-servers.ts';
+export { type PluginMcpServer, resolveMcpRefs, validateMcpServer } from './mcp-servers.ts';
 export * from './messages.ts';
 export {
   isLocalNetDomain,
-  isNetHostAllowed,
   isNetSocketUrlAllowed,
   isNetUrlAllowed,
   parseNetDomains,

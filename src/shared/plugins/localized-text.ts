@@ -11,7 +11,10 @@ export function localizedStringError(value: unknown, field: string): string | un
   ]);
 }
 
-/** The text for a locale such as "zh_Hans_SG". Whoever does not read Simplified Chinese gets English. */
+/**
+ * The text for a locale such as "zh_Hans_SG". Whoever does not read Simplified Chinese gets
+ * English.
+ */
 export function resolvePluginLocalizedString(
   value: PluginLocalizedText | undefined,
   locale: string | undefined,

@@ -1,5 +1,5 @@
 export { isDefaultSessionTitle } from './default-titles.ts';
-export { readFullSessionHistory, type SessionHistory } from './history.ts';
+export { readFullSessionHistory } from './history.ts';
 export * from './sorting.ts';
 
 /** The agent runtime's own history can be read and forked, and nothing else. */

@@ -1,4 +1,4 @@
-export { type ParsedSubagent, parseSubagentDocument } from './document.ts';
+export { parseSubagentDocument } from './document.ts';
 export { normalizeProviderAlias, splitModelPin } from './pins.ts';
 export {
   BUILTIN_SUBAGENT_PRESETS,

@@ -44,7 +44,10 @@ export interface TextPiece {
 export interface Texts {
   readonly locale: LocaleId;
   text(key: TextKey, values?: TextValues): string;
-  /** For a key that was put together from a value, such as an error code: nothing when it has no text. */
+  /**
+   * For a key that was put together from a value, such as an error code: nothing when it has no
+   * text.
+   */
   find(key: string, values?: TextValues): string | undefined;
   /** The same text in pieces, for a screen that draws some of them as elements of their own. */
   pieces(key: TextKey, values?: TextValues): TextPiece[];

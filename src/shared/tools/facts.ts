@@ -28,7 +28,10 @@ export interface ToolFacts {
   limitMs?: number;
   /** A call can bring a limit of its own, as `timeoutMs`. */
   takesLimit?: boolean;
-  /** How long the desktop waits beyond `limitMs` for the user's answer, when it is not the usual time. */
+  /**
+   * How long the desktop waits beyond `limitMs` for the user's answer, when it is not the usual
+   * time.
+   */
   marginMs?: number;
   /** Subagents can be given it. Those whose definition names no tools get the usual ones. */
   subagents?: 'usual' | 'on request';

@@ -38,7 +38,7 @@ export function takeDroppedItems(key: string, items: readonly DroppedItem[]): vo
   if (files.length > 0) void attachDroppedItems(key, files);
 }
 
-/** Mentions them in a draft. */
+/** Mentions the dropped folders in a draft. */
 export function insertDroppedDirectoryPaths(key: string): void {
   const { droppedDirectories } = useDroppedDirectories.getState();
   dismissDroppedDirectories();

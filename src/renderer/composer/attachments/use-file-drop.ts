@@ -3,8 +3,8 @@ import { api } from '#renderer/foundation';
 import { type DroppedItem, filesFromDataTransfer, hasDroppedFiles } from './transfer.ts';
 
 /**
- * Lets files and folders be dropped on an element. `handlers` go on it, `dropTargetActive` is true while some
- * hang over it. `onDrop` gets them.
+ * Lets files and folders be dropped on an element. `handlers` go on it, `dropTargetActive` is true
+ * while some hang over it. `onDrop` gets them.
  */
 export function useFileDrop(onDrop: (items: DroppedItem[]) => void, disabled = false) {
   const [dropTargetActive, setDropTargetActive] = useState(false);

@@ -18,7 +18,7 @@ import { useComposerAutocomplete } from '../completion/use-autocomplete.ts';
 import { useEarlyKey } from '../completion/use-early-key.ts';
 import { DraftEditor } from '../editor/draft-editor.ts';
 import { expandTextReference, removeChipByToken } from '../editor/file-actions.ts';
-import { useComposerContextMenu } from './edit-menu.tsx';
+import { useComposerContextMenu } from './context-menu.tsx';
 
 export interface ComposerInputProps {
   draftKey: string;

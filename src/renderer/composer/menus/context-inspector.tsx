@@ -45,7 +45,10 @@ function Ring({ ratio }: { ratio: number }) {
   );
 }
 
-/** How full the model's context is since its last reply or compaction, and behind a press what fills it. */
+/**
+ * How full the model's context is since its last reply or compaction, and behind a press what fills
+ * it.
+ */
 export function ContextUsageInspector() {
   const { t } = useTranslator();
   const [isOpen, setOpen] = useState(false);

@@ -17,8 +17,8 @@ export interface ModelThinkingMenuProps {
   rootActions?: ReactNode;
 }
 
-function OpenMenu(props: ModelThinkingMenuProps & { choice: ReturnType<typeof useModelMenu> }) {
-  const { target, modelLabel, rootActions, choice } = props;
+function OpenMenu(props: ModelThinkingMenuProps & { modelMenu: ReturnType<typeof useModelMenu> }) {
+  const { target, modelLabel, rootActions, modelMenu } = props;
   const { provider, modelId, thinkingProvider, thinkingLevel } = target;
   const { t } = useTranslator();
   const [isList, setList] = useState(false);
@@ -30,7 +30,7 @@ function OpenMenu(props: ModelThinkingMenuProps & { choice: ReturnType<typeof us
         selectedModelId={modelId}
         onBack={() => setList(false)}
         onSelect={async (option) => {
-          if (await choice.selectModel(option)) setList(false);
+          if (await modelMenu.selectModel(option)) setList(false);
         }}
       />
     );
@@ -64,7 +64,7 @@ function OpenMenu(props: ModelThinkingMenuProps & { choice: ReturnType<typeof us
             levels={thinkingMenuLevels}
             level={thinkingLevel}
             label={t('chat.reasoningLevel')}
-            commit={(level) => choice.commitThinkingLevel(level as SessionThinkingLevel)}
+            commit={(level) => modelMenu.commitThinkingLevel(level as SessionThinkingLevel)}
           />
         </div>
       )}
@@ -89,7 +89,7 @@ export function ModelThinkingMenu(props: ModelThinkingMenuProps) {
   const { thinkingLevel, controlsBlocked } = target;
   const { t } = useTranslator();
   const [isOpen, setOpen] = useState(false);
-  const choice = useModelMenu(target, isOpen);
+  const modelMenu = useModelMenu(target, isOpen);
   const close = () => setOpen(false);
   useEffect(() => {
     if (controlsBlocked) setOpen(false);
@@ -127,7 +127,7 @@ export function ModelThinkingMenu(props: ModelThinkingMenuProps) {
         </ToolbarChip>
       )}
     >
-      <OpenMenu {...props} choice={choice} />
+      <OpenMenu {...props} modelMenu={modelMenu} />
     </ListboxPopup>
   );
 }

@@ -5,14 +5,14 @@ import type { PermissionMode, SessionMode } from '#shared/chat';
 import { ModeIcon } from '../icons.tsx';
 import { MODE_LABELS, nextMode } from '../labels.ts';
 import { useBlockedReason } from '../state/blocked-reason.ts';
-import { type Composer, useComposer } from '../state/composer-context.ts';
+import { type ShownComposer, useComposer } from '../state/composer-context.ts';
 import { ModelThinkingMenu } from './model-menu.tsx';
 import { PermissionModeMenu } from './permission-menu.tsx';
 import { ToolbarChip } from './toolbar-chip.tsx';
 
 /** Changes one thing of what the next prompt is sent with, and says so when that fails. */
 async function configure(
-  { mode, provider, modelId, thinkingLevel }: Composer,
+  { mode, provider, modelId, thinkingLevel }: ShownComposer,
   change: { mode?: SessionMode; permissionMode?: PermissionMode },
 ): Promise<void> {
   const { configureActiveSession } = useAppStore.getState();

@@ -3,7 +3,7 @@ import { useShallow } from 'zustand/react/shallow';
 import { sessionInView, useAppStore, usePlatformModelSync } from '#renderer/store';
 import { type ComposerState, composerStateOf } from './composer-state.ts';
 
-export interface Composer extends ComposerState {
+export interface ShownComposer extends ComposerState {
   variant: 'home' | 'docked';
   /**
    * True when nothing can be sent: for the reason of `inputBlocked`, or while the session gets
@@ -12,18 +12,18 @@ export interface Composer extends ComposerState {
   sendBlocked: boolean;
 }
 
-const ComposerContext = createContext<Composer | undefined>(undefined);
+const ComposerContext = createContext<ShownComposer | undefined>(undefined);
 export const ComposerProvider = ComposerContext.Provider;
 
 /** The settings of the composer on screen. Only for children of a `ComposerDock`. */
-export function useComposer(): Composer {
+export function useComposer(): ShownComposer {
   const composer = useContext(ComposerContext);
   if (!composer) throw new Error('There is no composer around this');
   return composer;
 }
 
 /** Puts together the state for a dock, which hands it on: one answer for all that stands in it. */
-export function useComposerState(variant: Composer['variant']): Composer {
+export function useComposerState(variant: ShownComposer['variant']): ShownComposer {
   const source = useAppStore(
     useShallow((state) => ({
       activeSessionId: sessionInView(state),
@@ -38,7 +38,8 @@ export function useComposerState(variant: Composer['variant']): Composer {
       providerModels: state.providerModels,
     })),
   );
-  // While a session loads, its draft can be written. Buttons rest: they still act on the session before.
+  // While a session loads, its draft can be written. Buttons rest: they still act on the session
+  // before.
   const isArriving = useAppStore((state) => sessionInView(state) !== state.activeSessionId);
   const isSyncing = usePlatformModelSync();
   return useMemo(() => {

@@ -94,7 +94,7 @@ function giveUp(problem: string): void {
 /** Closes the microphone, and forgets what was said. Also takes a failure away. */
 export const cancelDictation = () => giveUp('Voice cancellation failed');
 
-/** Does the same when the draft that it was for leaves the screen. */
+/** Ends the recording of a draft that leaves the screen. */
 export const cleanUpDictation = () => giveUp('Voice cleanup failed');
 
 /** Closes the microphone when another page lies over the draft. What was said so far is kept. */

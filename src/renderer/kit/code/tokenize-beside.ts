@@ -5,7 +5,10 @@ export interface TokenizeRequest extends CodeText {
   start: number;
 }
 
-/** Some of the tokens, in their order. The first answer has none: it tells that the grammar is there. */
+/**
+ * Some of the tokens, in their order. The first answer has none: it tells that the grammar is
+ * there.
+ */
 export interface TokenizeAnswer {
   tokens: CodeToken[][];
   isComplete: boolean;

@@ -31,7 +31,7 @@ import {
 } from './project-actions.ts';
 import { type ProjectIndexEntry, shortenHomePath } from './project-index.ts';
 
-/** Shown at first, and added by each press on "more". */
+/** How many sessions show at first, and how many each press on "more" adds. */
 const PROJECT_SESSIONS_PAGE_SIZE = 8;
 
 export type ProjectDialog =

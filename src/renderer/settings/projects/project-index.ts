@@ -37,7 +37,10 @@ export interface ProjectSources {
 const keyOf = folderKey;
 const timestampOf = (date: string) => Date.parse(date) || 0;
 
-/** Pinned ones first, then the latest. What is known of one project from several places is one entry. */
+/**
+ * Pinned ones first, then the latest. What is known of one project from several places is one
+ * entry.
+ */
 export function buildProjectIndex(sources: ProjectSources, now = Date.now()): ProjectIndexEntry[] {
   const { groups, recents, sessions, workspace, projectMeta } = sources;
   const groupsByRoot = new Map<string, ProjectGroup>();

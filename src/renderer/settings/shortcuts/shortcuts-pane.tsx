@@ -112,7 +112,7 @@ export function ShortcutsEditor() {
                 key={id}
                 titleKey={`settings.shortcutAction.${id}`}
                 detail={
-                  // There, hearing the keys of other applications needs the user's permission.
+                  // On macOS, hearing the keys of other applications needs the user's permission.
                   platform === 'darwin' &&
                   HOST_GLOBAL_SHORTCUT_IDS.includes(id) &&
                   t('settings.shortcutNeedsLeave')

@@ -73,7 +73,7 @@ function placeOf(group: SidebarProjectGroup, isWhole: boolean) {
 
 type Sortable = ReturnType<typeof useSortable>;
 
-export interface ProjectGroupProps {
+export interface ProjectSectionProps {
   group: SidebarProjectGroup;
   /** True for the first group, whose rows are in the window when the sidebar opens. */
   isFirst: boolean;
@@ -87,7 +87,7 @@ export interface ProjectGroupProps {
 }
 
 /** A project with its sessions. Far from the window, it only keeps their place. */
-export function ProjectSection(props: ProjectGroupProps) {
+export function ProjectSection(props: ProjectSectionProps) {
   const { group, className, itemProps, isFirst, isWhole } = props;
   const { dropProject } = useSidebarControls();
   const id = sidebarProjectDomId(group.key);
@@ -114,7 +114,7 @@ export function ProjectSection(props: ProjectGroupProps) {
   );
 }
 
-function ProjectContent(props: ProjectGroupProps & { id: string }) {
+function ProjectContent(props: ProjectSectionProps & { id: string }) {
   const { group, dropProps, id } = props;
   const { toggleMenu } = useSidebarControls();
   const { isCollapsed } = group;
@@ -148,7 +148,7 @@ function ProjectContent(props: ProjectGroupProps & { id: string }) {
   );
 }
 
-function ProjectHeader(props: ProjectGroupProps & { id: string }) {
+function ProjectHeader(props: ProjectSectionProps & { id: string }) {
   const { group, handleProps, id } = props;
   const { path, name, isActive, isCollapsed, isMissing } = group;
   const isPinned = group.mark.pinned === true;
@@ -244,7 +244,7 @@ function MissingFolder({ group }: { group: SidebarProjectGroup }) {
 }
 
 const ProjectSessions = memo(function ProjectSessions(
-  props: Pick<ProjectGroupProps, 'group' | 'isFirst' | 'isWhole' | 'onShowAll'>,
+  props: Pick<ProjectSectionProps, 'group' | 'isFirst' | 'isWhole' | 'onShowAll'>,
 ) {
   const { group, isFirst, isWhole, onShowAll } = props;
   const { t } = useTranslator();

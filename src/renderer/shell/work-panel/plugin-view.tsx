@@ -18,8 +18,8 @@ interface PluginViewTabProps {
 }
 
 /**
- * "shown" when the view's page lies over the panel. Where none can, it has a window of its own, which is
- * "apart" or "closed".
+ * "shown" when the view's page lies over the panel. Where none can, it has a window of its own,
+ * which is "apart" or "closed".
  */
 type ViewState = 'opening' | 'shown' | 'apart' | 'closed' | 'failed' | 'lost';
 

@@ -69,7 +69,8 @@ export function createCatalogSlice({ store, runtime }: CatalogSliceOptions): Cat
         api.listProviders(),
         api.getSettings(),
         api.getOnboarding(),
-        // Sessions are shown as soon as they are read: the user may change one before the rest is there.
+        // Sessions are shown as soon as they are read: the user may change one before the rest is
+        // there.
         store.get().refreshSessions(),
       ]);
       // The composer shows names and levels of models, so these are read first.

@@ -1,5 +1,5 @@
 export { useLocalImageDataUrl } from './local-pictures.ts';
-export { Markdown, type MarkdownProps } from './markdown.tsx';
+export { Markdown } from './markdown.tsx';
 export { fileMenuItems } from './menus.tsx';
 export { isVideoReference } from './places.ts';
 export { useVerifiedReferences } from './verified-references.ts';

@@ -169,7 +169,10 @@ function FailedImageLine({ index, errorCode }: FailedImage) {
   );
 }
 
-/** The pictures or the film that a call has made, and what became of those that it has not; or nothing. */
+/**
+ * The pictures or the film that a call has made, and what became of those that it has not; or
+ * nothing.
+ */
 export function GeneratedImages({ message }: { message: TranscriptMessage }) {
   const { t } = useTranslator();
   if (!isMediaCall(message) || message.toolStatus === 'running') return null;

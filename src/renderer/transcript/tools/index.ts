@@ -10,14 +10,9 @@ export {
   type ThinkingDisplayMode,
   turnTimeSpan,
 } from './activity.ts';
-export { ActivityGroup, sameActivityItem } from './activity-group.tsx';
+export { ActivityGroup } from './activity-group.tsx';
 export { AssistantErrorBlock } from './assistant-error.tsx';
-export {
-  type DelegationStatuses,
-  type DelegationTimings,
-  delegationStatuses,
-  delegationTimings,
-} from './delegations.ts';
+export { type DelegationStatuses, delegationStatuses, delegationTimings } from './delegations.ts';
 export {
   CollapseRail,
   DisclosureStateProvider,
@@ -26,12 +21,10 @@ export {
   useDisclosure,
 } from './disclosure.tsx';
 export { FilePath } from './file-path.tsx';
-export { generatedImagesOf, isMediaCall } from './generated-image-list.ts';
+export { isMediaCall } from './generated-image-list.ts';
 export { GeneratedImages } from './generated-images.tsx';
-export { ToolPermissionCard, type ToolPermissionCardProps } from './permission-card.tsx';
-export { DiffCounts, FileDiffCard, ReviewChangeCard } from './review-change.tsx';
-export { StepRow } from './step-row.tsx';
-export { ThinkingRow } from './thinking-row.tsx';
-export { SubagentSteps, ToolRow } from './tool-row.tsx';
+export { ToolPermissionCard } from './permission-card.tsx';
+export { FileDiffCard, ReviewChangeCard } from './review-change.tsx';
+export { SubagentSteps } from './tool-row.tsx';
 export { TurnChanges } from './turn-changes.tsx';
 export { TurnOutcomeCard } from './turn-outcome-card.tsx';

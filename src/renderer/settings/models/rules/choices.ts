@@ -23,7 +23,7 @@ type ImageModels = readonly ImageGenerationBinding[];
 
 const isLanguageModel = (modelId: string) => isPlatformLanguageModel({ modelId });
 
-/** Others belong to a plugin, or to an account that signs in elsewhere. */
+/** Whether the user can edit it. Others belong to a plugin, or to an account that signs in elsewhere. */
 const isEditableServiceProvider = (row: ProviderRow) =>
   isTessaryProvider(row) && !row.ownerPluginId && !row.hasOauth;
 

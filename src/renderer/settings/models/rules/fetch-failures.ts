@@ -10,7 +10,7 @@ export interface ModelFetchError {
 
 const STATUS = /\((\d{3})\)|\bHTTP\s+(\d{3})\b|\bstatus(?:\s*code)?[:\s]+(\d{3})\b/i;
 
-/** 0 for a text that names none. */
+/** The HTTP status that a text names; 0 for none. */
 function statusFromErrorText(text: string): number {
   const found = STATUS.exec(text);
   return Number(found?.[1] ?? found?.[2] ?? found?.[3] ?? 0);
