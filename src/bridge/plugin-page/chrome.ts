@@ -246,6 +246,7 @@ function installPanelChrome(host: BridgeHost): void {
     isMaximized = next;
     show();
   };
+  /** The buttons take the colour of the page's own letters. */
   const sample = () => {
     const colors = [body, root].map((element) => getComputedStyle(element).color);
     const color = colors.find((one) => one !== 'rgba(0, 0, 0, 0)') ?? FALLBACK_FOREGROUND[theme];

@@ -152,8 +152,9 @@ export function ScheduledTaskForm({ task, projects, isBusy, onSave, onCancel }: 
   const { title, prompt, cadence, time, weekdays } = draft;
   const isAtTime = cadence === 'daily' || cadence === 'weekly';
   const times = optionsOf(PRESET_TIMES, t);
-  if (!(time in PRESET_TIMES))
+  if (!(time in PRESET_TIMES)) {
     times.push({ value: time, label: t('scheduled.customTime', { time }) });
+  }
   const save = (event: FormEvent) => {
     event.preventDefault();
     if (isBusy || !isComplete(draft)) return;

@@ -21,7 +21,7 @@ export function slashCommandText(name: string): string {
   return `/${name} `;
 }
 
-/** Chinese input methods type it for the key of "/". */
+/** What Chinese input methods type for the key of "/". */
 const IDEOGRAPHIC_COMMA = '、';
 
 export function normalizeSlashPrefix(query: string): string {

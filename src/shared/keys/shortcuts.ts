@@ -38,7 +38,7 @@ export const KEYBOARD_SHORTCUTS = [
   { id: 'voiceCancel', group: 'agent', defaultBinding: 'Escape' },
 ] as const satisfies readonly KeyboardShortcut[];
 
-/** Those that work in other applications, too. */
+/** The shortcuts that work in other applications, too. */
 export const HOST_GLOBAL_SHORTCUT_IDS: readonly string[] = ['openPluginLauncher', 'toggleWindow'];
 
 export type KeyboardShortcutId = (typeof KEYBOARD_SHORTCUTS)[number]['id'];
@@ -67,7 +67,7 @@ const RETIRED_WINDOW_SHORTCUTS = [
   { id: 'summonWindow', defaultBinding: 'Mod+Shift+W' },
 ];
 const TOGGLE_DEFAULT = 'Alt+Shift+W';
-/** Its defaults in older versions. */
+/** What "toggleWindow" had as its default in older versions. */
 const SUPERSEDED_TOGGLE_DEFAULTS: readonly string[] = ['Mod+W'];
 
 /** Whether the user chose this for the toggle, rather than an older version. */

@@ -50,10 +50,9 @@ const SCROLL_ZONE = 32;
 const SCROLL_STEP = 12;
 
 /**
- * A list whose items are moved by dragging them, and by the arrow keys on handles that
- * the keyboard has gone to. Spread
- * `itemProps` over an item, `handleProps` over the part of it that one drags (it may be the item),
- * add `classNameOf` to the item's class, and draw `chip` anywhere.
+ * A list whose items are moved by dragging them, and by the arrow keys on handles that the keyboard
+ * has gone to. Spread `itemProps` over an item, `handleProps` over the part of it that one drags (it
+ * may be the item), add `classNameOf` to the item's class, and draw `chip` anywhere.
  */
 export function useSortable(options: SortableOptions) {
   const {

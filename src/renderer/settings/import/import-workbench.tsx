@@ -34,11 +34,11 @@ export interface ImportWorkbenchProps<Item> {
   /** All that a search looks at. */
   textOf(item: Item): string;
   foundText(count: number): string;
-  /** The same for one group, where that needs other words. */
+  /** How many were found in one group, where that needs other words. */
   countText?(count: number): string;
   emptyText: string;
   selectAllText: string;
-  /** The same for one group. */
+  /** The name of the box that chooses all of one group. */
   selectGroupText(name: string): string;
   /** Gets the counts. */
   resultKey: TextKey;

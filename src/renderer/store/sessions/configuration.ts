@@ -33,7 +33,8 @@ export function createConfigurationFlush(
 ): FlushPendingSessionConfiguration {
   const isRunning = (sessionId: string) => store.get().runningSessions[sessionId] === true;
 
-  const isDeciding = (sessionId: string) => isPendingProposal(store.get().pendingPlans[sessionId]);
+  const awaitsDecision = (sessionId: string) =>
+    isPendingProposal(store.get().pendingPlans[sessionId]);
 
   /** False when there is nothing more to do about the change. */
   const send = async (sessionId: string, patch: SessionConfiguration): Promise<boolean> => {
@@ -57,7 +58,7 @@ export function createConfigurationFlush(
       for (;;) {
         const patch = pending.get(sessionId);
         // The decision about a plan brings the session its next mode.
-        if (!patch || isRunning(sessionId) || isDeciding(sessionId)) return;
+        if (!patch || isRunning(sessionId) || awaitsDecision(sessionId)) return;
         if (!(await send(sessionId, patch))) return;
       }
     } finally {

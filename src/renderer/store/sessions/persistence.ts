@@ -118,7 +118,8 @@ export function createSessionPersistence({
       };
     });
 
-  const isEmptyDraft = (state: AppState) =>
+  /** Whether the page on which a task begins is shown already. */
+  const isHomeShown = (state: AppState) =>
     !state.activeSessionId &&
     state.page === 'chat' &&
     state.messages.length === 0 &&
@@ -134,7 +135,7 @@ export function createSessionPersistence({
     const { draftConfiguration: draft = state.draftConfiguration } = request;
     const model = completeModelChoice(draft ?? {}, state);
     const previousSessionId = state.activeSessionId;
-    if (isCurrent() && !isEmptyDraft(state)) showDraft(runtime.transcripts);
+    if (isCurrent() && !isHomeShown(state)) showDraft(runtime.transcripts);
 
     let session: SessionRecord;
     try {

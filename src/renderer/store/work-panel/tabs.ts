@@ -9,12 +9,12 @@ export const BROWSER_VIEW: ViewName = { pluginId: BROWSER_PLUGIN_ID, viewId: BRO
 export const FILE_MANAGER_VIEW: ViewName = { pluginId: 'wexa.file-manager', viewId: 'manager' };
 
 /** `shell/work-panel/tab-kinds.tsx` says what each of them is. */
-const TAB_KINDS = ['new', 'review', 'file', 'plugin', 'subagent'] as const;
+const WORK_PANEL_TAB_KINDS = ['new', 'review', 'file', 'plugin', 'subagent'] as const;
 
-export type WorkPanelTabKind = (typeof TAB_KINDS)[number];
+export type WorkPanelTabKind = (typeof WORK_PANEL_TAB_KINDS)[number];
 
 export function isWorkPanelTab(tab: WorkPanelTab): boolean {
-  return TAB_KINDS.includes(tab.kind);
+  return WORK_PANEL_TAB_KINDS.includes(tab.kind);
 }
 
 export function hasPluginView(views: readonly ViewName[], view: ViewName): boolean {

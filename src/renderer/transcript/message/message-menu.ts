@@ -8,6 +8,7 @@ export interface ShownRevision {
 
 export interface MessageMenuOptions extends CopyItemsOptions {
   editable: boolean;
+  /** Nothing may change now: a turn runs, or a plan waits for the user. */
   running: boolean;
   revision: ShownRevision | null;
   onEdit(): void;

@@ -239,8 +239,9 @@ export class ScrollFollow {
     const now = this.#offsetOf(element);
     this.#anchor = undefined;
     if (now === undefined) return false;
-    if (Math.abs(now - offset) >= RESTORE_THRESHOLD)
+    if (Math.abs(now - offset) >= RESTORE_THRESHOLD) {
       this.#moveTo(scroller.scrollTop + now - offset);
+    }
     this.#anchor = { element, offset: this.#offsetOf(element) ?? offset };
     return true;
   }

@@ -86,6 +86,7 @@ function useHistoryWindow(history: TranscriptEntry[], readingWindow: boolean, is
   return {
     mounted: hiddenAbove > 0 ? history.slice(-mounted) : history,
     hiddenAbove,
+    /** True while only the newest rows are drawn; the others follow in a pause. */
     hydrationBounded: initialCommit,
     /** False when there is nothing more to draw. */
     grow(): boolean {
@@ -135,8 +136,8 @@ export function useTranscriptScroller(options: TranscriptScrollerOptions) {
   });
 
   const showEarlier = async () => {
-    if (!paneVisible || loadingOlder || drawn.hydrationBounded || drawn.grow() || !hasMoreBefore)
-      return;
+    if (!paneVisible || loadingOlder || drawn.hydrationBounded) return;
+    if (drawn.grow() || !hasMoreBefore) return;
     setLoadingOlder(true);
     await onLoadOlder().catch(() => {});
     setLoadingOlder(false);

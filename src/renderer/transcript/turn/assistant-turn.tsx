@@ -129,7 +129,7 @@ export const AssistantTurnRow = memo(function AssistantTurnRow(props: AssistantT
   const openMenu = useTranscriptContextMenu();
   const actions = useCopyActions();
   const canRetry = useIsKeptHere();
-  const isLocked = useAwaitsDecision();
+  const awaitsDecision = useAwaitsDecision();
   const row = useRef<HTMLElement>(null);
   const { parts } = turn;
   const { process, responses } = useMemo(() => splitTurnParts(parts), [parts]);
@@ -187,7 +187,7 @@ export const AssistantTurnRow = memo(function AssistantTurnRow(props: AssistantT
         selectTarget: () => bubbles().at(-1) ?? null,
         complete: !isActive && isComplete(messages),
         canRetry,
-        isLocked,
+        awaitsDecision,
         actions,
         onRegenerate: () => void retryAssistantMessage(answered),
         onBranch: () => void forkAssistantMessage(answered),

@@ -6,20 +6,20 @@ export interface TurnMenuOptions extends CopyItemsOptions {
   /** Whether answers of this session can be asked for anew. */
   canRetry: boolean;
   /** A plan waits for the user: no answer before it may change. */
-  isLocked: boolean;
+  awaitsDecision: boolean;
   onRegenerate(): void;
   onBranch(): void;
 }
 
 /** The menu of an answer. */
 export function assistantTurnMenuItems(options: TurnMenuOptions): ContextMenuItem[] {
-  const { t, complete, canRetry, isLocked, onRegenerate, onBranch } = options;
+  const { t, complete, canRetry, awaitsDecision, onRegenerate, onBranch } = options;
   const items = copyItems(options);
   if (complete && canRetry) {
     items.push({
       id: 'regenerate',
       label: t('chat.retry'),
-      disabled: isLocked,
+      disabled: awaitsDecision,
       separatorBefore: true,
       onSelect: onRegenerate,
     });
