@@ -1,6 +1,6 @@
 import { type LocaleId, resolveLocale } from '#shared/locales';
 import german from '../../../resources/release-notes/de.json';
-import english from '../../../resources/release-notes/en.json';
+import enEntries from '../../../resources/release-notes/en.json';
 import spanish from '../../../resources/release-notes/es.json';
 import french from '../../../resources/release-notes/fr.json';
 import korean from '../../../resources/release-notes/ko.json';
@@ -25,27 +25,27 @@ export interface ChangelogEntry {
 type Translation = Readonly<Record<string, readonly string[]>>;
 
 const translated = (translation: Translation): readonly ChangelogEntry[] =>
-  english.map((entry) => ({
+  enEntries.map((entry) => ({
     ...entry,
     highlights: translation[entry.version] ?? entry.highlights,
   }));
 
 /** Newest first. Languages that are missing here are shown the English notes. */
 const CHANGELOG: { readonly [Locale in LocaleId]?: readonly ChangelogEntry[] } = {
-  en: english,
+  en: enEntries,
   'zh-CN': translated(simplifiedChinese),
+  'zh-TW': translated(traditionalChinese),
+  tr: translated(turkish),
   de: translated(german),
-  fr: translated(french),
   es: translated(spanish),
+  fr: translated(french),
   ko: translated(korean),
   'pt-BR': translated(brazilianPortuguese),
-  tr: translated(turkish),
-  'zh-TW': translated(traditionalChinese),
 };
 
 /** All releases with notes. `locale` is any tag, such as "pt_PT". */
 export function changelogIn(locale: string | undefined): readonly ChangelogEntry[] {
-  return CHANGELOG[resolveLocale(locale)] ?? english;
+  return CHANGELOG[resolveLocale(locale)] ?? enEntries;
 }
 
 /** The version as the notes write it, to compare others with. */
