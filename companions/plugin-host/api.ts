@@ -2,7 +2,7 @@ import { hostApiNames, type PluginManifest } from '#shared/plugins';
 import { record } from '#shared/values';
 import { normalizeBytes } from './bytes.ts';
 import { type Calls, coded } from './calls.ts';
-import { isWork, type Registries, registering } from './registries.ts';
+import { isFunction, type Registries, registrationMembers } from './registries.ts';
 
 type Member = (...args: unknown[]) => unknown;
 
@@ -14,17 +14,17 @@ export function buildApi(calls: Calls, registries: Registries, manifest: PluginM
   const own: [string, Member][] = [
     ['plugin.getId', () => manifest.id],
     ['plugin.getManifest', () => manifest],
-    ...registering(calls, registries),
+    ...registrationMembers(calls, registries),
 
     [
       'services.register',
       (given) => {
         const { id, start, stop } = record(given) ?? {};
         if (typeof id !== 'string' || !id) throw new Error('service.id is required');
-        if (!isWork(start)) throw new Error('service.start must be a function');
+        if (!isFunction(start)) throw new Error('service.start must be a function');
         services.set(id, {
           start: start.bind(given),
-          stop: isWork(stop) ? stop.bind(given) : undefined,
+          stop: isFunction(stop) ? stop.bind(given) : undefined,
           isRunning: false,
         });
       },
@@ -41,7 +41,7 @@ export function buildApi(calls: Calls, registries: Registries, manifest: PluginM
     [
       'bus.subscribe',
       async (topic, handler) => {
-        if (!isWork(handler)) throw new Error('bus.subscribe handler must be a function');
+        if (!isFunction(handler)) throw new Error('bus.subscribe handler must be a function');
         const answer = record(await calls.call('bus.subscribe', topic));
         const id = String(answer?.subscriptionId ?? '');
         busHandlers.set(id, handler);
@@ -54,7 +54,7 @@ export function buildApi(calls: Calls, registries: Registries, manifest: PluginM
     [
       'events.on',
       (event, handler) => {
-        if (!isWork(handler)) return;
+        if (!isFunction(handler)) return;
         const name = String(event);
         const heard = eventListeners.get(name) ?? new Set();
         eventListeners.set(name, heard.add(handler));
@@ -62,7 +62,7 @@ export function buildApi(calls: Calls, registries: Registries, manifest: PluginM
     ],
     [
       'events.off',
-      (event, handler) => isWork(handler) && eventListeners.get(String(event))?.delete(handler),
+      (event, handler) => isFunction(handler) && eventListeners.get(String(event))?.delete(handler),
     ],
 
     [

@@ -12,7 +12,7 @@ import { buildApi } from './api.ts';
 import { type Calls, coded } from './calls.ts';
 import { loadPluginModule } from './load-module.ts';
 import type { Port } from './port.ts';
-import { createRegistries, isWork } from './registries.ts';
+import { createRegistries, isFunction } from './registries.ts';
 
 const LOAD_FAILED = 'PLUGIN_LOAD_FAILED';
 
@@ -61,7 +61,7 @@ export function createPlugin(port: Port, calls: Calls): Plugin {
       ),
     async 'panel.invoke'({ channel, payload }) {
       const { onPanelInvoke } = pluginModule;
-      if (isWork(onPanelInvoke)) return onPanelInvoke(channel, payload);
+      if (isFunction(onPanelInvoke)) return onPanelInvoke(channel, payload);
       throw coded('UNSUPPORTED', 'plugin does not expose panel operations');
     },
     'speech.handle': async (job) => registered(speechHandles, job.protocol, 'speech adapter')(job),
@@ -83,7 +83,7 @@ export function createPlugin(port: Port, calls: Calls): Plugin {
     async 'lifecycle.unload'() {
       calls.cancelAll('Plugin unloaded');
       try {
-        if (isWork(pluginModule.onUnload)) await pluginModule.onUnload();
+        if (isFunction(pluginModule.onUnload)) await pluginModule.onUnload();
       } catch (error) {
         port.log('warn', `onUnload failed: ${wordsOf(error)}`);
       }
@@ -106,7 +106,7 @@ export function createPlugin(port: Port, calls: Calls): Plugin {
       Object.assign(globalThis, { wexa: buildApi(calls, registries, manifest) });
       try {
         pluginModule = await loadPluginModule(join(pluginPath, main));
-        if (isWork(pluginModule.onLoad)) await pluginModule.onLoad();
+        if (isFunction(pluginModule.onLoad)) await pluginModule.onLoad();
       } catch (error) {
         const { code } = pluginFailure(error, LOAD_FAILED);
         // A mistake, and no refusal: its author wants to know where.

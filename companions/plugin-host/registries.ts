@@ -30,7 +30,7 @@ export const createRegistries = (): Registries => ({
   eventListeners: new Map(),
 });
 
-export const isWork = (value: unknown): value is Work => typeof value === 'function';
+export const isFunction = (value: unknown): value is Work => typeof value === 'function';
 
 type Fields = Record<string, unknown>;
 
@@ -79,7 +79,7 @@ const REGISTRATIONS: readonly Registration[] = [
 ];
 
 /** The members of `wexa` that register something that the application calls later. */
-export function registering(calls: Calls, registries: Registries): [string, Work][] {
+export function registrationMembers(calls: Calls, registries: Registries): [string, Work][] {
   return REGISTRATIONS.flatMap((entry): [string, Work][] => {
     const { what, name: key, work } = entry;
     const table = registries[entry.table];
@@ -92,7 +92,7 @@ export function registering(calls: Calls, registries: Registries): [string, Work
       if (typeof name !== 'string' || !name)
         throw new Error(`${what}${separator}${key} is required`);
       const run = fields[work];
-      if (!isWork(run)) throw new Error(`${what}${separator}${work} must be a function`);
+      if (!isFunction(run)) throw new Error(`${what}${separator}${work} must be a function`);
       // The application may call it before it has answered.
       const bound: Work = (...args) => run.apply(given, args);
       table.set(name, bound);

@@ -3,7 +3,6 @@ import type { Page } from '#platform';
 import type { JsonRecord } from '#shared/values';
 import { createPluginBench, type PluginBench } from '#test/plugin';
 import type { HostCall } from '../../src/main/plugins/api/handler.ts';
-import { createHostApi } from '../../src/main/plugins/api/index.ts';
 
 let bench: PluginBench;
 afterEach(() => bench.end());
@@ -12,7 +11,7 @@ it("answers a plugin's page itself, or has the plugin's code do so", async () =>
   const calls = vi.fn();
   const note = ({ tool }: HostCall, ...args: unknown[]) => void calls(tool, ...args);
   const registerDroppedFile = vi.fn(async () => ({ grantId: 'g' }));
-  const api = createHostApi({ 'fs.stat': note, 'ui.notify': note, 'fs.writeText': note });
+  const api = { 'fs.stat': note, 'ui.notify': note, 'fs.writeText': note };
   bench = createPluginBench({ api, registerDroppedFile });
   await bench.load('a.b', {
     permissions: ['fs.read', 'notify'],

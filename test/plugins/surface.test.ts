@@ -1,9 +1,15 @@
 import { afterEach, expect, it } from 'vitest';
+import { createContributions } from '#main/contributions';
 import type { Page } from '#platform';
 import { type HostApiName, hostApiFacts, hostApiNames, PLUGIN_PERMISSIONS } from '#shared/plugins';
 import { record } from '#shared/values';
 import { createPluginBench, type PluginBench } from '#test/plugin';
+import {
+  type ApplicationHandlerOptions,
+  createApplicationHandlers,
+} from '../../src/main/plugins/api/application.ts';
 import type { Handler, Handlers } from '../../src/main/plugins/api/handler.ts';
+import { createRegistrationHandlers } from '../../src/main/plugins/api/registrations.ts';
 
 /** Answered by the plugin's own process: no device can be reached, and only a subscription can end itself. */
 const LOCAL = new Set(['audio.onInputFrame', 'audio.offInputFrame', 'bus.unsubscribe']);
@@ -55,7 +61,10 @@ it('lets every call pass with its permission', async () => {
 });
 
 it('refuses what no permission opens, and what is called for a tool that is done', async () => {
-  bench = createPluginBench();
+  const contributions = createContributions();
+  const application = createApplicationHandlers({} as ApplicationHandlerOptions);
+  const api = { ...application, ...createRegistrationHandlers({ contributions }) };
+  bench = createPluginBench({ contributions, api });
   await bench.load('a.caller', {
     permissions: ['agent.tool.register', 'audio.capture.background'],
     onLoad: `

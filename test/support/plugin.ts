@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import process from 'node:process';
 import { type Contributions, createContributions } from '#main/contributions';
 import type { PluginManifest } from '#shared/plugins';
-import { createHostApi } from '../../src/main/plugins/api/index.ts';
+import type { Handlers } from '../../src/main/plugins/api/handler.ts';
 import { createRegistrationHandlers } from '../../src/main/plugins/api/registrations.ts';
 import {
   createPluginRuntime,
@@ -34,18 +34,26 @@ export interface PluginBench {
   end(): Promise<void>;
 }
 
+export interface PluginBenchOptions extends Partial<Omit<PluginRuntimeServices, 'api'>> {
+  /** The calls that the test's plugins make. */
+  api?: Partial<Handlers>;
+}
+
 /** Runs plugins in their real processes, without the application around them. */
-export function createPluginBench(options: Partial<PluginRuntimeServices> = {}): PluginBench {
+export function createPluginBench({
+  contributions = createContributions(),
+  api = createRegistrationHandlers({ contributions }),
+  ...options
+}: PluginBenchOptions = {}): PluginBench {
   const { path: folder, remove } = temporaryFolder();
   const processes = createUtilityProcesses();
-  const contributions = createContributions();
   const news: string[] = [];
   const runtime = createPluginRuntime({
     processes,
     hostEntry: join(process.cwd(), 'dist/plugin-host/plugin-host.cjs'),
     dataDir: join(folder, 'data'),
     contributions,
-    api: createHostApi(createRegistrationHandlers({ contributions })),
+    api: api as Handlers,
     declared: [],
     registerDroppedFile: async () => ({ grantId: '' }),
     audit() {},

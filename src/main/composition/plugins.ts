@@ -14,12 +14,11 @@ import type { Logger } from '#main/log';
 import { createMcpServerClient } from '#main/mcp';
 import type { Network } from '#main/network';
 import {
-  createAgentExtensionEntry,
+  createAgentExtensionRegistration,
   createBusHandlers,
   createConsent,
-  createHostApi,
   createInstalledPlugins,
-  createMcpServerEntry,
+  createMcpServerRegistration,
   createModelHandlers,
   createNetworkHandlers,
   createPluginFiles,
@@ -27,7 +26,7 @@ import {
   createPluginStart,
   createRegistrationHandlers,
   createSessionHandlers,
-  createSkillEntry,
+  createSkillRegistration,
   createSpeechHandlers,
   type Dock,
   type InstalledPlugins,
@@ -126,7 +125,7 @@ export function composePlugins(options: PluginsOptions): {
   ends.add('withdrawing from the desktop', () => views.closeAll());
 
   const pluginDesktop = composePluginDesktop({ ...options, consent, audit, panels });
-  const api = createHostApi({
+  const api: PluginRuntimeServices['api'] = {
     ...pluginDesktop.handlers,
     ...createRegistrationHandlers({ contributions }),
     ...createSpeechHandlers({ contributions }),
@@ -139,13 +138,13 @@ export function composePlugins(options: PluginsOptions): {
       resolveChatModel: options.launch.resolveChatModel,
       completeOneShot: createOneShot(),
     }),
-  });
+  };
   const declared = [
     // The window waits for its theme, and servers can take seconds.
     ...pluginDesktop.declared,
-    createSkillEntry({ contributions, audit }),
-    createAgentExtensionEntry({ contributions, audit }),
-    createMcpServerEntry({
+    createSkillRegistration({ contributions, audit }),
+    createAgentExtensionRegistration({ contributions, audit }),
+    createMcpServerRegistration({
       contributions,
       audit,
       createClient: createMcpServerClient,
@@ -174,7 +173,7 @@ export function composePlugins(options: PluginsOptions): {
       views.closePlugin(run);
       // Its author has saved a file, and goes on looking at the same window.
       if (plugins.devApproval(run.id)) panels.hold(run);
-      else void panels.closeOf(run);
+      else void panels.closePlugin(run);
     },
     onServiceChange({ pluginId, serviceId, state, restarts }) {
       const data = { serviceId, state, restarts };

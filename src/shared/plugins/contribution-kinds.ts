@@ -10,8 +10,6 @@ interface KindFacts {
   most?: number;
   /** Of more entries, only so many are taken. */
   taken?: number;
-  /** Entries that are left out are logged as "plugin.….skipped". */
-  logName?: string;
 }
 
 const MAX_AGENT_EXTENSIONS_PER_PLUGIN = 8;
@@ -22,24 +20,22 @@ const MAX_GLOBAL_SHORTCUTS_PER_PLUGIN = 8;
 export const CONTRIBUTION_KINDS = {
   commands: {},
   settings: {},
-  skills: { permission: 'agent.prompt.inject', taken: 32, logName: 'skills' },
+  skills: { permission: 'agent.prompt.inject', taken: 32 },
   agentExtensions: {
     permission: 'agent.extension',
     isDemanded: true,
     most: MAX_AGENT_EXTENSIONS_PER_PLUGIN,
-    logName: 'agentExtensions',
   },
   providers: {
     permission: 'provider.register',
     isDemanded: true,
     most: MAX_PLUGIN_PROVIDERS_PER_PLUGIN,
   },
-  themes: { permission: 'ui.theme', logName: 'themes' },
+  themes: { permission: 'ui.theme' },
   scenicThemes: { permission: 'ui.settings' },
   windowAppearance: {
     permission: 'ui.window.appearance',
     isDemanded: true,
-    logName: 'themes',
   },
   globalShortcuts: {
     permission: 'keyboard.globalShortcut',
@@ -48,8 +44,8 @@ export const CONTRIBUTION_KINDS = {
   },
   views: { permission: 'ui.view' },
   sessionSources: {},
-  mcpServers: { taken: 8, logName: 'mcp' },
-  services: { permission: 'background.service', taken: 4, logName: 'services' },
+  mcpServers: { taken: 8 },
+  services: { permission: 'background.service', taken: 4 },
   bus: {},
   agentTools: { permission: 'agent.tool.register' },
 } as const satisfies Record<keyof PluginContributions, KindFacts>;

@@ -124,7 +124,3 @@ export const hostApiNames = Object.keys(HOST_API).filter(isHostApiName);
 /** Whether a page may call it. All other channels of pages go to the plugin's own code. */
 export const isPageApi = (name: string): name is HostApiWith<'pages'> =>
   isHostApiName(name) && hostApiFacts(name).pages === true;
-
-/** The calls that a permission opens. */
-export const hostApisFor = (permission: PluginPermission): HostApiName[] =>
-  hostApiNames.filter((name) => hostApiFacts(name).permission === permission);

@@ -1,4 +1,6 @@
 import { describe, expect, it } from 'vitest';
+import { matchFsGlob } from './file-globs.ts';
+import { parseFsPolicy } from './file-policy.ts';
 import {
   busTopicAllowed,
   isDeniedFsPath,
@@ -8,8 +10,6 @@ import {
   isValidBusTopic,
   isValidBusTopicPattern,
   matchesBusTopic,
-  matchFsGlob,
-  parseFsPolicy,
   parseNetDomains,
   resolveFsAccess,
   resolveMcpRefs,

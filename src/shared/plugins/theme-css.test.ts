@@ -3,11 +3,13 @@ import {
   formatPluginThemeVariables,
   normalizePluginThemeVariableValues,
   normalizeThemeAssetPath,
-  type PluginThemeVariable,
   sanitizeThemeCss,
-  validatePluginThemeVariableDeclaration,
   validatePluginThemeVariables,
 } from './index.ts';
+import {
+  type PluginThemeVariable,
+  validatePluginThemeVariableDeclaration,
+} from './theme-variables.ts';
 
 const resolve = (target: string) => (target === 'img/a.png' ? 'plugin-asset://x/1' : undefined);
 const sanitize = (css: string) => sanitizeThemeCss(css, { resolve });

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
-import { isValidShortcutShape, resolvePluginLocalizedString, validateManifest } from './index.ts';
+import { isValidShortcutShape } from './contributions.ts';
+import { resolvePluginLocalizedString, validateManifest } from './index.ts';
 
 const scenic = { en: '', 'zh-CN': '' };
 const good = {

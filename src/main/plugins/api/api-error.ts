@@ -7,17 +7,6 @@ export const invalid = (message: string) => apiError('INVALID_ARGUMENT', message
 export const denied = (message: string) => apiError('PERMISSION_DENIED', message);
 export const notFound = (message: string) => apiError('NOT_FOUND', message);
 
-/** No system knows longer paths. */
-export const LONGEST_PATH = 4096;
-
-export function pathOf(value: unknown): string {
-  const path = textOf(value, 'path');
-  if (path.length <= LONGEST_PATH) return path;
-  throw invalid('path is too long');
-}
-
-/** An argument that has to be text. */
-export function textOf(value: unknown, name: string): string {
-  if (typeof value === 'string') return value;
-  throw invalid(`${name} must be a string`);
-}
+/** For a call that nobody answers, or nobody at the moment. */
+export const notAvailable = (api: string) =>
+  apiError('UNSUPPORTED', `host api not available: ${api}`);

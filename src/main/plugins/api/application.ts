@@ -6,7 +6,7 @@ import { loggableUrl, parseAllowedExternalUrl } from '#shared/network';
 import { resolvePluginLocalizedString } from '#shared/plugins';
 import { record, trimmed } from '#shared/values';
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
-import { apiError, invalid, notFound } from './api-error.ts';
+import { apiError, invalid, notAvailable, notFound } from './api-error.ts';
 import type { Handler, Handlers } from './handler.ts';
 import { createRunRate } from './rate.ts';
 
@@ -63,7 +63,7 @@ const refuseAudio =
   (name: keyof Handlers<'audio'>): Handler =>
   ({ audit }) => {
     audit({ ok: false, errorCode: 'UNSUPPORTED' });
-    throw apiError('UNSUPPORTED', `host api not available: ${name}`);
+    throw notAvailable(name);
   };
 
 /** Calls about the application and its window, and those that open something beside it. */

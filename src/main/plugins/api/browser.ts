@@ -1,8 +1,7 @@
 import type { BrowserState } from '#shared/ipc';
 import { BROWSER_PLUGIN_ID } from '#shared/plugins';
 import { record } from '#shared/values';
-import { apiError } from './api-error.ts';
-import type { Handler, Handlers, HostCall } from './handler.ts';
+import type { Handlers, HostCall } from './handler.ts';
 
 /**
  * A tab of the built-in browser. Without a tab's id, the one that the session has last shown is meant;
@@ -59,64 +58,53 @@ function read<Name extends string>(names: readonly Name[], args: unknown[]): Rec
   return Object.fromEntries(entries);
 }
 
-/** Hands calls on to the browser, as soon as there is one. */
-export function createBrowserHandlers(browser: PluginBrowser | undefined): Handlers<'browser'> {
-  const withBrowser =
-    (work: (browser: PluginBrowser, call: HostCall, ...args: unknown[]) => unknown): Handler =>
-    (call, ...args) => {
-      if (!browser) throw apiError('UNAVAILABLE', 'browser host missing');
-      return work(browser, call, ...args);
-    };
-
+/** Hands the calls of plugins on to the browser. */
+export function createBrowserHandlers(browser: PluginBrowser): Handlers<'browser'> {
   return {
-    'browser.navigate': withBrowser(async (host, call, given) => {
+    async 'browser.navigate'(call, given) {
       const { url, path } = record(given) ?? {};
       const target = {
         ...(typeof url === 'string' && { url }),
         ...(typeof path === 'string' && { path }),
       };
-      const state = await host.navigate(target, tabOf(call, given));
+      const state = await browser.navigate(target, tabOf(call, given));
       call.audit({ ok: true });
       return state;
-    }),
-    'browser.action': withBrowser((host, call, ...args) => {
+    },
+    'browser.action'(call, ...args) {
       const { action } = read(['action'], args);
       const known = ACTIONS.find((one) => one === action);
-      if (known) host.action(known, tabOf(call, args[0]));
-    }),
-    'browser.openExternal': withBrowser(async (host, call, given) => {
-      await host.openExternal(tabOf(call, given));
+      if (known) browser.action(known, tabOf(call, args[0]));
+    },
+    async 'browser.openExternal'(call, given) {
+      await browser.openExternal(tabOf(call, given));
       call.audit({ ok: true });
-    }),
-    'browser.getState': withBrowser((host, call, given) => host.getState(tabOf(call, given))),
-    'browser.setBounds': withBrowser((host, { run }, hole) => host.setGuestHole(run.id, hole)),
-    'browser.setVisible': withBrowser((host, { run }, ...args) =>
-      host.setGuestVisible(run.id, read(['visible'], args).visible === true),
-    ),
-    'browser.snapshot': withBrowser((host, call) => host.snapshot(tabOf(call))),
-    'browser.screenshot': withBrowser((host, call, given) =>
-      host.screenshot({ fullPage: record(given)?.fullPage === true }, tabOf(call)),
-    ),
-    'browser.click': withBrowser((host, call, ...args) =>
-      host.click(textOf(read(['uid'], args).uid), tabOf(call)),
-    ),
-    'browser.fill': withBrowser((host, call, ...args) => {
+    },
+    'browser.getState': (call, given) => browser.getState(tabOf(call, given)),
+    'browser.setBounds': ({ run }, hole) => browser.setGuestHole(run.id, hole),
+    'browser.setVisible': ({ run }, ...args) =>
+      browser.setGuestVisible(run.id, read(['visible'], args).visible === true),
+    'browser.snapshot': (call) => browser.snapshot(tabOf(call)),
+    'browser.screenshot': (call, given) =>
+      browser.screenshot({ fullPage: record(given)?.fullPage === true }, tabOf(call)),
+    'browser.click': (call, ...args) => browser.click(textOf(read(['uid'], args).uid), tabOf(call)),
+    'browser.fill'(call, ...args) {
       const { uid, text } = read(['uid', 'text'], args);
-      return host.fill(textOf(uid), textOf(text), tabOf(call));
-    }),
-    'browser.console': withBrowser((host, call, ...args) => {
+      return browser.fill(textOf(uid), textOf(text), tabOf(call));
+    },
+    'browser.console'(call, ...args) {
       const { limit } = read(['limit'], args);
-      return host.console(typeof limit === 'number' ? limit : undefined, tabOf(call));
-    }),
+      return browser.console(typeof limit === 'number' ? limit : undefined, tabOf(call));
+    },
     // These two can do anything in a page, so the log has them also when they fail.
-    'browser.evaluate': withBrowser((host, call, ...args) => {
+    'browser.evaluate'(call, ...args) {
       call.audit({ ok: true });
-      return host.evaluate(textOf(read(['expression'], args).expression), tabOf(call));
-    }),
-    'browser.cdp': withBrowser((host, call, ...args) => {
+      return browser.evaluate(textOf(read(['expression'], args).expression), tabOf(call));
+    },
+    'browser.cdp'(call, ...args) {
       const { method, params } = read(['method', 'params'], args);
       call.audit({ ok: true, method: textOf(method) });
-      return host.cdpCommand(textOf(method), params, tabOf(call));
-    }),
+      return browser.cdpCommand(textOf(method), params, tabOf(call));
+    },
   };
 }

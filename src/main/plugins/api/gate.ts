@@ -2,19 +2,10 @@ import type { Page } from '#platform';
 import { CodedError } from '#shared/errors';
 import { hostApiFacts, isHostApiName, type PluginPermission } from '#shared/plugins';
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
+import type { Audit } from './audit.ts';
 import type { Handlers, HostCall, PluginToolInvocation } from './handler.ts';
 import type { PluginToolInvocations } from './invocations.ts';
 import { untilAborted } from './until-aborted.ts';
-
-/** A record of a plugin's call, for the log. */
-export interface PluginAuditEntry {
-  pluginId: string;
-  /** The name of the call, or of the permission that was missing. */
-  api: string;
-  ok?: boolean;
-  errorCode?: string;
-  [fact: string]: unknown;
-}
 
 /** A call as it came: nothing of it was checked. */
 export interface CallToPass {
@@ -28,14 +19,14 @@ export interface CallToPass {
 export interface GateOptions {
   api: Handlers;
   invocations: Pick<PluginToolInvocations, 'find'>;
-  audit(entry: PluginAuditEntry): void;
+  audit: Audit;
 }
 
 /** The one way from a plugin into the application. */
 export type Gate = (run: LoadedPlugin, call: CallToPass) => unknown;
 
 /** Writes refusals to the log, and makes what handlers learn of a call. */
-export function createHostCalls(audit: GateOptions['audit']) {
+export function createHostCalls(audit: Audit) {
   function refuse(run: LoadedPlugin, subject: string, errorCode: string, message: string): never {
     audit({ pluginId: run.id, api: subject, ok: false, errorCode });
     throw new CodedError(errorCode, message);

@@ -7,11 +7,12 @@ import {
   pluginSessionContextFromSession,
 } from '#main/sessions';
 import type { SessionRecord, SessionThinkingLevel, TokenUsage } from '#shared/chat';
-import { CodedError, ErrorCodes, stableCode } from '#shared/errors';
+import { ErrorCodes, stableCode } from '#shared/errors';
 import { pluginToolName } from '#shared/plugins';
 import type { AppSettings } from '#shared/settings';
 import type { LaunchProvider } from '#shared/sidecar';
 import { record, trimmed } from '#shared/values';
+import { apiError, invalid, notAvailable } from './api-error.ts';
 import type { Handlers, HostCall } from './handler.ts';
 import { createRunLimit } from './limit.ts';
 
@@ -48,10 +49,6 @@ interface Completion {
   messageChars: number;
   thinkingLevel: unknown;
 }
-
-const invalid = (message: string) => new CodedError('INVALID_ARGUMENT', message);
-const unavailable = (name: string) =>
-  new CodedError('UNSUPPORTED', `host api not available: ${name}`);
 
 function readCompletion(given: unknown): Completion {
   const input = record(given) ?? {};
@@ -98,7 +95,7 @@ export function createModelHandlers(options: ModelHandlerOptions): ModelHandlers
   function host(name: string) {
     const current = backends.getHost();
     if (current?.isAvailable()) return current;
-    throw unavailable(name);
+    throw notAvailable(name);
   }
 
   async function listModels(): Promise<ReturnType<typeof listReadyPluginModels>> {
@@ -122,7 +119,7 @@ export function createModelHandlers(options: ModelHandlerOptions): ModelHandlers
   /** The chat without the row of the tool that asks, which still runs. */
   async function readSessionContext(call: HostCall, sessionId: string, name: string) {
     const { session } = await host(name).call('session.get', { id: sessionId });
-    if (!session) throw new CodedError('SESSION_NOT_FOUND', `there is no session ${sessionId}`);
+    if (!session) throw apiError('SESSION_NOT_FOUND', `there is no session ${sessionId}`);
     const ownTool = call.tool && pluginToolName(call.run.id, call.tool.toolName);
     return { session, context: pluginSessionContextFromSession(sessionId, session, ownTool) };
   }
@@ -176,7 +173,7 @@ export function createModelHandlers(options: ModelHandlerOptions): ModelHandlers
       const request = readCompletion(given);
       if (completeRateExceeded(call.run.id)) {
         call.audit({ ok: false, errorCode: 'RATE_LIMITED' });
-        throw new CodedError('RATE_LIMITED', 'plugin completion rate exceeded');
+        throw apiError('RATE_LIMITED', 'plugin completion rate exceeded');
       }
       const includeSessionContext = record(given)?.includeSessionContext === true;
       if (includeSessionContext) {
@@ -201,7 +198,7 @@ export function createModelHandlers(options: ModelHandlerOptions): ModelHandlers
       } catch (error) {
         if (!signal.aborted || call.signal.aborted) throw error;
         call.audit({ ok: false, errorCode: 'TIMEOUT' });
-        throw new CodedError('TIMEOUT', 'plugin completion timed out');
+        throw apiError('TIMEOUT', 'plugin completion timed out');
       }
     },
   };

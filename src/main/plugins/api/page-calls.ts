@@ -2,8 +2,9 @@ import type { Page } from '#platform';
 import { isPageApi } from '#shared/plugins';
 import type { JsonRecord } from '#shared/values';
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
+import type { Audit } from './audit.ts';
 import type { PluginFiles } from './files/handlers.ts';
-import { createHostCalls, type Gate, type PluginAuditEntry } from './gate.ts';
+import { createHostCalls, type Gate } from './gate.ts';
 import { PAGE_ARGUMENTS } from './page-arguments.ts';
 
 /** A message of a plugin's page. The page's identity tells the plugin. */
@@ -20,7 +21,7 @@ export type PageCalls = (call: PageCall) => Promise<unknown>;
 
 export interface PageCallOptions {
   dispatchHostCall: Gate;
-  audit(entry: PluginAuditEntry): void;
+  audit: Audit;
   registerDroppedFile: PluginFiles['registerDroppedFile'];
 }
 

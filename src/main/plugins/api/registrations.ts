@@ -1,14 +1,13 @@
 import type { Contributions } from '#main/contributions';
-import { CodedError } from '#shared/errors';
 import { pluginToolName } from '#shared/plugins';
 import type { ContributedFacts } from '#shared/tools';
 import { record } from '#shared/values';
+import { apiError, denied, invalid } from './api-error.ts';
 import type { Handlers } from './handler.ts';
 
 const text = (value: unknown) => (typeof value === 'string' ? value : '');
 const texts = (value: unknown) =>
   Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
-const invalid = (message: string) => new CodedError('INVALID_ARGUMENT', message);
 const done = { ok: true };
 
 /** The values of the argument `action` that may run while the agent plans, as the plugin names them. */
@@ -37,7 +36,7 @@ function assertActionAllowed(name: string, actions: string[], args: unknown, mod
     actions.length === 0
       ? `is not available in ${mode} mode`
       : `action ${JSON.stringify(action)} is not allowed in ${mode} mode`;
-  throw new CodedError('PERMISSION_DENIED', `plugin tool ${name} ${what}`);
+  throw denied(`plugin tool ${name} ${what}`);
 }
 
 export type RegistrationHandlers = Handlers<'commands'> &
@@ -53,7 +52,7 @@ export function createRegistrationHandlers({
   function assertFree(toolName: string, pluginId: string): void {
     const owner = contributions.find('tools', toolName)?.pluginId;
     if (owner === undefined || owner === pluginId) return;
-    throw new CodedError('CONFLICT', `${toolName} belongs to another plugin: ${owner}`);
+    throw apiError('CONFLICT', `${toolName} belongs to another plugin: ${owner}`);
   }
 
   return {

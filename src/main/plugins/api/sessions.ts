@@ -1,8 +1,8 @@
 import type { Backends, MainEvents } from '#main/core';
-import { CodedError } from '#shared/errors';
 import type { HostClient, PluginSessionMethods } from '#shared/host';
 import { resolvePluginLocalizedString } from '#shared/plugins';
 import { type JsonRecord, record, trimmed } from '#shared/values';
+import { apiError, denied } from './api-error.ts';
 import type { Handler, Handlers, HostCall } from './handler.ts';
 import { createRunLimit } from './limit.ts';
 import {
@@ -35,7 +35,7 @@ export function createSessionHandlers(options: SessionHandlerOptions): SessionHa
 
   function host(): HostClient {
     const current = backends.getHost();
-    if (!current?.isAvailable()) throw new CodedError('UNSUPPORTED', 'host unavailable');
+    if (!current?.isAvailable()) throw apiError('UNSUPPORTED', 'host unavailable');
     return current;
   }
 
@@ -64,7 +64,7 @@ export function createSessionHandlers(options: SessionHandlerOptions): SessionHa
       const sourceLabel = resolvePluginLocalizedString(source.label, getLocale(), source.id);
       return { source: source.id, sourceLabel };
     }
-    throw new CodedError('PERMISSION_DENIED', 'session source is not declared by the manifest');
+    throw denied('session source is not declared by the manifest');
   }
 
   function needProjects(call: HostCall, sessions: unknown[]): void {
@@ -100,10 +100,10 @@ export function createSessionHandlers(options: SessionHandlerOptions): SessionHa
     }),
     'project.create': limited(async ({ run }, given = {}) => {
       const input = record(given);
-      if (!input) throw new CodedError('INVALID_PARAMS', 'project input must be an object');
+      if (!input) throw apiError('INVALID_PARAMS', 'project input must be an object');
       const { path } = input;
       if (!isShortText(path, MAX_PROJECT_PATH) || !path.trim()) {
-        throw new CodedError('INVALID_PARAMS', 'project path must be a non-empty string');
+        throw apiError('INVALID_PARAMS', 'project path must be a non-empty string');
       }
       const params = { path: path.trim(), pluginId: run.id };
       const { project } = await host().call('projects.create', params);

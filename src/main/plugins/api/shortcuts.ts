@@ -12,9 +12,9 @@ import {
 } from '#shared/keys';
 import { CONTRIBUTION_KINDS } from '#shared/plugins';
 import { record } from '#shared/values';
-import type { Audit } from '../declared/audit.ts';
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import { apiError, invalid } from './api-error.ts';
+import type { Audit } from './audit.ts';
 import type { Handlers } from './handler.ts';
 
 export interface PluginShortcutsOptions {

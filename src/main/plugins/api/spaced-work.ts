@@ -3,8 +3,9 @@ import { createInOrder } from '#main/core';
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 
 /**
- * Does the work of each plugin piece after piece, in the order of its calls. The next piece waits for as long as `restAfter` says, by what the last one has taken and brought: so a loop in
- * a plugin's code leaves the process to everybody else.
+ * Does the work of each plugin piece after piece, in the order of its calls. The next piece waits for
+ * as long as `restAfter` says, by what the last one has taken and brought: so a loop in a plugin's code
+ * leaves the process to everybody else.
  */
 export function createSpacedWork<Brought>(
   restAfter: (tookMs: number, brought: Brought | undefined) => number,

@@ -4,7 +4,6 @@ import {
   type SpeechAdapterReply,
   type SpeechHttpCall,
 } from '#main/contributions';
-import { CodedError } from '#shared/errors';
 import {
   BUILTIN_SPEECH_PROTOCOLS,
   SPEECH_PROTOCOL_PATTERN,
@@ -12,13 +11,13 @@ import {
   type SpeechRole,
 } from '#shared/speech';
 import { record, trimmed } from '#shared/values';
+import { apiError, invalid } from './api-error.ts';
 import type { Handlers } from './handler.ts';
 
 const isSpeechRole = (value: unknown): value is SpeechRole =>
   SPEECH_ROLES.some((role) => role === value);
-const invalid = (message: string) => new CodedError('INVALID_ARGUMENT', message);
 const silent = (what: string) =>
-  new CodedError('PROVIDER_ERROR', `speech adapter returned empty ${what}`);
+  apiError('PROVIDER_ERROR', `speech adapter returned empty ${what}`);
 
 function readHttpCall(given: unknown): SpeechHttpCall {
   const call = record(given);
@@ -64,10 +63,10 @@ export function createSpeechHandlers({
       const protocol = trimmed(givenProtocol) ?? '';
       if (!SPEECH_PROTOCOL_PATTERN.test(protocol)) throw invalid('speech protocol is invalid');
       if (Object.hasOwn(BUILTIN_SPEECH_PROTOCOLS, protocol)) {
-        throw new CodedError('CONFLICT', 'speech protocol is reserved');
+        throw apiError('CONFLICT', 'speech protocol is reserved');
       }
       if ((ownerOf(protocol) ?? run.id) !== run.id) {
-        throw new CodedError('CONFLICT', `speech protocol in use: ${protocol}`);
+        throw apiError('CONFLICT', `speech protocol in use: ${protocol}`);
       }
       const wanted = new Set<unknown>(Array.isArray(givenRoles) ? givenRoles : []);
       const roles = [...wanted].filter(isSpeechRole);

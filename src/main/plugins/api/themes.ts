@@ -17,10 +17,10 @@ import {
 } from '#shared/plugins';
 import { isThemeColorScheme } from '#shared/settings';
 import { record, trimmed } from '#shared/values';
-import { type Audit, createSkipped } from '../declared/audit.ts';
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import type { ThemeAssets } from '../surfaces/theme-assets.ts';
 import { apiError, invalid, notFound } from './api-error.ts';
+import { type Audit, createSkipped } from './audit.ts';
 import type { Handlers } from './handler.ts';
 import type { PluginSettings } from './settings/settings.ts';
 import { createSpacedWork } from './spaced-work.ts';
@@ -36,7 +36,7 @@ const THEME_LOCAL_ID_PATTERN = /^[a-zA-Z][a-zA-Z0-9_-]{0,63}$/;
 export interface PluginThemesOptions {
   contributions: Contributions;
   assets: ThemeAssets;
-  settings: Pick<PluginSettings, 'readThemeVariableValues' | 'changeThemeValues'>;
+  settings: Pick<PluginSettings, 'readThemeVariableValues' | 'changeThemeVariableValues'>;
   /** Chooses a theme in the place of the user. */
   setThemePreference(theme: string): Promise<void>;
   audit: Audit;
@@ -154,7 +154,7 @@ export function createPluginThemes(options: PluginThemesOptions): PluginThemes {
     const checked = validatePluginThemeVariables(theme.variables, values);
     if (!checked.ok) throw invalid(checked.error);
     const id = pluginThemeId(run.id, themeId);
-    await settings.changeThemeValues(run, id, checked.values);
+    await settings.changeThemeVariableValues(run, id, checked.values);
     const rule = await themeVariablesCss(run, theme);
     const shown = ownTheme(run, id);
     if (shown && rule) enter(run, { ...shown, variablesCss: rule });

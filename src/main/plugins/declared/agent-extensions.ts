@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import type { Contributions } from '#main/contributions';
 import { pathIsWithin } from '#main/core';
 import { CONTRIBUTION_KINDS } from '#shared/plugins';
+import { type Audit, createSkipped } from '../api/audit.ts';
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
-import { type Audit, createSkipped } from './audit.ts';
 
 /** A file of the plugin, free of links; nothing for one that is missing or lies elsewhere. */
 async function findFile(run: LoadedPlugin, path: string): Promise<string | undefined> {
@@ -14,7 +14,10 @@ async function findFile(run: LoadedPlugin, path: string): Promise<string | undef
 }
 
 /** Names the modules of plugins that the agent loads into its own process. */
-export function createAgentExtensionEntry(options: { contributions: Contributions; audit: Audit }) {
+export function createAgentExtensionRegistration(options: {
+  contributions: Contributions;
+  audit: Audit;
+}) {
   const { contributions, audit } = options;
   const skipped = createSkipped(audit, 'agentExtensions');
   const { permission } = CONTRIBUTION_KINDS.agentExtensions;

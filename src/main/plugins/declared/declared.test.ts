@@ -6,9 +6,9 @@ import { type Contributions, createContributions } from '#main/contributions';
 import type { McpClientOptions, McpServerClient } from '#main/mcp';
 import type { PluginContributions, PluginPermission } from '#shared/plugins';
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
-import { createAgentExtensionEntry } from './agent-extensions.ts';
-import { createMcpServerEntry } from './mcp-servers.ts';
-import { createSkillEntry } from './skills.ts';
+import { createAgentExtensionRegistration } from './agent-extensions.ts';
+import { createMcpServerRegistration } from './mcp-servers.ts';
+import { createSkillRegistration } from './skills.ts';
 
 let contributions: Contributions;
 let log: Record<string, unknown>[];
@@ -47,7 +47,7 @@ function plugin(
 }
 
 describe('skills', () => {
-  const enter = (run: LoadedPlugin) => createSkillEntry({ contributions, audit })(run);
+  const enter = (run: LoadedPlugin) => createSkillRegistration({ contributions, audit })(run);
 
   it('names and shortens what documents say, and reads them anew', async () => {
     const head = `---\nname: Review\ndescription: ${'d'.repeat(300)}\n---\n`;
@@ -105,7 +105,7 @@ it("names the agent's extensions by their real files, which are the plugin's own
   );
   symlinkSync('ext/index.js', join(path, 'link.js'));
   symlinkSync('../secret.md', join(path, 'out.js'));
-  await createAgentExtensionEntry({ contributions, audit })(run);
+  await createAgentExtensionRegistration({ contributions, audit })(run);
   const id = join(path, 'ext/index.js');
   expect(contributions.list('agentExtensions')).toEqual([
     { id, entry: id, pluginId: 'com.acme', pluginName: 'Acme', root: path },
@@ -130,7 +130,7 @@ describe('MCP servers', () => {
     } as unknown as McpServerClient;
   }
   const enter = (run: LoadedPlugin, settings = {}) =>
-    createMcpServerEntry({
+    createMcpServerRegistration({
       contributions,
       audit,
       createClient,

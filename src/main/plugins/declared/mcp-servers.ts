@@ -6,16 +6,17 @@ import {
   CONTRIBUTION_KINDS,
   isNetUrlAllowed,
   type PluginMcpServer,
+  pluginMcpToolKey,
   pluginToolName,
   resolveMcpRefs,
   validateMcpServer,
 } from '#shared/plugins';
 import { record } from '#shared/values';
+import { type Audit, createSkipped } from '../api/audit.ts';
 import { assertEgress, netDomains } from '../api/network/domains.ts';
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
-import { type Audit, createSkipped } from './audit.ts';
 
-export interface McpServerEntryOptions {
+export interface McpServerRegistrationOptions {
   contributions: Contributions;
   audit: Audit;
   createClient(options: McpClientOptions): McpServerClient;
@@ -35,7 +36,7 @@ function assertAllowed(run: LoadedPlugin, server: PluginMcpServer): void {
 }
 
 /** Connects the MCP servers that plugins bring, and gives the agent their tools. */
-export function createMcpServerEntry(options: McpServerEntryOptions) {
+export function createMcpServerRegistration(options: McpServerRegistrationOptions) {
   const { contributions, audit, createClient, readSettings, patienceMs = PATIENCE_MS } = options;
   const skipped = createSkipped(audit, 'mcp');
   const { taken: MAX_MCP_SERVERS_PER_PLUGIN } = CONTRIBUTION_KINDS.mcpServers;
@@ -76,7 +77,7 @@ export function createMcpServerEntry(options: McpServerEntryOptions) {
     tool: McpToolInfo,
   ): void {
     const { name, description, inputSchema } = tool;
-    const fullName = pluginToolName(run.id, `${server.id}_${name}`);
+    const fullName = pluginToolName(run.id, pluginMcpToolKey(server.id, name));
     const owner = contributions.find('tools', fullName)?.pluginId ?? run.id;
     if (owner !== run.id) {
       const message = `${fullName} belongs to another plugin: ${owner}`;

@@ -3,10 +3,10 @@ import type { Contributions, SkillDocument } from '#main/contributions';
 import { readProjectFile } from '#main/core';
 import { parseFrontMatter } from '#shared/documents';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
-import { CONTRIBUTION_KINDS, type PluginSkillContribution } from '#shared/plugins';
+import { CONTRIBUTION_KINDS, type PluginSkillContribution, pluginSkillId } from '#shared/plugins';
 import { cutText, record, trimmed } from '#shared/values';
+import { type Audit, createSkipped } from '../api/audit.ts';
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
-import { type Audit, createSkipped } from './audit.ts';
 
 const MAX_SKILL_BYTES = 128 * 1024;
 const MAX_SKILL_DESCRIPTION_CHARS = 240;
@@ -26,7 +26,7 @@ function shorten(text: string): string {
 const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
 
 /** Offers the agent the documents by which a plugin teaches it something. */
-export function createSkillEntry(options: { contributions: Contributions; audit: Audit }) {
+export function createSkillRegistration(options: { contributions: Contributions; audit: Audit }) {
   const { contributions, audit } = options;
   const skipped = createSkipped(audit, 'skills');
   const { permission, taken: MAX_SKILLS_PER_PLUGIN } = CONTRIBUTION_KINDS.skills;
@@ -71,7 +71,7 @@ export function createSkillEntry(options: { contributions: Contributions; audit:
     const path = declared.path.trim();
     const { fields } = await read(run, path);
     const skillId = trimmed(String(declared.id ?? '')) ?? skillIdFromPath(path);
-    const id = `${run.id}/${skillId}`;
+    const id = pluginSkillId(run.id, skillId);
     if (contributions.find('skills', id))
       throw new CodedError('DUPLICATE', `${id} is there already`);
     const name = (textOf(declared.name) ?? fields.get('name') ?? '').trim() || skillId;

@@ -48,6 +48,8 @@ async function readManifest(
   return checked.ok ? checked : { fault: error('manifest.invalid', checked.error) };
 }
 
+const pathOf = ({ path }: { path: string }) => path;
+
 /** Files that the plugin can't do without, and that lie where nothing is packed. */
 function missedFiles(
   { dir, manifest }: { dir: string; manifest: PluginManifest },
@@ -67,8 +69,6 @@ function missedFiles(
   const packed = new Set(selection.files);
   return files.filter((file) => paths.includes(file.path) && !packed.has(file)).map(pathOf);
 }
-
-const pathOf = ({ path }: { path: string }) => path;
 
 function* packageFindings(
   plugin: { dir: string; manifest: PluginManifest },

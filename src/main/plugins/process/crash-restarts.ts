@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { messageOf, stableCode } from '#shared/errors';
-import type { PluginAuditEntry } from '../api/gate.ts';
+import type { Audit } from '../api/audit.ts';
 import type { LoadedPlugin } from './loaded-plugin.ts';
 import { declaredServices, type Services } from './services.ts';
 
@@ -18,7 +18,7 @@ interface PluginRestartRecord {
 
 export interface CrashRestartsOptions {
   services: Pick<Services, 'fail'>;
-  audit(entry: PluginAuditEntry): void;
+  audit: Audit;
   /** Runs the plugin anew, unless it runs already. */
   load(former: LoadedPlugin): Promise<unknown>;
 }

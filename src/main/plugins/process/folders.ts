@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, realpathSync } from 'node:fs';
 import { mkdir, realpath } from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
-import { type PluginManifest, validateManifest } from '#shared/plugins';
+import { type PluginManifest, pluginFolderName, validateManifest } from '#shared/plugins';
 import { withoutMark } from '#shared/values';
 import { repairImportedExtensionWrapper } from '../imported/wrapper.ts';
 
@@ -37,14 +37,11 @@ export function assertMainModule(folder: string, main: string): void {
   }
 }
 
-/** The name of a plugin's folder. Two ids can come to the same one. */
-const safeId = (pluginId: string) => pluginId.replace(/[^a-zA-Z0-9._-]/g, '_');
-
 export const shareFolder = (one: string, other: string) =>
-  safeId(one).toLowerCase() === safeId(other).toLowerCase();
+  pluginFolderName(one).toLowerCase() === pluginFolderName(other).toLowerCase();
 
 export const pluginDataDir = (dataDir: string, pluginId: string) =>
-  join(dataDir, 'plugins', 'data', safeId(pluginId));
+  join(dataDir, 'plugins', 'data', pluginFolderName(pluginId));
 
 /** Makes the folder for the plugin's own files, and answers its path without links. */
 export async function preparePluginDataDir(dataDir: string, pluginId: string): Promise<string> {

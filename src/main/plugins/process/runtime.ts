@@ -10,9 +10,11 @@ import {
   PLUGIN_SHUTDOWN_HOOK_TIMEOUT_MS,
   type PluginFsAccess,
   type PluginManifest,
+  pluginFolderName,
   resolveFsAccess,
 } from '#shared/plugins';
-import { createGate, type PluginAuditEntry } from '../api/gate.ts';
+import type { Audit } from '../api/audit.ts';
+import { createGate } from '../api/gate.ts';
 import type { Handlers } from '../api/handler.ts';
 import { createPluginToolInvocations } from '../api/invocations.ts';
 import { createPageCalls, type PageCallOptions, type PageCalls } from '../api/page-calls.ts';
@@ -89,12 +91,12 @@ export interface PluginRuntimeServices {
   /** The calls that plugins can make, by name. */
   api: Handlers;
   /**
-   * Each enters one kind of what manifests declare, in this order, once the plugin's load hook is
+   * Each registers one kind of what manifests declare, in this order, once the plugin's load hook is
    * done. An entry that can't be taken is skipped and logged; the plugin runs without it.
    */
   declared: readonly ((run: LoadedPlugin) => Promise<void> | void)[];
   registerDroppedFile: PageCallOptions['registerDroppedFile'];
-  audit(entry: PluginAuditEntry): void;
+  audit: Audit;
   onPluginCrash(crash: PluginCrash): void;
   /** The run is over, and all that it had added is gone. Its pages have to go, too. */
   onPluginUnload(run: LoadedPlugin): void;
@@ -174,7 +176,7 @@ export function createPluginRuntime(options: PluginRuntimeServices): PluginRunti
     if (rival) throw new Error(`PLUGIN_INVALID: manifest.id is too much like ${rival}`);
     // No further wait up to the entry in `loaded`: others start at the same time.
     const child = options.processes.spawn(options.hostEntry, {
-      serviceName: `wexa-plugin-${id.replace(/[^a-zA-Z0-9._-]/g, '_')}`,
+      serviceName: `wexa-plugin-${pluginFolderName(id)}`,
       env: {
         ...minimalChildEnv(),
         WEXA_PLUGIN_ID: id,
@@ -207,15 +209,15 @@ export function createPluginRuntime(options: PluginRuntimeServices): PluginRunti
     return run;
   }
 
-  /** Does not wait for an entry whose plugin has ended, and keeps nothing of it either. */
-  async function enterDeclared(
+  /** Does not wait for a registration whose plugin has ended, and keeps nothing of it either. */
+  async function registerDeclared(
     run: LoadedPlugin,
-    enter: PluginRuntimeServices['declared'][number],
+    register: PluginRuntimeServices['declared'][number],
   ) {
-    const entering = Promise.resolve(enter(run)).finally(() => {
+    const registering = Promise.resolve(register(run)).finally(() => {
       if (run.ended.aborted) contributions.release(run);
     });
-    await untilAborted(entering, run.ended);
+    await untilAborted(registering, run.ended);
   }
 
   /** Runs a plugin in place of its former run. Call it in the plugin's turn. */
@@ -233,7 +235,7 @@ export function createPluginRuntime(options: PluginRuntimeServices): PluginRunti
     const run = await spawn(manifest, folder, granted, isDevelopment);
     try {
       await run.load(limits.loadMs);
-      for (const enter of options.declared) await enterDeclared(run, enter);
+      for (const register of options.declared) await registerDeclared(run, register);
       run.ended.throwIfAborted();
       run.noteStarted();
     } catch (error) {

@@ -5,13 +5,13 @@ import {
   type PluginManifest,
   type PluginServiceContribution,
 } from '#shared/plugins';
-import type { PluginAuditEntry } from '../api/gate.ts';
+import { type Audit, createSkipped } from '../api/audit.ts';
 import type { LoadedPlugin } from './loaded-plugin.ts';
 
 const { taken: MAX_SERVICES_PER_PLUGIN } = CONTRIBUTION_KINDS.services;
 
 export interface ServicesOptions {
-  audit(entry: PluginAuditEntry): void;
+  audit: Audit;
   onChange(state: PluginServiceState): void;
 }
 
@@ -34,6 +34,7 @@ export interface Services {
 }
 
 export function createServices({ audit, onChange }: ServicesOptions): Services {
+  const skipped = createSkipped(audit, 'services');
   const serviceStates = new Map<string, PluginServiceState>();
   const keyOf = (pluginId: string, serviceId: string) => `${pluginId}:${serviceId}`;
 
@@ -75,12 +76,11 @@ export function createServices({ audit, onChange }: ServicesOptions): Services {
     async startServices(run, restarts) {
       const declared = run.manifest.contributes?.services ?? [];
       if (declared.length === 0) return;
-      const skipped = { pluginId: run.id, api: 'plugin.services.skipped', ok: false };
       if (!run.permissions.has('background.service')) {
-        return audit({ ...skipped, errorCode: 'PERMISSION_DENIED', count: declared.length });
+        return skipped(run, 'PERMISSION_DENIED', { count: declared.length });
       }
       const excess = declared.length - MAX_SERVICES_PER_PLUGIN;
-      if (excess > 0) audit({ ...skipped, errorCode: 'LIMIT_EXCEEDED', count: excess });
+      if (excess > 0) skipped(run, 'LIMIT_EXCEEDED', { count: excess });
       for (const service of declaredServices(run.manifest)) {
         if (run.state !== 'running') return;
         await startOne(run, service, restarts);

@@ -6,11 +6,11 @@ import {
   PLUGIN_PAGE_ARGUMENTS,
   PLUGIN_PAGE_CHANNELS,
   type PluginPanelWindowControlAction,
-  parseNetDomains,
   pluginFolderName,
   pluginPageEvent,
 } from '#shared/plugins';
 import { record } from '#shared/values';
+import { netDomains } from '../api/network/domains.ts';
 import type { PageCalls } from '../api/page-calls.ts';
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import { createDroppedPaths } from './dropped-paths.ts';
@@ -60,11 +60,6 @@ export const PLUGIN_PAGE_CLOSE_SETTLE_MS = 1_000;
 const GOODBYE_MS = 1_000;
 /** Of a page that tries one address after the other, the log has had enough then. */
 const MOST_TOLD = 50;
-
-const domainsOf = ({ manifest }: LoadedPlugin): string[] => {
-  const parsed = parseNetDomains(manifest.net?.domains);
-  return parsed.ok ? parsed.domains : [];
-};
 
 export function createPluginPages(options: PluginPagesOptions): PluginPages {
   const { requests, state, invokePanelBridge } = options;
@@ -139,7 +134,7 @@ export function createPluginPages(options: PluginPagesOptions): PluginPages {
         site: {
           name,
           folder: run.path,
-          hosts: domainsOf(run),
+          hosts: netDomains(run),
           schemes: [THEME_ASSET_SCHEME],
           mayListen,
         },
@@ -155,7 +150,7 @@ export function createPluginPages(options: PluginPagesOptions): PluginPages {
         told.add(place);
         options.onBlockedRequest({ pluginId: run.id, url, isView: !surface.controlWindow });
       };
-      const domains = domainsOf(run);
+      const domains = netDomains(run);
       surfaces.set(page, { ...surface, dropped: createDroppedPaths() });
       // The last messages of a closing page arrive when its window is gone already.
       page.onDestroyed(() => setTimeout(() => surfaces.delete(page), GOODBYE_MS).unref());

@@ -15,7 +15,7 @@ export interface PluginPanelHost {
   open(run: LoadedPlugin, request: PluginPanelOpenRequest): Promise<void>;
   /** The page may still say goodbye; settles when it is gone. */
   close(pluginId: string): Promise<void>;
-  closeOf(run: LoadedPlugin): Promise<void>;
+  closePlugin(run: LoadedPlugin): Promise<void>;
   /** The plugin is being loaded again: its window waits for that, where it stands, and no longer. */
   hold(run: LoadedPlugin): void;
   /** Shows the page of the next run in the window that waits for it. */
@@ -51,7 +51,7 @@ interface OpenPanel {
  * The parts of a manifest that a window is made from. When they change, the panel needs a new
  * window.
  */
-const plan = ({ manifest, path, permissions }: LoadedPlugin) =>
+const windowSource = ({ manifest, path, permissions }: LoadedPlugin) =>
   JSON.stringify([path, manifest.ui, manifest.net, permissions.has('ui.microphone')]);
 
 /** Reads the manifest's wishes for the window, as far as they make sense. */
@@ -177,7 +177,7 @@ export function createPluginPanelHost(options: PluginPanelHostOptions): PluginPa
       window.focus();
     },
     close,
-    async closeOf(run) {
+    async closePlugin(run) {
       if (panels.get(run.id)?.run === run) await close(run.id);
     },
     hold(run) {
@@ -191,7 +191,7 @@ export function createPluginPanelHost(options: PluginPanelHostOptions): PluginPa
       if (!panel?.holding) return;
       clearTimeout(panel.holding);
       delete panel.holding;
-      if (plan(run) !== plan(panel.run)) {
+      if (windowSource(run) !== windowSource(panel.run)) {
         void close(run.id);
         return;
       }

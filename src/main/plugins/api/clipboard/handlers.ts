@@ -1,5 +1,5 @@
 import type { Clipboard } from '#platform';
-import { textOf } from '../api-error.ts';
+import { requireText } from '../arguments.ts';
 import type { Handlers } from '../handler.ts';
 import { createSpacedWork } from '../spaced-work.ts';
 import type { ClipboardHistoryEntry, PluginClipboardHistory } from './history.ts';
@@ -29,7 +29,7 @@ export function createClipboardHandlers({
       return text;
     },
     async 'clipboard.writeText'({ audit }, given) {
-      const text = textOf(given, 'text');
+      const text = requireText(given, 'text');
       await clipboard.writeText(text);
       history.recordText(text);
       audit({ ok: true });

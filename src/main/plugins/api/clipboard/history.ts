@@ -2,18 +2,12 @@ import { createHash } from 'node:crypto';
 import { imageSize } from 'image-size';
 import type { ClipboardHistory } from '#main/workspace';
 
-/** As plugins read it; the newest first. */
-export type ClipboardHistoryEntry = {
-  /** As ISO 8601. */
-  capturedAt: string;
-} & (
-  | { type: 'text'; text: string }
-  | { type: 'image'; format: string; data: Uint8Array; width: number; height: number }
-);
-
 type Capture =
   | { type: 'text'; text: string }
   | { type: 'image'; format: string; data: Uint8Array; width: number; height: number };
+
+/** A text or picture as plugins read it. `capturedAt` is in ISO 8601. */
+export type ClipboardHistoryEntry = Capture & { capturedAt: string };
 
 const KIB = 1024;
 const MIB = 1024 * KIB;
@@ -57,10 +51,11 @@ function signatureFor(capture: Capture): string {
 }
 
 /**
- * The texts lately pasted into prompts or copied by plugins. They are gone when the application
- * ends.
+ * The texts and pictures lately pasted into prompts, and the texts copied by plugins. They are gone
+ * when the application ends.
  */
 export interface PluginClipboardHistory extends ClipboardHistory {
+  /** The newest first. */
   getHistory(): ClipboardHistoryEntry[];
 }
 

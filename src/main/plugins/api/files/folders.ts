@@ -19,7 +19,7 @@ export interface FsListEntry {
 }
 
 /** A folder that a plugin looks through, with the rule for what it may see. */
-export interface View {
+export interface VisibleFolder {
   root: string;
   rule: PluginFsRule;
   isProtected(place: string): boolean;
@@ -61,7 +61,7 @@ async function* entriesOf(folder: string): AsyncGenerator<Dirent> {
 }
 
 /** Whether a file may be seen: by its path as it is reached, and as it is behind all links. */
-function createSight({ root, rule, isProtected }: View) {
+function createSight({ root, rule, isProtected }: VisibleFolder) {
   const scope = rule.scope.map((glob) => fsGlobTest(glob, process.platform));
   return {
     isHidden: (path: string, full: string) =>
@@ -94,13 +94,13 @@ async function firstNames(
 }
 
 /** Lists a folder, as far as the plugin may know it. Never asks the user. */
-export async function listFolder(view: View, given: string): Promise<FsListEntry[]> {
-  const { isProtected, signal } = view;
+export async function listFolder(visible: VisibleFolder, given: string): Promise<FsListEntry[]> {
+  const { isProtected, signal } = visible;
   const path = normalizeFsPath(given).replace(/\/+$/, '');
   if (path.split('/').includes('..')) throw invalid('path must stay inside the root');
 
   const cannotList = () => notFound(`cannot list ${path || '.'}`);
-  const root = await realpath(view.root).catch(() => undefined);
+  const root = await realpath(visible.root).catch(() => undefined);
   const folder = root && (await realpath(join(root, path)).catch(() => undefined));
   if (!root || !folder) throw cannotList();
   if (isProtected(folder)) throw denied('path is protected');
@@ -108,7 +108,7 @@ export async function listFolder(view: View, given: string): Promise<FsListEntry
   if (!(await stat(folder)).isDirectory()) throw cannotList();
   await (await opendir(folder).catch(() => Promise.reject(cannotList()))).close();
 
-  const { isHidden, isInScope } = createSight({ ...view, root });
+  const { isHidden, isInScope } = createSight({ ...visible, root });
   const names = await firstNames(
     folder,
     (entry) => {
@@ -148,13 +148,13 @@ interface Folder {
  * The files below the root whose path matches. Never asks the user. Each folder is walked once by
  * itself, and once more behind the first link to it, so links can't make the way endless.
  */
-export async function findFiles(view: View, pattern: string): Promise<string[]> {
+export async function findFiles(visible: VisibleFolder, pattern: string): Promise<string[]> {
   if (pattern.length > LONGEST_PATTERN) throw invalid('the pattern is too long');
-  const { isProtected, signal } = view;
-  const root = await realpath(view.root).catch(() => undefined);
+  const { isProtected, signal } = visible;
+  const root = await realpath(visible.root).catch(() => undefined);
   if (!root || isProtected(root)) return [];
 
-  const { isHidden, isInScope } = createSight({ ...view, root });
+  const { isHidden, isInScope } = createSight({ ...visible, root });
   const isMatch = fsGlobTest(pattern, process.platform);
   const breathe = createBreath(signal);
   const matches: string[] = [];

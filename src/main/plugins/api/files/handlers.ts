@@ -7,14 +7,15 @@ import { messageOf, stableCode } from '#shared/errors';
 import { normalizeFsPath } from '#shared/plugins';
 import { record } from '#shared/values';
 import type { LoadedPlugin } from '../../process/loaded-plugin.ts';
-import { apiError, invalid, LONGEST_PATH, notFound, pathOf, textOf } from '../api-error.ts';
+import { apiError, invalid, notFound } from '../api-error.ts';
+import { LONGEST_PATH, requirePath, requireText } from '../arguments.ts';
 import { MAX_DELETES_PER_WINDOW, type PluginConsent } from '../consent.ts';
 import type { Handler, Handlers, HostCall } from '../handler.ts';
 import { createRunLimit } from '../limit.ts';
 import { createRunRate } from '../rate.ts';
 import { createFileAccess } from './access.ts';
 import { createDroppedFiles, shownName } from './dropped-files.ts';
-import { findFiles, listFolder, type View } from './folders.ts';
+import { findFiles, listFolder, type VisibleFolder } from './folders.ts';
 import { createRoots, type ResolvedFsPath, type RootOptions } from './roots.ts';
 import { createWriteLedgers } from './write-ledgers.ts';
 
@@ -136,7 +137,7 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
       ? dropped.open(call.run, grantId, path)
       : access.resolveFsRequest(call, 'read', path);
 
-  async function viewOf(call: HostCall): Promise<View> {
+  async function visibleFolder(call: HostCall): Promise<VisibleFolder> {
     const rule = roots.ruleOf(call.run, 'read');
     const root = await roots.fsRoot(call, rule);
     if (!root) throw notFound('No workspace is open');
@@ -163,7 +164,7 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
     (refused: string, failure: string, show: (path: string) => unknown): Handler =>
     (call, path) =>
       logged(call, path, async (tell) => {
-        const place = await access.show(call, pathOf(path));
+        const place = await access.show(call, requirePath(path));
         tell(place.rel);
         await requireFile(place, refused);
         if (!mayShow(call.run)) throw apiError('RATE_LIMITED', 'too many files at once');
@@ -179,7 +180,7 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
     async registerDroppedFile(call, path, droppedPath) {
       call.assertPermission('fs.read');
       return logged(call, path, async (tell) => {
-        const given = pathOf(path);
+        const given = requirePath(path);
         const grantId = await dropped.register(call.run, given, droppedPath);
         tell(shownName(given));
         return { grantId };
@@ -189,7 +190,7 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
     handlers: {
       'fs.readText': (call, path) =>
         logged(call, path, async (tell) => {
-          const place = await access.resolveFsRequest(call, 'read', pathOf(path));
+          const place = await access.resolveFsRequest(call, 'read', requirePath(path));
           tell(place.rel);
           await requireFile(place, 'only files can be read');
           const { bytes, isWhole: isAll } = await limit(call.run, () =>
@@ -201,7 +202,7 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
 
       'fs.stat': (call, path, grantId) =>
         logged(call, path, async (tell) => {
-          const place = await openToRead(call, pathOf(path), grantId);
+          const place = await openToRead(call, requirePath(path), grantId);
           tell(place.rel);
           await requireFile(place, 'only files can be stated');
           const { size, mtimeMs } = await stat(place.full);
@@ -210,7 +211,7 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
 
       'fs.readRange': (call, path, offset, length, grantId) =>
         logged(call, path, async (tell) => {
-          const place = await openToRead(call, pathOf(path), grantId);
+          const place = await openToRead(call, requirePath(path), grantId);
           tell(place.rel);
           if (!isWhole(offset) || !isWhole(length) || length > MAX_FS_READ_RANGE_BYTES) {
             throw invalid(
@@ -226,7 +227,7 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
 
       'fs.readPreview': (call, path) =>
         logged(call, path, async (tell) => {
-          const place = await access.resolveFsRequest(call, 'read', pathOf(path));
+          const place = await access.resolveFsRequest(call, 'read', requirePath(path));
           tell(place.rel);
           await requireFile(place, 'only files can be previewed');
           const preview = await limit(call.run, () => previewFile(place.full, place.full));
@@ -247,19 +248,19 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
 
       'fs.list': (call, path) =>
         logged(call, normalizeFsPath(path), async (tell) => {
-          const view = await viewOf(call);
-          const rows = await limit(call.run, () => listFolder(view, pathOf(path ?? '')));
+          const folder = await visibleFolder(call);
+          const rows = await limit(call.run, () => listFolder(folder, requirePath(path ?? '')));
           tell(normalizeFsPath(path), { entries: rows.length });
           return rows;
         }),
 
       'fs.glob': (call, given) =>
         logged(call, undefined, async (tell) => {
-          const pattern = textOf(given ?? '*', 'pattern');
-          const view = await viewOf(call);
+          const pattern = requireText(given ?? '*', 'pattern');
+          const folder = await visibleFolder(call);
           // One walk at a time is enough for a plugin, and for the disk.
           const matches = await walk(call.run, () =>
-            limit(call.run, () => findFiles(view, pattern)),
+            limit(call.run, () => findFiles(folder, pattern)),
           );
           tell(undefined, { pattern, matches: matches.length });
           return matches;
@@ -268,8 +269,8 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
       'fs.writeText': (call, path, content) =>
         inOrder(JSON.stringify([call.run.id, path]), () =>
           logged(call, path, async (tell) => {
-            const text = textOf(content, 'content');
-            const place = await access.resolveFsRequest(call, 'write', pathOf(path));
+            const text = requireText(content, 'content');
+            const place = await access.resolveFsRequest(call, 'write', requirePath(path));
             tell(place.rel);
             const found = await stat(place.full).catch(() => undefined);
             if (found && !found.isFile()) throw invalid('only files can be written');
@@ -280,7 +281,7 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
 
       'fs.remove': (call, path) =>
         logged(call, path, async (tell) => {
-          const place = await access.resolveFsRequest(call, 'delete', pathOf(path));
+          const place = await access.resolveFsRequest(call, 'delete', requirePath(path));
           const { full, rel, root } = place;
           tell(rel);
           if (pathIsWithin(full, root)) throw invalid('cannot remove the root itself');

@@ -23,15 +23,15 @@ it('keeps what several set at once, with the values of the themes', async () => 
     call,
     handlers,
     setPluginSettings,
-    changeThemeValues,
+    changeThemeVariableValues,
     readThemeVariableValues,
     file,
   } = bench();
   await Promise.all([
     setPluginSettings(run, { word: 'loud' }),
-    changeThemeValues(run, 'plugin:a.one:dusk', { '--gap': 3 }),
+    changeThemeVariableValues(run, 'plugin:a.one:dusk', { '--gap': 3 }),
     handlers['plugin.setSettings'](call, { own: true, __wexa_themeVariables: 'mine' }),
-    changeThemeValues(run, 'plugin:a.one:dusk', { '--edge': 1 }),
+    changeThemeVariableValues(run, 'plugin:a.one:dusk', { '--edge': 1 }),
   ]);
   expect(await handlers['plugin.getSettings'](call)).toEqual({ word: 'loud', own: true });
   expect(await readThemeVariableValues(run, 'plugin:a.one:dusk')).toEqual({

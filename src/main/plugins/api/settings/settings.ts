@@ -21,7 +21,7 @@ export interface PluginSettings {
   setPluginSettings(run: LoadedPlugin, changes: unknown): Promise<PluginSettingView[]>;
   /** The stored values of one theme's variables, unchecked. */
   readThemeVariableValues(run: LoadedPlugin, themeId: string): Promise<JsonRecord>;
-  changeThemeValues(run: LoadedPlugin, themeId: string, values: JsonRecord): Promise<void>;
+  changeThemeVariableValues(run: LoadedPlugin, themeId: string, values: JsonRecord): Promise<void>;
 }
 
 const declared = (run: LoadedPlugin): PluginSettingContribution[] =>
@@ -96,7 +96,7 @@ export function createPluginSettings(platform: string = process.platform): Plugi
       const { [THEME_VARIABLES_SETTINGS_KEY]: values } = await files.read(run);
       return record(record(values)?.[themeId]) ?? {};
     },
-    changeThemeValues: (run, themeId, values) =>
+    changeThemeVariableValues: (run, themeId, values) =>
       files.edit(run, (stored) => {
         const before = record(stored[THEME_VARIABLES_SETTINGS_KEY]);
         const theme = { ...record(before?.[themeId]), ...values };
