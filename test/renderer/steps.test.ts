@@ -33,7 +33,8 @@ it('takes no answer to a request that has only just come into view', async () =>
 const ROWS = `
   import { flushSync } from 'react-dom';
   import { createRoot } from 'react-dom/client';
-  import { DisclosureStateProvider, disclosureKey, StepRow, useDisclosure } from './index.ts';
+  import { DisclosureStateProvider, disclosureKey, useDisclosure } from './index.ts';
+  import { StepRow } from './step-row.tsx';
 
   function Row({ name, rule, search, children }) {
     const disclosure = useDisclosure(rule, search, disclosureKey('row', name));

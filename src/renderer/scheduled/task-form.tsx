@@ -2,9 +2,8 @@ import { type FormEvent, type ReactNode, useId, useState } from 'react';
 import { PermissionModeMenu } from '#renderer/composer';
 import { useTranslator } from '#renderer/foundation';
 import { Button, EditIcon, FolderIcon, Input, SettingsMenuSelect } from '#renderer/kit';
-import { projectDisplayName, useAppStore } from '#renderer/store';
+import { projectOptions, useAppStore } from '#renderer/store';
 import type { ScheduledTask, ScheduledTaskInput, WorkspaceRecord } from '#shared/host';
-import { scopeFolderKey } from '#shared/projects';
 import type { TextKey } from '#shared/texts';
 import { type Cadence, draftOf, isComplete, type TaskDraft, taskInput } from './task-draft.ts';
 import { formOf, useTaskForms, writeInForm } from './task-forms.ts';
@@ -28,18 +27,6 @@ const PRESET_TIMES = {
 const optionsOf = (texts: Record<string, TextKey>, t: (key: TextKey) => string) =>
   Object.entries(texts).map(([value, key]) => ({ value, label: t(key) }));
 
-/** The projects to choose from, each folder once: the task's, the current one, then the others. */
-function projectOptions(paths: readonly string[], projects: readonly WorkspaceRecord[]) {
-  const options = new Map<string, { value: string; label: string }>();
-  const known = [...paths.filter(Boolean).map((path) => ({ path, name: '' })), ...projects];
-  for (const { path, name } of known) {
-    const key = scopeFolderKey(path);
-    if (options.has(key)) continue;
-    options.set(key, { value: path, label: projectDisplayName(path, name) });
-  }
-  return [...options.values()].map((option) => ({ ...option, icon: FolderIcon }));
-}
-
 function ProjectSelect(props: {
   value: string;
   projects: readonly WorkspaceRecord[];
@@ -49,7 +36,11 @@ function ProjectSelect(props: {
   const { value, projects, disabled, onChange } = props;
   const { t } = useTranslator();
   const current = useAppStore((state) => state.workspace?.path ?? '');
-  const options = projectOptions([value, current], projects);
+  const options = projectOptions([value, current], projects).map(({ path, name }) => ({
+    value: path,
+    label: name,
+    icon: FolderIcon,
+  }));
   const none = { value: '', label: t('settings.noProjects'), icon: FolderIcon, disabled: true };
   return (
     <SettingsMenuSelect

@@ -11,6 +11,7 @@ import {
   instantiateCatalogEntry,
   MAX_SKILL_DOCUMENT_BYTES,
   type McpCatalogEntry,
+  mentions,
   missingInputs,
   sanitizeMarketSources,
   targetLine,
@@ -200,4 +201,13 @@ describe('a skill', () => {
     expect(sized(MAX_SKILL_DOCUMENT_BYTES - head)).toBe(false);
     expect(sized(MAX_SKILL_DOCUMENT_BYTES - head + 1)).toBe(true);
   });
+});
+
+it.each([
+  ['', true],
+  ['  ', true],
+  [' OF-QUAY ', true],
+  ['pier', false],
+])('finds "%s": %s', (query, isFound) => {
+  expect(mentions([undefined, 'Names of quays'], query)).toBe(isFound);
 });

@@ -1,32 +1,11 @@
 import { useEffect, useState } from 'react';
 import { api, useTranslator } from '#renderer/foundation';
-import { projectDisplayName, useAppStore } from '#renderer/store';
+import { projectOptions, useAppStore } from '#renderer/store';
 import type { WorkspaceRecord } from '#shared/host';
-import { type ActivationScope, GLOBAL_SCOPE, type Place, scopeFolderKey } from '#shared/projects';
+import { type ActivationScope, GLOBAL_SCOPE, type Place } from '#shared/projects';
 import { type Entry, entriesOf } from './use-capability-data.ts';
 
-/** A project whose own things can be shown. */
-export interface ProjectOption {
-  path: string;
-  name: string;
-}
-
 export type LevelFilter = 'all' | 'global' | 'project';
-
-/** The open project, then all that are known, each folder once. */
-export function projectOptionsOf(
-  openPath: string | undefined,
-  listed: readonly Pick<WorkspaceRecord, 'path' | 'name'>[],
-): ProjectOption[] {
-  const options = new Map<string, ProjectOption>();
-  for (const { path: given, name } of [{ path: openPath ?? '', name: '' }, ...listed]) {
-    const path = given.trim();
-    const key = scopeFolderKey(path);
-    if (!key || options.has(key)) continue;
-    options.set(key, { path, name: projectDisplayName(path, name) });
-  }
-  return [...options.values()];
-}
 
 /** Which level of the user's things is shown, and whose project's they are. */
 export function useLevels() {
@@ -49,7 +28,7 @@ export function useLevels() {
     if (openPath) chooseProject(openPath);
   }, [openPath]);
 
-  const options = projectOptionsOf(openPath, listed);
+  const options = projectOptions([openPath], listed);
   const project = options.find(({ path }) => path === chosen) ?? options[0];
   const ofProject = project && ({ level: 'project', projectPath: project.path } as const);
   return {

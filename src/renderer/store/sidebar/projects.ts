@@ -1,5 +1,5 @@
 import type { WorkspaceRecord } from '#shared/host';
-import { projectFolderName } from '#shared/projects';
+import { projectFolderName, scopeFolderKey } from '#shared/projects';
 import type { SessionSort } from '#shared/sessions';
 import { folderKey } from '../rules/folders.ts';
 import type { ProjectMark, ProjectMeta } from '../state.ts';
@@ -28,6 +28,24 @@ export function projectFromPath(path: string): WorkspaceRecord {
 
 export function projectDisplayName(path: string, name?: string): string {
   return name?.trim() || projectFromPath(path).name;
+}
+
+/** Projects to choose from, each folder once: those at the given paths, then all that are listed. */
+export function projectOptions(
+  paths: readonly (string | undefined)[],
+  listed: readonly Pick<WorkspaceRecord, 'path' | 'name'>[],
+): { path: string; name: string }[] {
+  const options = new Map<string, { path: string; name: string }>();
+  for (const { path: given, name } of [
+    ...paths.map((path = '') => ({ path, name: '' })),
+    ...listed,
+  ]) {
+    const path = given.trim();
+    const key = scopeFolderKey(path);
+    if (!key || options.has(key)) continue;
+    options.set(key, { path, name: projectDisplayName(path, name) });
+  }
+  return [...options.values()];
 }
 
 interface SortedProject {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { SessionSort } from '#shared/sessions';
 import { loadSidebarPreferences, saveSidebarPreferences } from './preferences.ts';
-import { filterProjects, sidebarProjects, sortProjects } from './projects.ts';
+import { filterProjects, projectOptions, sidebarProjects, sortProjects } from './projects.ts';
 import {
   loadRecentProjects,
   recentProjectColor,
@@ -232,4 +232,17 @@ describe('sizes', () => {
     saveSidebarSessionsHeight(undefined);
     expect(loadSidebarSessionsHeight()).toBeUndefined();
   });
+});
+
+it('lists each project once, the open one first', () => {
+  const listed = [
+    { path: ' /home/ada/Harbor-Times ', name: 'Ferries' },
+    { path: '/home/ada/notes', name: 'Notes' },
+    { path: '', name: 'Nowhere' },
+  ];
+  expect(projectOptions(['/home/ada/harbor-times'], listed)).toEqual([
+    { path: '/home/ada/harbor-times', name: 'harbor-times' },
+    { path: '/home/ada/notes', name: 'Notes' },
+  ]);
+  expect(projectOptions([undefined], [])).toEqual([]);
 });

@@ -1,4 +1,6 @@
 import './markdown.css';
+import './diagram.css';
+import './media.css';
 import { useSyncExternalStore } from 'react';
 import { PlainText } from './plain-text.tsx';
 
