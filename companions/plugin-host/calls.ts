@@ -3,7 +3,7 @@ import type { HostApiCall, PluginHostCancel, PluginHostResult } from '#shared/pl
 import type { Port } from './port.ts';
 
 /** More calls than these wait here until one is answered. */
-const MOST_AT_ONCE = 1000;
+const MAX_CALLS_AT_ONCE = 1000;
 
 export const coded = (code: string, message: string) => Object.assign(new Error(message), { code });
 
@@ -86,7 +86,7 @@ export function createCalls(port: Port): Calls {
     call: (api, ...args) =>
       new Promise((resolve, reject) => {
         const call = { invocation: context.getStore(), resolve, reject };
-        if (waiting.size < MOST_AT_ONCE) send(api, args, call);
+        if (waiting.size < MAX_CALLS_AT_ONCE) send(api, args, call);
         else queue.push(() => send(api, args, call));
       }),
 

@@ -67,7 +67,7 @@ const BROWSER_CDP_ALLOWLIST: ReadonlySet<string> = new Set([
 const MAX_EVALUATE_CHARS = 64 * 1024;
 const SCREENSHOT_MAX_WIDTH = 1280;
 /** In pixels of the page: some pages have no end. */
-const HIGHEST_PICTURE = 8_000;
+const MAX_PICTURE_HEIGHT = 8_000;
 const PATIENCE_MS = 20_000;
 const SCRIPT_MS = 15_000;
 /** What the page does for so long after a click may come of it. */
@@ -203,7 +203,7 @@ export function createBrowserCdp(page: Page): BrowserCdp {
     const { width, height } = record(cssContentSize) ?? record(contentSize) ?? {};
     const size = {
       width: Math.max(1, Number(width) || 0),
-      height: Math.min(HIGHEST_PICTURE, Math.max(1, Number(height) || 0)),
+      height: Math.min(MAX_PICTURE_HEIGHT, Math.max(1, Number(height) || 0)),
     };
     const clip = { x: 0, y: 0, ...size, scale: Math.min(1, SCREENSHOT_MAX_WIDTH / size.width) };
     return { clip, captureBeyondViewport: true };

@@ -16,8 +16,8 @@ export interface ConsoleLog {
 }
 
 const MAX_CONSOLE_MESSAGES = 100;
-const USUAL = 50;
-const LONGEST = 4_000;
+const DEFAULT_COUNT = 50;
+const MAX_TEXT_LENGTH = 4_000;
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
 
@@ -40,7 +40,7 @@ export function createConsoleLog(): ConsoleLog {
   let messages: BrowserConsoleMessage[] = [];
 
   function note(type: string, text: string): void {
-    const message = { type, text: text.slice(0, LONGEST), timestamp: Date.now() };
+    const message = { type, text: text.slice(0, MAX_TEXT_LENGTH), timestamp: Date.now() };
     messages = [...messages.slice(1 - MAX_CONSOLE_MESSAGES), message];
   }
 
@@ -63,8 +63,8 @@ export function createConsoleLog(): ConsoleLog {
         note(textOf(entry.level) ?? 'log', `${textOf(entry.text) ?? ''}${placeOf(entry)}`);
       }
     },
-    last(count = USUAL) {
-      const wanted = Math.floor(count) || USUAL;
+    last(count = DEFAULT_COUNT) {
+      const wanted = Math.floor(count) || DEFAULT_COUNT;
       return messages.slice(-Math.min(MAX_CONSOLE_MESSAGES, Math.max(1, wanted)));
     },
   };

@@ -1,7 +1,7 @@
 import { type FSWatcher, watch } from 'node:fs';
 
 const LIVE_RELOAD_DEBOUNCE_MS = 250;
-const MOST_FOLDERS = 16;
+const MAX_FOLDERS = 16;
 
 /** Tells when something changes in the folders that a page's files come from. */
 export interface LiveReload {
@@ -36,7 +36,7 @@ export function createLiveReload(changed: () => void): LiveReload {
 
   return {
     follow(folders) {
-      const wanted = new Set(folders.slice(0, MOST_FOLDERS));
+      const wanted = new Set(folders.slice(0, MAX_FOLDERS));
       for (const folder of watched.keys()) if (!wanted.has(folder)) drop(folder);
       for (const folder of wanted) if (!watched.has(folder)) add(folder);
       if (wanted.size === 0) clearTimeout(quiet);

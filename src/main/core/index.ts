@@ -19,3 +19,4 @@ export * from './run-program.ts';
 export * from './session-projects.ts';
 export * from './state.ts';
 export * from './time-limit.ts';
+export * from './until-aborted.ts';

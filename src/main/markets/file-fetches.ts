@@ -8,8 +8,8 @@ const TOLD_EVERY_MS = 200;
 /** A server that sends nothing for so long has given up. */
 const SILENCE_MS = 30_000;
 
-/** A connection that fails says so only in its cause. */
-function reasonOf(error: unknown): string {
+/** The failure for the user. A connection that fails says so only in its cause. */
+function failureText(error: unknown): string {
   const cause = error instanceof Error ? record(error.cause) : undefined;
   const code = typeof cause?.code === 'string' ? ` (${cause.code})` : '';
   return cause ? `the server can't be reached${code}` : messageOf(error);
@@ -79,7 +79,7 @@ export function createFileFetches({ fetchPublic }: Pick<Network, 'fetchPublic'>)
           .call('market.received', { fetchId, receivedBytes, totalBytes })
           .catch(() => job.abort());
       };
-      const error = await fetchFile(file, job, tell).then(() => undefined, reasonOf);
+      const error = await fetchFile(file, job, tell).then(() => undefined, failureText);
       running.delete(fetchId);
       await host.call('market.fetched', { fetchId, ...(error && { error }) }).catch(() => {});
     },

@@ -6,7 +6,10 @@ import { mapRegistryServer } from './server-records.ts';
 import { type MarketAnswer, sourceKey } from './sources.ts';
 
 const PAGE_SIZE = 100;
-/** Pages that are read at once, first and when more is wanted. For a query it is one: the best come first. */
+/**
+ * Pages that are read at once, first and when more is wanted. For a query it is one: the best come
+ * first.
+ */
 const INITIAL_PAGES = 2;
 const MORE_PAGES = 10;
 const MAX_CACHED_ENTRIES = 2000;

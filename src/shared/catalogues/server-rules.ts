@@ -97,7 +97,7 @@ function* entryShapeError(entry: JsonRecord): Broken {
   if (isGiven(verified) && typeof verified !== 'boolean') yield 'verified must be boolean';
 }
 
-function* brokenByTarget({ transport, command, url }: JsonRecord): Broken {
+function* targetError({ transport, command, url }: JsonRecord): Broken {
   if (transport === 'stdio') {
     if (!trimmed(command)) yield 'stdio requires command';
     if (String(command).includes('..')) yield 'command must not contain ..';
@@ -111,7 +111,7 @@ function* brokenByTarget({ transport, command, url }: JsonRecord): Broken {
 
 function* brokenBy(entry: JsonRecord): Broken {
   yield* entryShapeError(entry);
-  yield* brokenByTarget(entry);
+  yield* targetError(entry);
   const checked = entry as McpCatalogEntry;
   const declared = new Set(checked.requiredEnv?.map(({ name }) => name));
   for (const name of collectCatalogPlaceholders(checked)) {

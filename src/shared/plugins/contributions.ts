@@ -30,7 +30,7 @@ import { validatePluginThemeVariableDeclaration } from './theme-variables.ts';
 import { isValidBusTopic, isValidBusTopicPattern } from './topics.ts';
 
 const MAX_PLUGIN_PROVIDER_MODELS = 64;
-const MOST_SCENIC_THEMES = 12;
+const MAX_SCENIC_THEMES = 12;
 
 const ID = /^[a-zA-Z][a-zA-Z0-9_-]{0,63}$/;
 const DOTTED_ID = /^[a-zA-Z][a-zA-Z0-9._-]{0,63}$/;
@@ -283,8 +283,8 @@ const scenicThemes: Check = (destination) => {
     ['icon', isOneOf('palette'), `${field} has an unsupported icon`],
     [
       'themes',
-      (cards) => Array.isArray(cards) && cards.length > 0 && cards.length <= MOST_SCENIC_THEMES,
-      `${field} themes must contain 1 to ${MOST_SCENIC_THEMES} cards`,
+      (cards) => Array.isArray(cards) && cards.length > 0 && cards.length <= MAX_SCENIC_THEMES,
+      `${field} themes must contain 1 to ${MAX_SCENIC_THEMES} cards`,
     ],
     [
       'themes',

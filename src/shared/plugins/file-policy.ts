@@ -86,9 +86,9 @@ function scopePatternError(pattern: unknown, mode: PluginFsMode): string | undef
 }
 
 /** Each file that the plugin names is held against all globs, by the process that everybody shares. */
-const LONGEST_SCOPE = 8192;
+const MAX_SCOPE_LENGTH = 8192;
 const isShortScope = (globs: unknown) =>
-  !Array.isArray(globs) || globs.join('').length <= LONGEST_SCOPE;
+  !Array.isArray(globs) || globs.join('').length <= MAX_SCOPE_LENGTH;
 
 function parseRule(
   raw: unknown,
@@ -112,7 +112,7 @@ function parseRule(
     [
       'scope',
       isShortScope,
-      `${field}.scope must not have more than ${LONGEST_SCOPE} characters in all`,
+      `${field}.scope must not have more than ${MAX_SCOPE_LENGTH} characters in all`,
     ],
   ]);
   if (error !== undefined) return { ok: false, error };

@@ -1,5 +1,11 @@
 import { record, trimmed } from '#shared/values';
-import { type ImportDraft, makeDraft, recordsIn } from './drafts.ts';
+import {
+  type Environment,
+  type ImportDraft,
+  MAX_NAME_CHARS,
+  makeDraft,
+  recordsIn,
+} from './drafts.ts';
 import {
   parseClaudeCodeModelConfig,
   parseCodexModelConfig,
@@ -15,7 +21,6 @@ export interface CcSwitchRow {
   settingsConfig: unknown;
 }
 
-type Environment = Record<string, string | undefined>;
 type Parser = (config: unknown, env: Environment, name: string) => ImportDraft[];
 
 const claude: Parser = (config) => parseClaudeCodeModelConfig(config);
@@ -67,7 +72,7 @@ export function parseCcSwitchProviders(
     return drafts.map((draft) => ({
       ...draft,
       source: 'cc-switch' as const,
-      name: trimmed(name)?.slice(0, 80) ?? draft.name,
+      name: trimmed(name)?.slice(0, MAX_NAME_CHARS) ?? draft.name,
       externalId: [appType, id, ...(drafts.length > 1 ? [draft.externalId] : [])].join(':'),
     }));
   });

@@ -32,7 +32,10 @@ export interface DraftParts {
   supportsReasoning?: boolean;
 }
 
-const MAX_NAME_CHARS = 80;
+/** By the names of the variables. */
+export type Environment = Readonly<Record<string, string | undefined>>;
+
+export const MAX_NAME_CHARS = 80;
 const MAX_MODELS = 64;
 
 const PLACEHOLDERS = [/^\$\{?\w+\}?$/, /your[-_]?api[-_]?key/i, /changeme/i, /^x+$/i];
@@ -137,8 +140,6 @@ export function parseJsonDocument(text: string): unknown {
   }
   return null;
 }
-
-type Environment = Record<string, string | undefined>;
 
 /** The value behind a reference such as "$NAME", "${NAME}" or "{env:NAME}", or the text itself. */
 export function resolveReference(value: unknown, env: Environment): string | undefined {

@@ -2,9 +2,13 @@ import { parse as parseToml } from 'smol-toml';
 import { THINKING_LEVELS } from '#shared/chat';
 import { type ApiStyle, bindingForCatalogModel, positiveTokenCount } from '#shared/models';
 import { type JsonRecord, record, trimmed } from '#shared/values';
-import { type ImportDraft, makeDraft, recordsIn, resolveReference } from './drafts.ts';
-
-type Environment = Record<string, string | undefined>;
+import {
+  type Environment,
+  type ImportDraft,
+  makeDraft,
+  recordsIn,
+  resolveReference,
+} from './drafts.ts';
 
 const CLAUDE_MODELS = [
   'ANTHROPIC_DEFAULT_SONNET_MODEL',

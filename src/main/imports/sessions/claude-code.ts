@@ -1,12 +1,11 @@
 import { basename, join } from 'node:path';
 import type { TranscriptMessage } from '#shared/chat';
-import { type JsonRecord, record, trimmed } from '#shared/values';
+import { type JsonRecord, record, recordsOf, trimmed } from '#shared/values';
 import { filesByFolder, ofEach, readRecords } from './files.ts';
 import {
   type ImportCandidate,
   type ImporterOptions,
   PendingCalls,
-  records,
   type SessionImporter,
   safeId,
   spoken,
@@ -83,12 +82,12 @@ export function createClaudeCodeImporter({ home, toIso }: ImporterOptions): Sess
         const text = textOf(content);
         if (line.role === 'assistant') {
           if (text) messages.push(spoken('assistant', text, createdAt));
-          for (const { type, id, name, input } of records(content)) {
+          for (const { type, id, name, input } of recordsOf(content)) {
             if (type === 'tool_use') calls.add(id, { name: trimmed(name), args: input });
           }
           return;
         }
-        const results = records(content).filter(({ type }) => type === 'tool_result');
+        const results = recordsOf(content).filter(({ type }) => type === 'tool_result');
         for (const result of results) {
           const toolCallId = String(result.tool_use_id ?? '');
           const call = calls.take(toolCallId);

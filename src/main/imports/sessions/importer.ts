@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { TranscriptMessage } from '#shared/chat';
 import type { ImportSessionSummary, ImportSource } from '#shared/ipc';
-import { type JsonRecord, record } from '#shared/values';
+import { recordsOf } from '#shared/values';
 
 /** A chat of another tool that can be imported. */
 export interface ImportCandidate extends ImportSessionSummary {
@@ -50,13 +50,10 @@ export function safeId(value: unknown): string | undefined {
   return value;
 }
 
-export const records = (value: unknown): JsonRecord[] =>
-  Array.isArray(value) ? value.flatMap<JsonRecord>((item) => record(item) ?? []) : [];
-
 /** The text of a message's content: a text, or the text parts among its parts. */
 export function textOf(content: unknown, types: readonly string[] = ['text']): string {
   if (typeof content === 'string') return content;
-  return records(content)
+  return recordsOf(content)
     .filter(({ type, text }) => types.includes(String(type)) && typeof text === 'string')
     .map(({ text }) => text)
     .join('\n')

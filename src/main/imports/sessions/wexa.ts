@@ -1,13 +1,12 @@
 import { join } from 'node:path';
 import type { TranscriptMessage } from '#shared/chat';
-import { type JsonRecord, record, trimmed } from '#shared/values';
+import { type JsonRecord, record, recordsOf, trimmed } from '#shared/values';
 import { filesByFolder, ofEach, readRecords } from './files.ts';
 import {
   type ImportCandidate,
   type ImportedSession,
   type ImporterOptions,
   PendingCalls,
-  records,
   type SessionImporter,
   safeId,
   spoken,
@@ -79,7 +78,7 @@ export function createWexaImporter({ home, toIso }: ImporterOptions): SessionImp
         if (role === 'assistant') {
           session.providerId = trimmed(message.provider) ?? session.providerId;
           session.modelId = trimmed(message.model) ?? session.modelId;
-          for (const block of records(content)) {
+          for (const block of recordsOf(content)) {
             const { type, id, name } = block;
             if (type === 'toolCall') calls.add(id, { name: trimmed(name), args: block.arguments });
           }

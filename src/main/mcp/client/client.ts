@@ -8,7 +8,7 @@ import { describeMcpContent } from './content.ts';
 import { createHttpTransport } from './http.ts';
 import { createStdioTransport } from './stdio.ts';
 import { listTools, type McpToolInfo } from './tool-list.ts';
-import { MCP_PROTOCOL_VERSION, mcpError } from './transport.ts';
+import { MCP_INITIALIZE_PARAMS, mcpError } from './transport.ts';
 
 /** The place of a server: a program to start, or an address. */
 export type McpServerPlace =
@@ -123,12 +123,7 @@ export function createMcpServerClient(options: McpClientOptions): McpServerClien
 
   async function handshake(made: McpConnection, limitMs: number): Promise<McpToolInfo[]> {
     await made.open(createTransport);
-    const hello = {
-      protocolVersion: MCP_PROTOCOL_VERSION,
-      capabilities: {},
-      clientInfo: { name: 'Wexa-Desktop', version: '1' },
-    };
-    await made.request('initialize', hello, limitMs);
+    await made.request('initialize', MCP_INITIALIZE_PARAMS, limitMs);
     await made.notify('notifications/initialized');
     return listTools((params, ms) => made.request('tools/list', params, ms), {
       connectTimeoutMs: limitMs,

@@ -13,7 +13,7 @@ export type CreateTransport = (
 
 const METHOD_NOT_SUPPORTED = -32601;
 /** Most requests of a server that are refused at the same time. Further ones get no answer. */
-const MOST_REFUSALS = 100;
+const MAX_REFUSALS = 100;
 
 /**
  * One session with a server: matches its answers to what was asked. A new session is a new object.
@@ -107,7 +107,7 @@ export class McpConnection {
 
   /** Answers a request of the server. */
   async #refuse(id: unknown): Promise<void> {
-    if (this.#refusals >= MOST_REFUSALS) return;
+    if (this.#refusals >= MAX_REFUSALS) return;
     this.#refusals += 1;
     await this.#tell({
       id,

@@ -17,6 +17,13 @@ export interface McpTransportHandlers {
 
 export const MCP_PROTOCOL_VERSION = '2025-06-18';
 
+/** The parameters of "initialize", the first request to every server. */
+export const MCP_INITIALIZE_PARAMS = {
+  protocolVersion: MCP_PROTOCOL_VERSION,
+  capabilities: {},
+  clientInfo: { name: 'Wexa-Desktop', version: '1' },
+};
+
 /**
  * The failures of servers have codes of their own beside the common ones: "UNAVAILABLE",
  * "HTTP_ERROR", "HTTP_REDIRECT", "INVALID_RESPONSE" and "MCP_ERROR".

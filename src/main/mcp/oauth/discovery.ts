@@ -1,6 +1,6 @@
 import { isUserSuppliedHostname } from '#shared/network';
 import { type JsonRecord, trimmed } from '#shared/values';
-import { MCP_PROTOCOL_VERSION } from '../client/transport.ts';
+import { MCP_INITIALIZE_PARAMS } from '../client/transport.ts';
 import { ask } from './ask.ts';
 
 /** The place to sign in for a server. */
@@ -53,11 +53,7 @@ async function askServer(server: string, signal: AbortSignal): Promise<string | 
     jsonrpc: '2.0',
     id: 'probe',
     method: 'initialize',
-    params: {
-      protocolVersion: MCP_PROTOCOL_VERSION,
-      capabilities: {},
-      clientInfo: { name: 'Wexa-Desktop', version: '1' },
-    },
+    params: MCP_INITIALIZE_PARAMS,
   };
   const headers = {
     'content-type': 'application/json',

@@ -47,7 +47,8 @@ export interface UserMcpRuntime {
   cancelSessionCalls(sessionId: string): void;
   /**
    * Of the project's servers. Asks those that are connected over the network whether they answer, and
-   * waits a moment for that: `onLateChange` tells of those that turn out to be gone, or are connected, later.
+   * waits a moment for that: `onLateChange` tells of those that turn out to be gone, or are connected,
+   * later.
    */
   refreshStatuses(projectPath: string | null): Promise<McpServerStatus[]>;
   /** Connects a server anew, also one that is switched off, and gives it time to install itself. */
@@ -73,7 +74,7 @@ const MAX_PROJECTS = 5;
 /** Longer than any handshake takes: a test waits for its end. */
 const TEST_WAIT_MS = 3 * 60_000;
 
-/** Two servers with the same key are the same connection. */
+/** Two servers with the same key share an entry. */
 function keyOf(server: McpServerRecord): string {
   const { id, transport } = server;
   return JSON.stringify(
@@ -105,12 +106,13 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
   const { logger, getValidAccessToken, marvaneCredential, onLateChange } = options;
   /** By project, the latest last; "" has those of no project. */
   const lists = new Map<string, McpServerRecord[]>();
-  const servers = new Map<string, UserMcpEntry>();
+  /** By the key of the server. */
+  const entries = new Map<string, UserMcpEntry>();
   const calls = new McpCallRegistry();
 
   const audit = (entry: McpAuditEntry) => logger.app('plugin', 'info', 'mcp.api', { data: entry });
 
-  const create = (server: McpServerRecord) =>
+  const createEntry = (server: McpServerRecord) =>
     new UserMcpEntry({
       record: server,
       getValidAccessToken,
@@ -135,11 +137,11 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
         }),
     });
 
-  function connectionOf(server: McpServerRecord): UserMcpEntry {
+  function entryOf(server: McpServerRecord): UserMcpEntry {
     const key = keyOf(server);
-    const found = servers.get(key) ?? create(server);
-    servers.set(key, found);
-    return found;
+    const entry = entries.get(key) ?? createEntry(server);
+    entries.set(key, entry);
+    return entry;
   }
 
   function activeIn(projectPath: string | null | undefined): McpServerRecord[] {
@@ -155,16 +157,16 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
 
   function closeUnlisted(): void {
     const kept = new Set([...lists.values()].flat().map(keyOf));
-    for (const [key, server] of servers) {
+    for (const [key, entry] of entries) {
       if (kept.has(key)) continue;
-      servers.delete(key);
-      void server.dispose();
+      entries.delete(key);
+      void entry.dispose();
     }
   }
 
   function findTool(fullName: string, projectPath: string | null | undefined) {
     for (const server of activeIn(projectPath)) {
-      const tools = servers.get(keyOf(server))?.discoveredTools ?? [];
+      const tools = entries.get(keyOf(server))?.discoveredTools ?? [];
       const tool = tools
         .toSorted(byName)
         .find(({ name }) => userMcpToolName(server.id, name) === fullName);
@@ -193,7 +195,7 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
       }
       const found = await Promise.all(
         admitted.map(async (server) => {
-          const tools = await connectionOf(server).connect();
+          const tools = await entryOf(server).connect();
           return tools.toSorted(byName).map((tool) => offered(server, tool));
         }),
       );
@@ -211,8 +213,8 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
         async (signal) => {
           const { server, tool } = findTool(fullName, projectPath);
           touch(projectPath ?? undefined);
-          const connection = connectionOf(server);
-          const tools = await unlessAborted(() => connection.connect(), signal);
+          const entry = entryOf(server);
+          const tools = await unlessAborted(() => entry.connect(), signal);
           if (!activeIn(projectPath).some((other) => keyOf(other) === keyOf(server))) {
             const message = `mcp server ${server.id} is not active for this session`;
             throw mcpError('TOOL_NOT_FOUND', message);
@@ -220,7 +222,7 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
           if (tools.length > 0 && !tools.some(({ name }) => name === tool.name)) {
             throw mcpError('TOOL_NOT_FOUND', `unknown mcp tool: ${fullName}`);
           }
-          return connection.call(tool.name, record(args) ?? {}, signal);
+          return entry.call(tool.name, record(args) ?? {}, signal);
         },
         stop,
       ),
@@ -228,11 +230,11 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
     cancelSessionCalls: (sessionId) => calls.cancelSession(sessionId),
 
     async refreshStatuses(projectPath) {
-      const listed = (lists.get(projectPath ?? '') ?? []).map(connectionOf);
+      const listed = (lists.get(projectPath ?? '') ?? []).map(entryOf);
       let answered: McpServerStatus[] | undefined;
-      const checks = listed.map(async (server, index) => {
-        await server.refreshStatus();
-        const { serverId, state } = server.status;
+      const checks = listed.map(async (entry, index) => {
+        await entry.refreshStatus();
+        const { serverId, state } = entry.status;
         if (answered && answered[index]?.state !== state) onLateChange?.(serverId);
       });
       await inTime(Promise.all(checks), CHECK_MS);
@@ -242,9 +244,9 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
 
     async test(server) {
       const key = keyOf(server);
-      void servers.get(key)?.dispose();
-      const tested = create(server);
-      servers.set(key, tested);
+      void entries.get(key)?.dispose();
+      const tested = createEntry(server);
+      entries.set(key, tested);
       await tested.connect(TEST_WAIT_MS);
       closeUnlisted();
       return tested.status;
@@ -263,9 +265,9 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
     async disposeAll() {
       calls.cancelAll();
       lists.clear();
-      const open = [...servers.values()];
-      servers.clear();
-      await Promise.all(open.map((server) => server.dispose()));
+      const open = [...entries.values()];
+      entries.clear();
+      await Promise.all(open.map((entry) => entry.dispose()));
     },
   };
 }

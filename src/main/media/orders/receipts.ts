@@ -9,9 +9,9 @@ export const MARKER = 'invocation.json';
 
 const RECEIPT = /\.(?:request|task)\.json$/;
 const KINDS: readonly unknown[] = ['image', 'image_batch', 'video'];
-const MOST_RECEIPT_BYTES = 72 * 1024 * 1024;
-const MOST_MARKER_BYTES = 4096;
-const MOST_CHILDREN = 10;
+const MAX_RECEIPT_BYTES = 72 * 1024 * 1024;
+const MAX_MARKER_BYTES = 4096;
+const MAX_CHILDREN = 10;
 
 const invalid = (message: string) => new CodedError('INVALID_RECEIPT', message);
 
@@ -46,11 +46,11 @@ export async function readOwnedMediaReceipt(given: string, owner: ReceiptOwner):
   }
   const marker = join(folder, MARKER);
   if ((await realpath(marker)) !== marker) throw invalid('Invalid receipt ownership marker.');
-  const { providerId } = await readMediaJson(marker, MOST_MARKER_BYTES);
+  const { providerId } = await readMediaJson(marker, MAX_MARKER_BYTES);
   if (providerId !== owner.providerId) {
     throw invalid('This receipt belongs to another platform provider row.');
   }
-  const fields = await readMediaJson(path, MOST_RECEIPT_BYTES);
+  const fields = await readMediaJson(path, MAX_RECEIPT_BYTES);
   if (!KINDS.includes(fields.kind)) throw invalid('Unsupported media receipt.');
   return { path, fields };
 }
@@ -91,7 +91,7 @@ export async function copyImageReceipt(
 ): Promise<string> {
   const isBatch = fields.kind === 'image_batch';
   const children = isBatch ? fields.items : [{ receipt: path }];
-  const isList = Array.isArray(children) && children.length > 0 && children.length <= MOST_CHILDREN;
+  const isList = Array.isArray(children) && children.length > 0 && children.length <= MAX_CHILDREN;
   if (!isList) throw invalid('Invalid image batch receipt.');
   const items: { receipt: string }[] = [];
   for (const [index, child] of children.entries()) {
@@ -130,7 +130,7 @@ export interface PlatformMediaRecovery {
 
 async function summaryOf(path: string) {
   try {
-    const fields = await readMediaJson(path, MOST_RECEIPT_BYTES);
+    const fields = await readMediaJson(path, MAX_RECEIPT_BYTES);
     return {
       receipt: path,
       kind: fields.kind,
@@ -153,7 +153,7 @@ export async function mediaRecovery(directory: string): Promise<PlatformMediaRec
   if (!names) return { invocation, noAutomaticResubmit: true };
   const paths = names
     .filter((name) => RECEIPT.test(name))
-    .slice(0, MOST_CHILDREN + 1)
+    .slice(0, MAX_CHILDREN + 1)
     .map((name) => join(directory, basename(name)));
   const found = await Promise.all(
     paths.map(async (path) => ((await realpath(path)) === path ? [await summaryOf(path)] : [])),

@@ -16,9 +16,9 @@ const LIMITS: Record<ReferenceField, number> = {
   videos: 50 * MIB,
   audios: 15 * MIB,
 };
-const MOST_BYTES = 180 * MIB;
-const LONGEST_ADDRESS = 8192;
-const LONGEST_EXTENSION = 16;
+const MAX_TOTAL_BYTES = 180 * MIB;
+const MAX_ADDRESS_LENGTH = 8192;
+const MAX_EXTENSION_LENGTH = 16;
 
 /** A drive of Windows is no scheme. */
 const isAddress = (reference: string) =>
@@ -28,7 +28,7 @@ function readAddress(reference: string): string {
   if (!URL.canParse(reference)) throw invalid('Invalid media URL.');
   const { protocol, hostname, username, password, href } = new URL(reference);
   const isPlain = protocol === 'https:' && hostname && !username && !password;
-  if (isPlain && href.length <= LONGEST_ADDRESS) return href;
+  if (isPlain && href.length <= MAX_ADDRESS_LENGTH) return href;
   throw invalid('Remote references require HTTPS without URL credentials.');
 }
 
@@ -57,7 +57,7 @@ export async function prepareMediaReferences(
     if (
       !found.isFile() ||
       !found.size ||
-      found.size > Math.min(LIMITS[field], MOST_BYTES - total)
+      found.size > Math.min(LIMITS[field], MAX_TOTAL_BYTES - total)
     ) {
       const message = 'Media input is empty, is not a regular file, or exceeds the size limit.';
       throw invalid(message);
@@ -67,7 +67,7 @@ export async function prepareMediaReferences(
       throw invalid('Media input changed while it was being read.');
     }
     total += found.size;
-    const extension = extname(reference).slice(0, LONGEST_EXTENSION);
+    const extension = extname(reference).slice(0, MAX_EXTENSION_LENGTH);
     const target = join(options.directory, `${field}-${position}${extension}`);
     await writeFile(target, bytes, { flag: 'wx', mode: 0o600 });
     return target;
@@ -90,6 +90,6 @@ export async function prepareMediaReferences(
       prepared[field].push(await prepare(field, position, reference));
     }
   }
-  if (total > MOST_BYTES) throw invalid('Media references exceed 180 MiB.');
+  if (total > MAX_TOTAL_BYTES) throw invalid('Media references exceed 180 MiB.');
   return prepared;
 }

@@ -40,7 +40,7 @@ const PLATFORM_MEDIA_FIELDS: Record<MediaOperation, readonly Field[]> = {
   billing: ['taskId', 'receipt'],
 };
 
-const LONGEST = {
+const MAX_LENGTHS = {
   prompt: 32_768,
   model: 200,
   ratio: 200,
@@ -52,8 +52,8 @@ const LONGEST = {
 const IMAGE_RATIOS = ['1:1', '16:9', '9:16', '4:3', '3:4', '3:2', '2:3', '21:9'];
 const VIDEO_RATIOS = ['adaptive', '21:9', '16:9', '4:3', '1:1', '3:4', '9:16'];
 const RESOLUTIONS = ['768P', '2K'];
-const MOST_REFERENCES = 16;
-const MOST_REFERENCE_BYTES = 240 * 1024 * 1024;
+const MAX_REFERENCES = 16;
+const MAX_REFERENCE_BYTES = 240 * 1024 * 1024;
 
 /** Begins with no dash, or the script would take it for an option. */
 const TASK_ID = /^[A-Za-z0-9][\w-]{0,159}$/;
@@ -92,14 +92,14 @@ function checkReferences(fields: JsonRecord): void {
     if (list === undefined) return [];
     const isList =
       Array.isArray(list) &&
-      list.length <= MOST_REFERENCES &&
+      list.length <= MAX_REFERENCES &&
       list.every((entry) => typeof entry === 'string' && entry !== '' && !entry.includes('\0'));
-    check(isList, `References must be arrays of at most ${MOST_REFERENCES} nonempty strings.`);
+    check(isList, `References must be arrays of at most ${MAX_REFERENCES} nonempty strings.`);
     return list as string[];
   });
   const bytes = lists.reduce((sum, entry) => sum + Buffer.byteLength(entry), 0);
   check(
-    lists.length <= MOST_REFERENCES && bytes <= MOST_REFERENCE_BYTES,
+    lists.length <= MAX_REFERENCES && bytes <= MAX_REFERENCE_BYTES,
     'Too many or oversized media references.',
   );
 }
@@ -117,7 +117,7 @@ export function parsePlatformMediaInput(value: unknown): PlatformMediaRequest {
   for (const field of Object.keys(fields)) {
     check(allowed.includes(field), `Unsupported field for ${operation}: ${field}`);
   }
-  for (const [field, longest] of Object.entries(LONGEST)) {
+  for (const [field, longest] of Object.entries(MAX_LENGTHS)) {
     const text = fields[field];
     const isText =
       typeof text === 'string' &&

@@ -20,8 +20,8 @@ const IS_NEW_ENOUGH = 'import sys; sys.exit(0 if sys.version_info >= (3,9) else 
 const PROBE_MS = 5000;
 /** The script's time to bring its receipts up to date once it was told to end. */
 const GRACE_MS = 1500;
-const MOST_OUTPUT_BYTES = 2 * 1024 * 1024;
-const MOST_COMPLAINT = 16_384;
+const MAX_OUTPUT_BYTES = 2 * 1024 * 1024;
+const MAX_COMPLAINT_LENGTH = 16_384;
 /** The script's time limit for one answer, or for a film, in seconds. */
 const PATIENCE = '600';
 
@@ -106,11 +106,11 @@ function execute([command, ...leading]: Launcher, options: RunOptions): Promise<
     let size = 0;
     child.stdout.setEncoding('utf8').on('data', (text: string) => {
       size += Buffer.byteLength(text);
-      if (size > MOST_OUTPUT_BYTES) end('OUTPUT_LIMIT');
+      if (size > MAX_OUTPUT_BYTES) end('OUTPUT_LIMIT');
       else result.stdout += text;
     });
     child.stderr.setEncoding('utf8').on('data', (text: string) => {
-      result.stderr = cutText(result.stderr + text, MOST_COMPLAINT, 'end');
+      result.stderr = cutText(result.stderr + text, MAX_COMPLAINT_LENGTH, 'end');
     });
     child.stdin.on('error', (error: NodeJS.ErrnoException) => {
       // The script may end without reading all of its input.

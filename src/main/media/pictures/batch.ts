@@ -1,3 +1,4 @@
+import { untilAborted } from '#main/core';
 import { stableCode } from '#shared/errors';
 import type { ImageGenerationItem } from '#shared/media';
 import type { CallOrders } from './order-book.ts';
@@ -28,17 +29,6 @@ export interface BatchOptions {
   loadImages(references: readonly string[]): Promise<Picture[]>;
   orders: CallOrders;
   onDiagnostic(diagnostic: ImageGenerationDiagnostic): void;
-}
-
-/** The outcome of the work, or the end of the wait for it. The work itself goes on. */
-async function unlessAborted<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
-  const waiting = new AbortController();
-  const aborted = new Promise<never>((_, reject) => {
-    const stop = () => reject(signal.reason);
-    if (signal.aborted) stop();
-    else signal.addEventListener('abort', stop, { signal: waiting.signal });
-  });
-  return Promise.race([work, aborted]).finally(() => waiting.abort());
 }
 
 /**
@@ -79,7 +69,7 @@ export async function generateImageBatch(options: BatchOptions): Promise<ImageBa
       const loaded = images.length > 0 ? await loadImages(images) : [];
       signal.throwIfAborted();
       const work = order(loaded);
-      const made = await unlessAborted(work, signal).catch((error) => {
+      const made = await untilAborted(work, signal).catch((error) => {
         if (signal.aborted) orders.leave(work);
         throw error;
       });

@@ -56,8 +56,8 @@ export class Progress {
   }
 }
 
-const MOST_CAUSES = 8;
-const MOST_SIBLINGS = 4;
+const MAX_CAUSES = 8;
+const MAX_SIBLINGS = 4;
 const CODE = /^[A-Z][A-Z0-9_]{2,60}$|^(?:Abort|Timeout)Error$/;
 
 /** The codes behind a failure. Its texts may name addresses and prompts, so they stay out. */
@@ -70,8 +70,8 @@ export function imageCauseCodes(error: unknown): string[] {
     const { code, name, errors, cause: deeper } = fields as Record<string, unknown>;
     for (const text of [code, name])
       if (typeof text === 'string' && CODE.test(text)) codes.add(text);
-    const next = [deeper, ...(Array.isArray(errors) ? errors.slice(0, MOST_SIBLINGS) : [])];
-    for (const found of next) if (causes.size < MOST_CAUSES) causes.add(found);
+    const next = [deeper, ...(Array.isArray(errors) ? errors.slice(0, MAX_SIBLINGS) : [])];
+    for (const found of next) if (causes.size < MAX_CAUSES) causes.add(found);
   }
   return [...codes];
 }

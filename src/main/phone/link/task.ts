@@ -20,8 +20,8 @@ const MEDIA_TOOL_MS = 23 * MINUTE_MS;
 const SENDING_MS = 25 * MINUTE_MS;
 
 /** Events that come before the turn has a name are kept for then, up to this number. */
-const MOST_EARLY_NEWS = 128;
-const MOST_TEXTS = 64;
+const MAX_EARLY_NEWS = 128;
+const MAX_TEXTS = 64;
 const MAX_TEXT_LENGTH = 12_000;
 
 /** The events of a turn that the phone is told. */
@@ -105,7 +105,7 @@ export class PhoneTask {
       return;
     }
     this.#early.push(() => this.#heard(sessionId, turnId, note));
-    if (this.#early.length > MOST_EARLY_NEWS) this.#pairing.fail('task');
+    if (this.#early.length > MAX_EARLY_NEWS) this.#pairing.fail('task');
   }
 
   async #dispatch(): Promise<void> {
@@ -190,7 +190,7 @@ export class PhoneTask {
         if (role !== 'assistant' || !content.trim()) return;
         this.#texts.set(id, content.slice(0, MAX_TEXT_LENGTH));
         const [oldest] = this.#texts.keys();
-        if (this.#texts.size > MOST_TEXTS && oldest) this.#texts.delete(oldest);
+        if (this.#texts.size > MAX_TEXTS && oldest) this.#texts.delete(oldest);
         return;
       }
       case 'tool_permission_request':

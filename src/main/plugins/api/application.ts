@@ -38,7 +38,7 @@ export type ApplicationHandlers = Handlers<'workspace' | 'shell' | 'audio'> &
   >;
 
 /** More at once can only be a loop. */
-const MOST_PAGES = 5;
+const MAX_PAGES = 5;
 const PAGES_WINDOW_MS = 10_000;
 
 /** Refuses a window whose page is missing, or lies outside the plugin's folder. */
@@ -69,7 +69,7 @@ const refuseAudio =
 /** Calls about the application and its window, and those that open something beside it. */
 export function createApplicationHandlers(options: ApplicationHandlerOptions): ApplicationHandlers {
   const { getLocale, panels } = options;
-  const mayOpenPage = createRunRate(MOST_PAGES, PAGES_WINDOW_MS);
+  const mayOpenPage = createRunRate(MAX_PAGES, PAGES_WINDOW_MS);
 
   return {
     'app.getVersion': () => APP_VERSION,

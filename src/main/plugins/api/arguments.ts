@@ -1,7 +1,7 @@
 import { invalid } from './api-error.ts';
 
 /** No system knows longer paths. */
-export const LONGEST_PATH = 4096;
+export const MAX_PATH_LENGTH = 4096;
 
 /** An argument that has to be text. */
 export function requireText(value: unknown, name: string): string {
@@ -11,6 +11,6 @@ export function requireText(value: unknown, name: string): string {
 
 export function requirePath(value: unknown): string {
   const path = requireText(value, 'path');
-  if (path.length <= LONGEST_PATH) return path;
+  if (path.length <= MAX_PATH_LENGTH) return path;
   throw invalid('path is too long');
 }

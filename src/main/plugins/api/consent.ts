@@ -52,13 +52,13 @@ export interface ConsentOptions {
 export const MAX_DELETES_PER_WINDOW = 50;
 
 /** After so many refusals in a row, a plugin is refused without a question for a while. */
-const MOST_REFUSALS = 3;
+const MAX_REFUSALS = 3;
 const SILENCE_MS = 10 * 60_000;
 
 /**
  * Longest arguments in a question. Longer ones are refused: the hidden part could be what matters.
  */
-const LONGEST_ARGUMENTS = 20_000;
+const MAX_ARGUMENTS_LENGTH = 20_000;
 
 const argumentsText = (args: readonly unknown[]) =>
   args.length === 0 ? '' : legible(JSON.stringify(args));
@@ -74,13 +74,13 @@ export function createConsent({ dialogs, state, now = Date.now }: ConsentOptions
 
   function isSilenced(pluginId: string): boolean {
     const { count = 0, last = 0 } = refusals.get(pluginId) ?? {};
-    return count >= MOST_REFUSALS && now() - last < SILENCE_MS;
+    return count >= MAX_REFUSALS && now() - last < SILENCE_MS;
   }
 
   function countAnswer(pluginId: string, isRefused: boolean): void {
     if (!isRefused) return void refusals.delete(pluginId);
     const before = refusals.get(pluginId)?.count ?? 0;
-    refusals.set(pluginId, { count: before >= MOST_REFUSALS ? 1 : before + 1, last: now() });
+    refusals.set(pluginId, { count: before >= MAX_REFUSALS ? 1 : before + 1, last: now() });
   }
 
   /** Shows a dialog. Answers nothing when the user refuses, or is not to be asked again. */
@@ -152,7 +152,7 @@ export function createConsent({ dialogs, state, now = Date.now }: ConsentOptions
 
     async confirmDesktopControl(asker, { operation, description, args }) {
       const shownArguments = argumentsText(args);
-      if (shownArguments.length > LONGEST_ARGUMENTS) return false;
+      if (shownArguments.length > MAX_ARGUMENTS_LENGTH) return false;
       const button = await inTurn(() =>
         askToAllow(asker, (text) => ({
           message: text('pluginDesktopConsent.message', {

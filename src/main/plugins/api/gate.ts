@@ -1,3 +1,4 @@
+import { untilAborted } from '#main/core';
 import type { Page } from '#platform';
 import { CodedError } from '#shared/errors';
 import { hostApiFacts, isHostApiName, type PluginPermission } from '#shared/plugins';
@@ -5,7 +6,6 @@ import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import type { Audit } from './audit.ts';
 import type { Handlers, HostCall, PluginToolInvocation } from './handler.ts';
 import type { PluginToolInvocations } from './invocations.ts';
-import { untilAborted } from './until-aborted.ts';
 
 /** A call as it came: nothing of it was checked. */
 export interface CallToPass {

@@ -12,7 +12,7 @@ const MAX_BODY_LENGTH = 240;
 const PLUGIN_NOTIFICATION_TIMEOUT_MS = 2000;
 
 /** Notifications beyond this are refused, so that no plugin can bury the desktop. */
-const MOST_A_MINUTE = 20;
+const MAX_A_MINUTE = 20;
 
 export interface NotificationHandlerOptions {
   notifications: Notifications;
@@ -40,7 +40,7 @@ export function createNotificationHandlers(
   /** Systems have no question for it: it shows with the first one. */
   let known: NotificationPermission = 'unknown';
   const getPluginNotificationPermission = () => (notifications.isSupported ? known : 'unsupported');
-  const mayTell = createRunRate(MOST_A_MINUTE, 60_000);
+  const mayTell = createRunRate(MAX_A_MINUTE, 60_000);
 
   const assertMayTell = (run: Parameters<typeof mayTell>[0]) => {
     if (!mayTell(run)) throw apiError('LIMIT_EXCEEDED', 'too many notifications in a minute');

@@ -29,7 +29,7 @@ import { createSpacedWork } from './spaced-work.ts';
 const WINDOWS_PATH = /\burl\(\s*["']?[a-z]:\\[^"')]*/gi;
 
 /** Most themes of a plugin: each can be as long as a whole sheet. */
-const MOST_THEMES = 64;
+const MAX_THEMES = 64;
 
 const THEME_LOCAL_ID_PATTERN = /^[a-zA-Z][a-zA-Z0-9_-]{0,63}$/;
 
@@ -208,8 +208,8 @@ export function createPluginThemes(options: PluginThemesOptions): PluginThemes {
           }
           const id = pluginThemeId(run.id, themeId);
           const before = ownTheme(run, id);
-          if (!before && ownIds(run).size >= MOST_THEMES) {
-            throw apiError('LIMIT_EXCEEDED', `a plugin may have at most ${MOST_THEMES} themes`);
+          if (!before && ownIds(run).size >= MAX_THEMES) {
+            throw apiError('LIMIT_EXCEEDED', `a plugin may have at most ${MAX_THEMES} themes`);
           }
           const clean = await cleanCss(run, typeof css === 'string' ? css : '');
           enter(run, {

@@ -18,9 +18,9 @@ import { createPace } from './pace.ts';
  * Most calls that wait at once. The plugin's process holds back all beyond a thousand, unless it was
  * tampered with.
  */
-const MOST_WAITING = 5000;
+const MAX_WAITING = 5000;
 /** Most messages in one second that nobody waits for, such as lines of the log. */
-const MOST_STRAY = 5000;
+const MAX_STRAY = 5000;
 /** A process that has not read its messages for so long will not do so any more. */
 const DEAF_MS = 10_000;
 /** After an unanswered question, a process whose code still runs answers another one in this time. */
@@ -28,7 +28,7 @@ const SIGN_OF_LIFE_MS = 5000;
 /** Code that loops would keep a core busy for ever without anybody asking it something. */
 const PULSE_MS = 60_000;
 /** Work without a pause may be meant, for so long. */
-const LONGEST_WORK_MS = 30_000;
+const MAX_WORK_MS = 30_000;
 
 type WithoutId<Message> = Message extends unknown ? Omit<Message, 'id'> : never;
 type Question = WithoutId<PluginHostInit | PluginHostCall>;
@@ -76,7 +76,7 @@ export function createChannel(options: ChannelOptions): Channel {
     if (now !== second) stray = 0;
     second = now;
     stray += 1;
-    if (stray > MOST_STRAY) options.onLost('it floods the application with messages');
+    if (stray > MAX_STRAY) options.onLost('it floods the application with messages');
   }
 
   function send(result: PluginHostResult): void {
@@ -113,7 +113,7 @@ export function createChannel(options: ChannelOptions): Channel {
       return log({ api: 'plugin.log', level, message: text });
     }
     if (message.t === 'call') {
-      if (calls.add(message) > MOST_WAITING) options.onLost('it floods the application with calls');
+      if (calls.add(message) > MAX_WAITING) options.onLost('it floods the application with calls');
       return;
     }
     const settle = waiting.get(message.id);
@@ -186,7 +186,7 @@ export function createChannel(options: ChannelOptions): Channel {
     });
   }
 
-  const pulse = setInterval(() => void lookForLife(LONGEST_WORK_MS), PULSE_MS).unref();
+  const pulse = setInterval(() => void lookForLife(MAX_WORK_MS), PULSE_MS).unref();
 
   return {
     sendToChild,

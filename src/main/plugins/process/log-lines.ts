@@ -1,7 +1,7 @@
 import type { PluginHostLog } from '#shared/plugins';
 
 const LINES_A_SECOND = 100;
-const LONGEST_LINE = 8000;
+const MAX_LINE_LENGTH = 8000;
 
 /** A line as the log has it. */
 export interface LogLine extends Pick<PluginHostLog, 'level' | 'message'> {
@@ -20,7 +20,7 @@ export function createLineLimit(log: (line: LogLine) => void): (line: LogLine) =
       lines = 0;
     }
     lines += 1;
-    if (lines <= LINES_A_SECOND) log({ api, level, message: message.slice(0, LONGEST_LINE) });
+    if (lines <= LINES_A_SECOND) log({ api, level, message: message.slice(0, MAX_LINE_LENGTH) });
     else if (lines === LINES_A_SECOND + 1) {
       log({ api, level: 'warn', message: 'the other lines of this second are dropped' });
     }

@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import process from 'node:process';
 import type { Contributions } from '#main/contributions';
-import { createInOrder, inTime, minimalChildEnv } from '#main/core';
+import { createInOrder, inTime, minimalChildEnv, untilAborted } from '#main/core';
 import type { UtilityProcesses } from '#platform';
 import { messageOf, stableCode } from '#shared/errors';
 import type { PluginServiceState } from '#shared/ipc';
@@ -18,7 +18,6 @@ import { createGate } from '../api/gate.ts';
 import type { Handlers } from '../api/handler.ts';
 import { createPluginToolInvocations } from '../api/invocations.ts';
 import { createPageCalls, type PageCallOptions, type PageCalls } from '../api/page-calls.ts';
-import { untilAborted } from '../api/until-aborted.ts';
 import { requestedBeyond } from './approval.ts';
 import { createCrashRestarts } from './crash-restarts.ts';
 import { describeExit } from './exit-code.ts';

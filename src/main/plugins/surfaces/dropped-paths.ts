@@ -1,14 +1,14 @@
 import { resolve } from 'node:path';
 
 const DROPPED_PATH_TTL_MS = 30_000;
-const MOST_AT_ONCE = 32;
+const MAX_PATHS_AT_ONCE = 32;
 
 /** The files that were dropped onto one page, each of which it may register once. */
 export function createDroppedPaths(now: () => number = Date.now) {
   const expiry = new Map<string, number>();
   return {
     add(paths: readonly string[]): void {
-      for (const path of paths.slice(0, MOST_AT_ONCE)) {
+      for (const path of paths.slice(0, MAX_PATHS_AT_ONCE)) {
         if (path) expiry.set(resolve(path), now() + DROPPED_PATH_TTL_MS);
       }
     },

@@ -59,7 +59,7 @@ export const PLUGIN_PAGE_CLOSE_SETTLE_MS = 1_000;
 /** How long a page that has been closed may still be heard. */
 const GOODBYE_MS = 1_000;
 /** Of a page that tries one address after the other, the log has had enough then. */
-const MOST_TOLD = 50;
+const MAX_TOLD = 50;
 
 export function createPluginPages(options: PluginPagesOptions): PluginPages {
   const { requests, state, invokePanelBridge } = options;
@@ -146,7 +146,7 @@ export function createPluginPages(options: PluginPagesOptions): PluginPages {
       const told = new Set<string>();
       const tellRefused = (url: string) => {
         const place = URL.parse(url)?.host ?? url;
-        if (told.has(place) || told.size >= MOST_TOLD) return;
+        if (told.has(place) || told.size >= MAX_TOLD) return;
         told.add(place);
         options.onBlockedRequest({ pluginId: run.id, url, isView: !surface.controlWindow });
       };

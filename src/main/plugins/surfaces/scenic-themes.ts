@@ -18,10 +18,10 @@ import { themeAssetUrl } from './theme-assets.ts';
 
 /** How far the picture of a theme is blurred. Every scenic theme declares this variable. */
 const BLUR = '--zedar-backdrop-blur';
-const MOST_BLUR = 20;
+const MAX_BLUR = 20;
 
 const isBlur = (value: unknown): value is number =>
-  Number.isInteger(value) && Number(value) >= 0 && Number(value) <= MOST_BLUR;
+  Number.isInteger(value) && Number(value) >= 0 && Number(value) <= MAX_BLUR;
 
 export interface ScenicThemesOptions {
   plugins: Pick<PluginRuntime, 'getLoaded' | 'listLoaded'>;
@@ -55,7 +55,7 @@ function defaultBlur(run: LoadedPlugin, card: ScenicThemeCardContribution): numb
     assets.includes(preview) &&
     blur?.type === 'length' &&
     blur.min === 0 &&
-    blur.max === MOST_BLUR;
+    blur.max === MAX_BLUR;
   return isWhole && isBlur(blur.default) ? blur.default : undefined;
 }
 
@@ -112,7 +112,7 @@ export function createScenicThemes(options: ScenicThemesOptions): ScenicThemes {
 
     async setScenicThemeBlur({ pluginId, themeId, blur }) {
       if (!isBlur(blur)) {
-        throw invalid(`blur must be an integer from 0 to ${MOST_BLUR}`);
+        throw invalid(`blur must be an integer from 0 to ${MAX_BLUR}`);
       }
       const run = plugins.getLoaded(pluginId);
       const scenic = run && scenicOf(run);

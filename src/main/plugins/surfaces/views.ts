@@ -62,7 +62,7 @@ export interface PluginViewHostOptions {
 
 const MAX_LIVE_VIEWS = 4;
 /** A page can follow its links by itself, and more than this at once can only be a loop. */
-const MOST_PAGES = 5;
+const MAX_PAGES = 5;
 const PAGES_WINDOW_MS = 10_000;
 
 interface LiveView extends ViewName {
@@ -83,7 +83,7 @@ const scaled = ({ x, y, width, height }: Rectangle, factor: number): Rectangle =
 
 export function createPluginViewHost(options: PluginViewHostOptions): PluginViewHost {
   const { pages, dock, state } = options;
-  const mayOpenPage = createRunRate(MOST_PAGES, PAGES_WINDOW_MS);
+  const mayOpenPage = createRunRate(MAX_PAGES, PAGES_WINDOW_MS);
   /** The one that was used last stands at the end. */
   let views: LiveView[] = [];
   let shown: LiveView | undefined;

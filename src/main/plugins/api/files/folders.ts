@@ -28,7 +28,7 @@ export interface VisibleFolder {
 
 const MAX_LIST_ENTRIES = 1000;
 const MAX_GLOB_MATCHES = 500;
-const LONGEST_PATTERN = 1024;
+const MAX_PATTERN_LENGTH = 1024;
 
 /** Large, and of no interest to anybody. */
 const GLOB_SKIP_DIRS: ReadonlySet<string> = new Set([
@@ -149,7 +149,7 @@ interface Folder {
  * itself, and once more behind the first link to it, so links can't make the way endless.
  */
 export async function findFiles(visible: VisibleFolder, pattern: string): Promise<string[]> {
-  if (pattern.length > LONGEST_PATTERN) throw invalid('the pattern is too long');
+  if (pattern.length > MAX_PATTERN_LENGTH) throw invalid('the pattern is too long');
   const { isProtected, signal } = visible;
   const root = await realpath(visible.root).catch(() => undefined);
   if (!root || isProtected(root)) return [];

@@ -8,7 +8,7 @@ import { normalizeFsPath } from '#shared/plugins';
 import { record } from '#shared/values';
 import type { LoadedPlugin } from '../../process/loaded-plugin.ts';
 import { apiError, invalid, notFound } from '../api-error.ts';
-import { LONGEST_PATH, requirePath, requireText } from '../arguments.ts';
+import { MAX_PATH_LENGTH, requirePath, requireText } from '../arguments.ts';
 import { MAX_DELETES_PER_WINDOW, type PluginConsent } from '../consent.ts';
 import type { Handler, Handlers, HostCall } from '../handler.ts';
 import { createRunLimit } from '../limit.ts';
@@ -47,12 +47,12 @@ export interface PluginFiles {
 
 const MAX_FS_READ_RANGE_BYTES = 8 * 1024 * 1024;
 /** Larger files go by in ranges: a text of this size already holds the process up for a moment. */
-const LONGEST_TEXT = 32 * 1024 * 1024;
+const MAX_TEXT_BYTES = 32 * 1024 * 1024;
 const DELETE_RATE_WINDOW_MS = 60_000;
 /** Windows of other programs that a plugin may open in a minute. */
-const MOST_SHOWN = 20;
+const MAX_SHOWN = 20;
 /** The system reads with few threads, which all plugins and the application share. */
-const MOST_AT_ONCE = 4;
+const MAX_READS_AT_ONCE = 4;
 
 /** Opening a pipe would else wait for somebody to write to it. Windows has neither. */
 const READ_ONLY = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
@@ -67,7 +67,7 @@ async function logged<Answer>(
   work: (tell: (path: string | undefined, data?: object) => void) => Promise<Answer>,
 ): Promise<Answer> {
   const facts: { path?: string; data?: object } =
-    typeof path === 'string' ? { path: path.slice(0, LONGEST_PATH) } : {};
+    typeof path === 'string' ? { path: path.slice(0, MAX_PATH_LENGTH) } : {};
   try {
     const answer = await work((found, data) =>
       Object.assign(facts, { path: found }, data && { data }),
@@ -122,7 +122,7 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
   const { consent, openFile, showInFolder, trash, now = Date.now } = options;
   const roots = createRoots(options);
   const ledgers = createWriteLedgers(options.writtenFilesFolder);
-  const limit = createRunLimit(MOST_AT_ONCE);
+  const limit = createRunLimit(MAX_READS_AT_ONCE);
   const access = createFileAccess({ ...options, roots, ledgers, limit });
   const dropped = createDroppedFiles(roots);
   /** When a plugin has deleted something lately. */
@@ -157,7 +157,7 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
     deletions.delete(call.run);
   }
 
-  const mayShow = createRunRate(MOST_SHOWN, 60_000, now);
+  const mayShow = createRunRate(MAX_SHOWN, 60_000, now);
 
   /** Opens or shows a file with another program. */
   const handOver =
@@ -194,10 +194,10 @@ export function createPluginFiles(options: PluginFileOptions): PluginFiles {
           tell(place.rel);
           await requireFile(place, 'only files can be read');
           const { bytes, isWhole: isAll } = await limit(call.run, () =>
-            readRegularFile(place.full, LONGEST_TEXT),
+            readRegularFile(place.full, MAX_TEXT_BYTES),
           );
           if (isAll) return bytes.toString('utf8');
-          throw invalid(`the file is larger than ${LONGEST_TEXT} bytes; use fs.readRange`);
+          throw invalid(`the file is larger than ${MAX_TEXT_BYTES} bytes; use fs.readRange`);
         }),
 
       'fs.stat': (call, path, grantId) =>

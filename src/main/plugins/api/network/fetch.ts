@@ -17,10 +17,10 @@ export interface NetFetchResponse {
 }
 
 const NET_FETCH_MAX_REDIRECTS = 5;
-const USUAL_LIMIT_MS = 15_000;
-const LONGEST_LIMIT_MS = 10 * 60_000;
-const LONGEST_BODY = 32 * 1024 * 1024;
-const MOST_AT_ONCE = 16;
+const DEFAULT_TIMEOUT_MS = 15_000;
+const MAX_TIMEOUT_MS = 10 * 60_000;
+const MAX_BODY_BYTES = 32 * 1024 * 1024;
+const MAX_REQUESTS_AT_ONCE = 16;
 
 /** Advice for the plugin's author. */
 const LOCAL =
@@ -36,8 +36,8 @@ function bodyOf(given: unknown): Body {
   throw invalid('body must be a string or bytes');
 }
 
-const limitOf = (given: unknown) =>
-  typeof given === 'number' && given >= 0 ? Math.min(given, LONGEST_LIMIT_MS) : USUAL_LIMIT_MS;
+const timeoutOf = (given: unknown) =>
+  typeof given === 'number' && given >= 0 ? Math.min(given, MAX_TIMEOUT_MS) : DEFAULT_TIMEOUT_MS;
 
 async function readBody({ body }: Response): Promise<string> {
   const decoder = new TextDecoder();
@@ -45,8 +45,8 @@ async function readBody({ body }: Response): Promise<string> {
   let text = '';
   for await (const chunk of body ?? []) {
     size += chunk.byteLength;
-    if (size > LONGEST_BODY) {
-      throw apiError('PAYLOAD_TOO_LARGE', `the answer is larger than ${LONGEST_BODY} bytes`);
+    if (size > MAX_BODY_BYTES) {
+      throw apiError('PAYLOAD_TOO_LARGE', `the answer is larger than ${MAX_BODY_BYTES} bytes`);
     }
     text += decoder.decode(chunk, { stream: true });
   }
@@ -59,10 +59,10 @@ const retryAfterHeader = (headers: Headers) =>
 
 /** "net.fetch": one exchange, whose every address has to be declared. */
 export function createPluginFetch(dispatcher: Dispatcher): Handler {
-  const limit = createRunLimit(MOST_AT_ONCE);
+  const limit = createRunLimit(MAX_REQUESTS_AT_ONCE);
 
   async function exchange(call: HostCall, first: string, request: Record<string, unknown>) {
-    const signal = withTimeLimit(call.signal, limitOf(request.timeoutMs));
+    const signal = withTimeLimit(call.signal, timeoutOf(request.timeoutMs));
     const headers = headersOf(request.headers);
     let method = String(request.method ?? 'GET');
     let body = bodyOf(request.body);
