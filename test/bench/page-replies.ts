@@ -105,8 +105,59 @@ async function stream(characters: number, seconds: number, isOfLines = false) {
   tell({ type: 'agent_end' });
 }
 
+const CALLS_PER_SECOND = 37;
+
+/** A turn of this many calls, one after the other and without a word between them. */
+async function call(calls: number) {
+  const id = `turn${calls}`;
+  const prompt: TranscriptMessage = {
+    id,
+    role: 'user',
+    content: 'Read them all',
+    createdAt: new Date().toISOString(),
+    status: 'complete',
+  };
+  tell({ type: 'message_start', message: prompt });
+  tell({ type: 'agent_start' });
+  const begin = (number: number) => {
+    const reply: TranscriptMessage = {
+      ...prompt,
+      id: `${id}-${number}`,
+      role: 'assistant',
+      content: '',
+    };
+    tell({ type: 'turn_start' });
+    tell({ type: 'message_start', message: { ...reply, status: 'streaming' } });
+    tell({ type: 'message_end', message: reply });
+    const args = { path: `src/part${number}.ts` };
+    tell({ type: 'tool_start', toolCallId: `${id}-call${number}`, toolName: 'Read', args });
+  };
+  const end = (number: number) => {
+    const text = `export const part = ${number};\n`.repeat(50);
+    const result = { content: [{ type: 'text', text }] };
+    tell({ type: 'tool_end', toolCallId: `${id}-call${number}`, result, isError: false });
+    tell({ type: 'turn_end' });
+  };
+  let begun = 0;
+  for (let frame = 1; begun < calls; frame += 1) {
+    await new Promise<void>((drawn) =>
+      nextFrame(() => {
+        const due = (frame * CALLS_PER_SECOND) / FRAMES_PER_SECOND;
+        for (; begun < due && begun < calls; begun += 1) {
+          if (begun > 0) end(begun - 1);
+          begin(begun);
+        }
+        drawFrame(frame);
+        drawn();
+      }),
+    );
+  }
+  end(calls - 1);
+  tell({ type: 'agent_end' });
+}
+
 useAppStore.setState({ ...sampleState('turn'), activeSessionId: SESSION });
 document.documentElement.dataset.theme = 'light';
 const root = document.getElementById('root');
 if (root) createRoot(root).render(createElement(AppShell));
-Object.assign(window, { stream });
+Object.assign(window, { stream, call });

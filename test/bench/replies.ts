@@ -64,13 +64,17 @@ function workPerFrame(own: readonly TraceEvent[]): number {
   return total / own.filter(({ name }) => name === 'FireAnimationFrame').length;
 }
 
+async function traceOf(page: Page, script: string): Promise<TraceEvent[]> {
+  await page.tracing.start({ categories: ['devtools.timeline'] });
+  await page.evaluate(script);
+  const written = new TextDecoder().decode(await page.tracing.stop());
+  return workOfPage(JSON.parse(written).traceEvents);
+}
+
 async function trace(page: Page, characters: number, isOfLines = false): Promise<TraceEvent[]> {
   // Once for the browser to learn its way, and for the grammar of the code.
   await page.evaluate('stream(20000, 1)');
-  await page.tracing.start({ categories: ['devtools.timeline'] });
-  await page.evaluate(`stream(${characters}, ${SECONDS}, ${isOfLines})`);
-  const written = new TextDecoder().decode(await page.tracing.stop());
-  return workOfPage(JSON.parse(written).traceEvents);
+  return await traceOf(page, `stream(${characters}, ${SECONDS}, ${isOfLines})`);
 }
 
 async function measure(page: Page, characters: number): Promise<number> {
@@ -104,6 +108,12 @@ try {
   await page.waitForSelector('.thread');
   const perFrame = workPerFrame(await trace(page, 200_000, true));
   console.log(`10000 paragraphs: ${perFrame.toFixed(1)} ms of all work in a frame`);
+  await page.goto(address);
+  await page.waitForSelector('.thread');
+  await page.evaluate('call(20)');
+  const own = await traceOf(page, 'call(500)');
+  const last = own.slice(Math.floor(own.length * 0.9));
+  console.log(`500 calls: ${workPerFrame(last).toFixed(1)} ms of all work in the last frames`);
 } finally {
   await close();
 }

@@ -23,7 +23,7 @@ function comeDownAfter(body: Element): void {
   const turn = step?.closest('.assistant-turn[aria-busy]');
   if (!step || !turn?.checkVisibility() || prefersReducedMotion()) return;
   const { top } = turn.getBoundingClientRect();
-  const before = step.previousElementSibling;
+  const before = (step.closest('.steps') ?? step).previousElementSibling;
   // An observer is called once before the next frame is drawn, after the one that keeps the end of
   // the conversation in view.
   const drawing = new ResizeObserver(() => {

@@ -1,6 +1,6 @@
 import './steps.css';
 import { type CSSProperties, memo, type ReactNode, useContext, useRef, useState } from 'react';
-import { useNearWindow } from '#renderer/kit';
+import { joinClassNames, useNearWindow } from '#renderer/kit';
 import { type ActivityItem, itemKey } from '../projection/entries.ts';
 import { SearchTargetContext } from '../search/search-target.ts';
 import { HostedSearchRow } from './hosted-search-row.tsx';
@@ -83,27 +83,28 @@ const StepsPart = memo(
     const target = useContext(SearchTargetContext);
     const isSearched = items.some(({ message }) => message.id === target?.messageId);
     if (!isDrawn && (isNear || isSearched)) setDrawn(true);
-    if (!isDrawn) {
-      return (
-        <div
-          ref={place}
-          className="steps-later"
-          style={{ '--steps': items.length } as CSSProperties}
-        />
-      );
-    }
-    return items.map((item, index) => (
-      <Step
-        key={itemKey(item)}
-        item={item}
-        isActive={isActive}
-        autoOpen={opensLast && index === items.length - 1}
-      />
-    ));
+    return (
+      <div
+        ref={place}
+        className={joinClassNames('steps', !isEnd && 'is-whole', !isDrawn && 'is-later')}
+        style={{ '--steps': items.length } as CSSProperties}
+      >
+        {isDrawn &&
+          items.map((item, index) => (
+            <Step
+              key={itemKey(item)}
+              item={item}
+              isActive={isActive}
+              autoOpen={opensLast && index === items.length - 1}
+            />
+          ))}
+      </div>
+    );
   },
   (before, next) =>
     before.isActive === next.isActive &&
     before.opensLast === next.opensLast &&
+    before.isEnd === next.isEnd &&
     before.items.length === next.items.length &&
     before.items.every((item, index) => item === next.items[index]),
 );
