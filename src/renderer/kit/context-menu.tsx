@@ -1,8 +1,8 @@
 import { type MouseEvent, type ReactNode, useState } from 'react';
 import { selectionWithTexSource } from './copy-tex.ts';
 import { joinClassNames } from './elements.ts';
+import type { Point } from './geometry.ts';
 import { PointMenu } from './point-menu.tsx';
-import type { Point } from './popup-position.ts';
 
 export interface ContextMenuItem {
   id: string;

@@ -10,8 +10,9 @@ import {
 } from 'react';
 import { joinClassNames } from './elements.ts';
 import { useFloating } from './floating.ts';
+import type { Size } from './geometry.ts';
 import { portalToBody } from './overlays.tsx';
-import { POPUP_ANCHOR_GAP, POPUP_VIEWPORT_MARGIN, type Size } from './popup-position.ts';
+import { POPUP_ANCHOR_GAP, POPUP_VIEWPORT_MARGIN } from './popup-position.ts';
 
 const SHOW_DELAY_MS = 500;
 const HIDE_DELAY_MS = 160;

@@ -10,9 +10,10 @@ import {
 import { joinClassNames } from './elements.ts';
 import { fadeAway } from './fade-away.ts';
 import { useFloating } from './floating.ts';
+import type { Point } from './geometry.ts';
 import { moveFocusByKey } from './list-keys.ts';
 import { portalToBody, useCloseForModal, useEscape, useOverlayPresence } from './overlays.tsx';
-import { clampPopupPosition, type Point } from './popup-position.ts';
+import { clampPopupPosition } from './popup-position.ts';
 
 export interface PointMenuProps {
   /** The place of the menu's corner, unless the window ends before. */

@@ -1,19 +1,8 @@
-export interface Size {
-  width: number;
-  height: number;
-}
-
-export interface Point {
-  x: number;
-  y: number;
-}
+import { clamp, type Point, type Size } from './geometry.ts';
 
 /** How far every popup keeps from the edges of the window, and a menu from its anchor. */
 export const POPUP_VIEWPORT_MARGIN = 8;
 export const POPUP_ANCHOR_GAP = 6;
-
-const clamp = (value: number, least: number, most: number) =>
-  Math.max(least, Math.min(value, most));
 
 /** The top left corner, pushed inside the window; a popup larger than the room keeps the margin. */
 export function clampPopupPosition(

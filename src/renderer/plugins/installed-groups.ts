@@ -1,4 +1,5 @@
 import type { PluginRecord } from '#shared/ipc';
+import { pluginName } from '#shared/plugins';
 
 const GROUP_LABELS = {
   attention: 'plugins.groupAttention',
@@ -10,8 +11,6 @@ const GROUP_LABELS = {
 type Group = keyof typeof GROUP_LABELS;
 
 const INSTALLED_GROUP_ORDER = Object.keys(GROUP_LABELS) as Group[];
-
-export const nameOf = ({ name, id }: PluginRecord) => name || id;
 
 function groupOf({ status, updateAvailable, enabled }: PluginRecord): Group {
   if (status === 'error') return 'attention';
@@ -29,7 +28,8 @@ export function findPlugins(plugins: readonly PluginRecord[], query: string): Pl
 /** Sorts plugins into groups, those that need the user first. Empty groups are left out. */
 export function groupPlugins(plugins: readonly PluginRecord[]) {
   const sorted = plugins.toSorted(
-    (left, right) => nameOf(left).localeCompare(nameOf(right)) || left.id.localeCompare(right.id),
+    (left, right) =>
+      pluginName(left).localeCompare(pluginName(right)) || left.id.localeCompare(right.id),
   );
   return INSTALLED_GROUP_ORDER.map((group) => ({
     group,

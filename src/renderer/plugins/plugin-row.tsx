@@ -18,13 +18,13 @@ import { nameGlyph } from '#renderer/market';
 import type { WorkspaceRecord } from '#shared/host';
 import type { PluginRecord, PluginServiceState } from '#shared/ipc';
 import { legible, legibleName } from '#shared/legible';
+import { pluginName } from '#shared/plugins';
 import { change, reloadPlugin } from './actions.ts';
 import { useInstalls } from './install-job.ts';
-import { nameOf } from './installed-groups.ts';
 import { queueInstall } from './offers.ts';
 import { openDialog } from './page-state.ts';
 import { hasDetails, PluginRowDetails } from './plugin-details.tsx';
-import { SettingsIcon } from './settings-dialog.tsx';
+import { PluginSettingsIcon } from './settings-dialog.tsx';
 
 const WindowIcon = scaledIcon(AppWindow);
 
@@ -92,7 +92,7 @@ export function PluginRow({ plugin, services, projects, currentProjectPath }: Pl
   const detailsId = useId();
   const isUpdating = useInstalls(({ underWay }) => underWay.includes(id));
   const { isBusy: isStarting, run: start } = useTask();
-  const name = legibleName(nameOf(plugin));
+  const name = legibleName(pluginName(plugin));
   const hasFailed = plugin.status === 'error';
 
   const update = () => {
@@ -152,7 +152,7 @@ export function PluginRow({ plugin, services, projects, currentProjectPath }: Pl
                 tooltip={t('plugins.openSettings')}
                 onClick={() => openDialog({ kind: 'settings', pluginId: id })}
               >
-                <SettingsIcon size={15} />
+                <PluginSettingsIcon size={15} />
               </TooltipButton>
             )}
             <RowMenu plugin={plugin} name={name} />

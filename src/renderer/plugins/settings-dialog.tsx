@@ -29,7 +29,7 @@ import { closeDialog } from './page-state.ts';
 import { PluginDialogFrame } from './review-dialog.tsx';
 import { defaultField, findTakenShortcut, readValues, valuesOf } from './setting-values.ts';
 
-export const SettingsIcon = scaledIcon(SlidersHorizontal);
+export const PluginSettingsIcon = scaledIcon(SlidersHorizontal);
 
 const platform = windowBridge()?.platform ?? 'linux';
 const NO_OVERRIDES = {};
@@ -149,7 +149,7 @@ export function PluginSettingsDialog({ plugin }: { plugin: PluginRecord }) {
     <PluginDialogFrame
       titleKey="plugins.settingsTitle"
       name={plugin.name ?? plugin.id}
-      icon={<SettingsIcon size={17} />}
+      icon={<PluginSettingsIcon size={17} />}
       className="is-settings"
       busy={isSaving}
       staysOpen

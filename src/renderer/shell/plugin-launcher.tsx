@@ -8,8 +8,8 @@ import { nameGlyph } from '#renderer/market';
 import { useAppStore } from '#renderer/store';
 import { messageOf } from '#shared/errors';
 import type { PluginRecord } from '#shared/ipc';
+import { pluginName } from '#shared/plugins';
 import {
-  pluginName,
   type Romanize,
   rankLaunchablePlugins,
   readLaunchHistory,

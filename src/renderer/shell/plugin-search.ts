@@ -1,4 +1,5 @@
 import type { PluginRecord } from '#shared/ipc';
+import { pluginName } from '#shared/plugins';
 import { record } from '#shared/values';
 
 const PLUGIN_LAUNCH_HISTORY_KEY = 'wexa.desktop.pluginLaunchHistory';
@@ -14,9 +15,6 @@ export const normalizeSearchText = (text: string) =>
     .replace(/[\u0300-\u036f]/g, '')
     .toLocaleLowerCase()
     .replace(/[^\p{L}\p{N}]/gu, '');
-
-/** What a plugin is called; some have an id alone. */
-export const pluginName = ({ id, name }: PluginRecord) => name || id;
 
 const isLaunchablePlugin = ({ enabled, status, ui }: PluginRecord) =>
   enabled && status !== 'error' && !!ui?.panel;

@@ -1,4 +1,4 @@
-import { record } from '#shared/values';
+import { listOf, record } from '#shared/values';
 
 /** One step of the web search that a provider made for a reply. */
 export interface HostedSearchRound {
@@ -10,8 +10,6 @@ export interface HostedSearchRound {
   url?: string;
   sources?: { url: string; title?: string }[];
 }
-
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 /** The steps of a message's `hostedSearch`, also of a record that knows only one. */
 export function hostedSearchRounds(search: unknown): HostedSearchRound[] {

@@ -27,3 +27,7 @@ export const PLUGIN_ID_PATTERN = /^[a-z0-9]+(\.[a-z0-9_-]+)+$/;
  * whose names are the same here, but for capitals, can't be loaded side by side.
  */
 export const pluginFolderName = (pluginId: string) => pluginId.replace(/[^a-zA-Z0-9._-]/g, '_');
+
+/** What a plugin is called; some have an id alone. */
+export const pluginName = ({ id, name }: { id: string; name?: string | undefined }): string =>
+  name || id;

@@ -28,6 +28,7 @@ export {
   PLUGIN_ID_PATTERN,
   pluginFolderName,
   pluginMcpToolKey,
+  pluginName,
   pluginSkillId,
   pluginThemeId,
   pluginToolName,

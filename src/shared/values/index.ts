@@ -9,10 +9,14 @@ export function record(value: unknown): JsonRecord | undefined {
     : undefined;
 }
 
+/** The value itself when it is a list; an empty one otherwise. */
+export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+
 /** The objects in a list; none when the value is no list. */
 export function recordsOf(value: unknown): JsonRecord[] {
-  const entries: unknown[] = Array.isArray(value) ? value : [];
-  return entries.map(record).filter((entry) => entry !== undefined);
+  return listOf(value)
+    .map(record)
+    .filter((entry) => entry !== undefined);
 }
 
 /** The trimmed text, or nothing for a blank one and for anything that is no text. */

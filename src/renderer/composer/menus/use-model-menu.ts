@@ -21,7 +21,7 @@ import {
 import { createLatestCommitQueue } from './commit-queue.ts';
 import type { OfferedModel } from './model-groups.ts';
 
-export interface ModelChoice {
+export interface ModelTargetChoice {
   mode: SessionMode;
   providerId?: string;
   modelId?: string;
@@ -41,7 +41,7 @@ export interface ModelTarget {
   thinkingProvider?: ProviderRow | undefined;
   thinkingLevel: SessionThinkingLevel;
   controlsBlocked: boolean;
-  configureActiveSession(choice: ModelChoice): Promise<unknown>;
+  configureActiveSession(choice: ModelTargetChoice): Promise<unknown>;
 }
 
 const isSameTarget = (left: ModelTarget, right: ModelTarget) =>

@@ -12,6 +12,7 @@ import {
 import { useTranslator } from '#renderer/foundation';
 import { Button, TooltipButton } from '../button.tsx';
 import { Dialog } from '../dialog.tsx';
+import type { Size } from '../geometry.ts';
 import { Spinner } from '../loading.tsx';
 import {
   ChevronIcon,
@@ -23,15 +24,7 @@ import {
 import { saveFile } from '../save-file.ts';
 import type { ImagePreviewOptions, PreviewImage } from './image-preview-host.tsx';
 import { ImageStrip } from './image-strip.tsx';
-import {
-  clampOffset,
-  clampZoom,
-  fitScale,
-  type Offset,
-  type Size,
-  wheelPixels,
-  zoomRange,
-} from './zoom.ts';
+import { clampOffset, clampZoom, fitScale, type Offset, wheelPixels, zoomRange } from './zoom.ts';
 
 const STEP = 1.25;
 const PINCH = 300;

@@ -1,7 +1,4 @@
-export interface Size {
-  width: number;
-  height: number;
-}
+import { clamp, type Size } from '../geometry.ts';
 
 export interface Offset {
   x: number;
@@ -12,9 +9,6 @@ const SMALLEST = 0.1;
 const LARGEST = 8;
 /** The least part of a picture, in pixels, that stays in view however far it is dragged. */
 const REMAINDER = 32;
-
-const clamp = (value: number, least: number, most: number) =>
-  Math.max(least, Math.min(value, most));
 
 /** The whole picture, never larger than it is. */
 export function fitScale(image: Size, viewport: Size): number {

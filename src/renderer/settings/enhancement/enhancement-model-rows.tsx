@@ -11,8 +11,8 @@ import {
   type ProviderRow,
 } from '#shared/models';
 import type { AppSettings } from '#shared/settings';
-import { ModelMenu, modelMenuItem } from '../models/model-menu.tsx';
 import { ModelName } from '../models/model-name.tsx';
+import { ModelSearchMenu, modelSearchItem } from '../models/model-search-menu.tsx';
 import { languageModelChoices, type ModelPair, modelPairKey } from '../models/rules/choices.ts';
 
 /** The thinking levels of a model; undefined while the model of the chat is followed. */
@@ -92,7 +92,7 @@ export function PromptEnhancementModelRows({ settings }: { settings: AppSettings
   const offered = thinking && (!thinking.supportsReasoning || levels.length === 0) ? OFF : levels;
 
   const follow = t('settings.promptEnhancementModelFollow');
-  const items = [{ key: '', label: follow, isFixed: true }, ...choices.map(modelMenuItem)];
+  const items = [{ key: '', label: follow, isFixed: true }, ...choices.map(modelSearchItem)];
   const pick = (key: string) => {
     setOpen(false);
     const pair: ModelPair | undefined = choices.find((other) => modelPairKey(other) === key);
@@ -114,7 +114,7 @@ export function PromptEnhancementModelRows({ settings }: { settings: AppSettings
         }
         problem={choice.problem}
       >
-        <ModelMenu
+        <ModelSearchMenu
           label={t('settings.promptEnhancementModel')}
           items={items}
           current={providerId === '' ? '' : current}

@@ -88,9 +88,9 @@ export function mcpDraftToRecord(
 }
 
 export const MCP_LAUNCHER_PRESETS = ['npx', 'uvx'] as const;
-export type Launcher = (typeof MCP_LAUNCHER_PRESETS)[number] | 'custom';
+export type McpLauncher = (typeof MCP_LAUNCHER_PRESETS)[number] | 'custom';
 
-export const launcherPreset = (command: string): Launcher =>
+export const launcherPreset = (command: string): McpLauncher =>
   MCP_LAUNCHER_PRESETS.find((launcher) => launcher === command.trim().toLowerCase()) ?? 'custom';
 
 /** The id that a name suggests; empty where it would not begin with a letter. */

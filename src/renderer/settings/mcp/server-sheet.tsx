@@ -20,9 +20,9 @@ import { saySuccess } from '../capabilities/use-capability-data.ts';
 import {
   emptyMcpDraft,
   isInsecureHttpUrl,
-  type Launcher,
   launcherPreset,
   MCP_LAUNCHER_PRESETS,
+  type McpLauncher,
   type McpServerDraft,
   mcpDraftFromRecord,
   mcpDraftToRecord,
@@ -174,7 +174,7 @@ interface FieldsProps {
   change(part: Partial<McpServerDraft>): void;
 }
 
-const COMMAND_HINTS: Record<Launcher, 'commandHintNpx' | 'commandHintUvx' | 'commandHint'> = {
+const COMMAND_HINTS: Record<McpLauncher, 'commandHintNpx' | 'commandHintUvx' | 'commandHint'> = {
   npx: 'commandHintNpx',
   uvx: 'commandHintUvx',
   custom: 'commandHint',
@@ -189,7 +189,7 @@ function ProgramFields({ fields, change }: FieldsProps) {
         label={t('extensions.mcp.command')}
         hint={t(`extensions.mcp.${COMMAND_HINTS[launcher]}`)}
       >
-        <SegmentedControl<Launcher>
+        <SegmentedControl<McpLauncher>
           label={t('extensions.mcp.command')}
           value={launcher}
           options={[

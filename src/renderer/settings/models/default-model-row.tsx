@@ -4,8 +4,8 @@ import { SettingsRow } from '#renderer/kit';
 import { usePlatformProviderModels } from '#renderer/store';
 import { type ImageGenerationBinding, modelIdsEqual, type ProviderRow } from '#shared/models';
 import type { AppSettings } from '#shared/settings';
-import { ModelMenu, modelMenuItem } from './model-menu.tsx';
 import { ModelName } from './model-name.tsx';
+import { ModelSearchMenu, modelSearchItem } from './model-search-menu.tsx';
 import {
   isProviderReady,
   languageModelChoices,
@@ -41,7 +41,7 @@ export function DefaultModelRow(props: DefaultModelRowProps) {
         )
       : undefined;
   const items = choices.map((choice) => ({
-    ...modelMenuItem(choice),
+    ...modelSearchItem(choice),
     disabled: choice.provider.id === busyId,
   }));
 
@@ -68,7 +68,7 @@ export function DefaultModelRow(props: DefaultModelRowProps) {
         )
       }
     >
-      <ModelMenu
+      <ModelSearchMenu
         label={t('settings.defaultModel')}
         items={items}
         current={current && modelPairKey(current)}

@@ -12,7 +12,7 @@ import {
 } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import { type SessionThinkingLevel, SUBAGENT_THINKING_LEVELS } from '#shared/chat';
-import { MODEL_ID_STYLE } from './model-menu.tsx';
+import { MODEL_ID_STYLE } from './model-search-menu.tsx';
 import {
   groupModelChoices,
   resolvePinToChoice,

@@ -1,6 +1,6 @@
 import type { TranscriptMessage } from '#shared/chat';
 import type { DiffHunk, WorkspaceChangeReview } from '#shared/host';
-import { record, trimmed } from '#shared/values';
+import { listOf, record, trimmed } from '#shared/values';
 
 const OPERATIONS = ['write', 'edit', 'delete'] as const;
 const STATUSES = ['added', 'modified', 'deleted'] as const;
@@ -12,7 +12,6 @@ const oneOf = <Value>(values: readonly Value[], value: unknown) =>
 const textOf = (value: unknown) => (trimmed(value) ? String(value) : undefined);
 const countOf = (value: unknown) =>
   Number.isInteger(value) && Number(value) >= 0 ? Number(value) : undefined;
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 function parseLine(value: unknown): DiffHunk['lines'] {
   const line = record(value);

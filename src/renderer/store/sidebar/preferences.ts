@@ -1,5 +1,5 @@
 import type { SessionMark, SessionMeta, SessionSort } from '#shared/sessions';
-import { record, trimmed } from '#shared/values';
+import { listOf, record, trimmed } from '#shared/values';
 import { folderKey } from '../rules/folders.ts';
 import type { ProjectMark, ProjectMeta } from '../state.ts';
 import { readStored, writeStored } from '../storage.ts';
@@ -28,7 +28,6 @@ export function projectName(value: unknown): string | undefined {
   return name && [...name].length <= MAX_PROJECT_NAME_LENGTH ? name : undefined;
 }
 
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 const pathKey = (value: unknown) => (typeof value === 'string' ? folderKey(value) : undefined);
 
 /** The named members that are yes or no. */

@@ -1,8 +1,8 @@
 import type { TranscriptMessage } from '#shared/chat';
-import { type JsonRecord, record } from '#shared/values';
+import { type JsonRecord, record, recordsOf } from '#shared/values';
 import type { ActivityItem, ToolItem } from '../projection/entries.ts';
 import { isSubagentToolName, taskControlToolKind } from '../projection/tool-names.ts';
-import { listOf, numberOf, textOf, toolResultRecord } from './tool-result.ts';
+import { numberOf, textOf, toolResultRecord } from './tool-result.ts';
 
 /*
  * Facts about a subagent are spread over several calls: the one that runs it, and those that wait
@@ -39,12 +39,6 @@ function stoppedStatus({ status }: JsonRecord): DelegationStatus {
   return known && known !== 'running' ? known : 'stopped';
 }
 
-function entriesOf(value: unknown): JsonRecord[] {
-  return listOf(value)
-    .map(record)
-    .filter((entry) => entry !== undefined);
-}
-
 const isPast = (value: unknown): value is number => (numberOf(value) ?? -1) >= 0;
 
 function timingOf({ startedAt, completedAt }: JsonRecord): DelegationTiming {
@@ -79,8 +73,8 @@ export function delegationStatuses(
   for (const message of messages) {
     if (runsSubagent(message)) continue;
     const { delegations, stopped } = toolResultRecord(message);
-    for (const entry of entriesOf(delegations)) note(entry.delegationId, statusOf(entry.status));
-    for (const entry of entriesOf(stopped)) note(entry.delegationId, stoppedStatus(entry));
+    for (const entry of recordsOf(delegations)) note(entry.delegationId, statusOf(entry.status));
+    for (const entry of recordsOf(stopped)) note(entry.delegationId, stoppedStatus(entry));
   }
   for (const message of messages.filter(runsSubagent)) {
     const { delegationId, status } = toolResultRecord(message);
@@ -103,8 +97,8 @@ export function delegationTimings(items: readonly ActivityItem[]): DelegationTim
   for (const message of toolMessages(items)) {
     const result = toolResultRecord(message);
     if (runsSubagent(message)) note(result);
-    for (const entry of entriesOf(result.delegations)) note(entry);
-    for (const entry of entriesOf(result.stopped)) note(entry);
+    for (const entry of recordsOf(result.delegations)) note(entry);
+    for (const entry of recordsOf(result.stopped)) note(entry);
   }
   return timings;
 }
@@ -196,8 +190,8 @@ export function taskControlEntries(message: TranscriptMessage): TaskControlEntry
     ];
   };
   return [
-    ...entriesOf(delegations).flatMap((entry) => read(entry, statusOf(entry.status) ?? 'running')),
-    ...entriesOf(stopped).flatMap((entry) => read(entry, stoppedStatus(entry))),
+    ...recordsOf(delegations).flatMap((entry) => read(entry, statusOf(entry.status) ?? 'running')),
+    ...recordsOf(stopped).flatMap((entry) => read(entry, stoppedStatus(entry))),
   ];
 }
 

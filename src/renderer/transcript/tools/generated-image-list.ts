@@ -1,8 +1,8 @@
 import type { TranscriptMessage } from '#shared/chat';
 import type { TextKey } from '#shared/texts';
 import type { ToolName } from '#shared/tools';
-import { record, trimmed } from '#shared/values';
-import { listOf, textOf, toolResultRecord } from './tool-result.ts';
+import { listOf, record, trimmed } from '#shared/values';
+import { textOf, toolResultRecord } from './tool-result.ts';
 
 export interface GeneratedImage {
   path: string;

@@ -5,11 +5,11 @@ import { useTranslator } from '#renderer/foundation';
 import { FetchIcon, StatusMark } from '#renderer/kit';
 import type { HostedSearchRound } from '#shared/chat';
 import type { TextKey } from '#shared/texts';
-import { record } from '#shared/values';
+import { listOf, record } from '#shared/values';
 import { useRevealRequest } from '../search/search-target.ts';
 import { disclosureKey, useDisclosure } from './disclosure.tsx';
 import { StepRow } from './step-row.tsx';
-import { listOf, textOf } from './tool-result.ts';
+import { textOf } from './tool-result.ts';
 
 const HOSTED_SEARCH_SOURCE_LIMIT = 5;
 

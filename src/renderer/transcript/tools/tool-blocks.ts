@@ -2,12 +2,12 @@ import { languageForPath } from '#renderer/kit';
 import { workspaceChangeOf } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
 import type { DiffHunk } from '#shared/host';
-import { type JsonRecord, record, valueAsText } from '#shared/values';
+import { type JsonRecord, listOf, record, valueAsText } from '#shared/values';
 import { taskControlToolKind, toolKind } from '../projection/tool-names.ts';
 import { toolSummaryArgKey } from '../projection/tool-summaries.ts';
 import { editHunks } from './edit-hunks.ts';
 import { failedImagesOf, filmOf, generatedImagesOf } from './generated-image-list.ts';
-import { listOf, numberOf, textOf, textResult, toolResultValue } from './tool-result.ts';
+import { numberOf, textOf, textResult, toolResultValue } from './tool-result.ts';
 
 /** The role of a part of a call's body, which is also its heading. */
 export type ToolBlockRole =

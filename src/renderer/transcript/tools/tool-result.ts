@@ -1,13 +1,11 @@
 import type { TranscriptMessage } from '#shared/chat';
-import { type JsonRecord, record } from '#shared/values';
+import { type JsonRecord, listOf, record } from '#shared/values';
 
 export const textOf = (value: unknown): string | undefined =>
   typeof value === 'string' && value !== '' ? value : undefined;
 
 export const numberOf = (value: unknown): number | undefined =>
   typeof value === 'number' && Number.isFinite(value) ? value : undefined;
-
-export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 /** The texts that a call has told the model; nothing when it told none. */
 function toldTexts(result: JsonRecord): string | undefined {

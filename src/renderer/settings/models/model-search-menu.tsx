@@ -9,7 +9,7 @@ import {
 import { providerAccountLabel } from '#renderer/store';
 import { type ModelPair, modelPairKey } from './rules/choices.ts';
 
-export const modelMenuItem = (pair: ModelPair): SearchMenuItem => ({
+export const modelSearchItem = (pair: ModelPair): SearchMenuItem => ({
   key: modelPairKey(pair),
   group: providerAccountLabel(pair.provider),
   label: pair.modelId,
@@ -18,7 +18,7 @@ export const modelMenuItem = (pair: ModelPair): SearchMenuItem => ({
 
 export const MODEL_ID_STYLE = { font: 'var(--type-code)' };
 
-export interface ModelMenuProps
+export interface ModelSearchMenuProps
   extends Pick<
     SearchMenuProps,
     'label' | 'items' | 'current' | 'onPick' | 'open' | 'onToggle' | 'notes'
@@ -27,7 +27,7 @@ export interface ModelMenuProps
 }
 
 /** Changes the model of a row: behind its button are those of all providers. */
-export function ModelMenu({ disabled, ...menu }: ModelMenuProps) {
+export function ModelSearchMenu({ disabled, ...menu }: ModelSearchMenuProps) {
   const { t } = useTranslator();
   return (
     <SearchMenu
