@@ -120,6 +120,7 @@ it.each([
   '<a',
   '"auth":"',
   'refresh',
+  '\\',
 ])('is done with a long line of %j before anyone notices', (part) => {
   const begun = process.cpuUsage();
   redactString(part.repeat(100_000), { roots });

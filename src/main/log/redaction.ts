@@ -69,7 +69,7 @@ const SECRETS: [pattern: RegExp, replacement: string][] = [
     `$1$2${REDACTED}`,
   ],
   // The sign-in of a container registry: name and password in one.
-  [/((\\*["'])auth\2\s*:\s*(\\*["']))(?:(?!\3).)+/gi, `$1${REDACTED}`],
+  [/((\\{0,31}["'])auth\2\s*:\s*(\\*["']))(?:(?!\3).)+/gi, `$1${REDACTED}`],
   [new RegExp(`(<[\\w.:-]{0,40}(?:${SECRET_WORDS})[\\w.:-]{0,40}>)[^<]+`, 'gi'), `$1${REDACTED}`],
   // A line of .netrc, and the user that a request is made for.
   [

@@ -65,6 +65,13 @@ it('names the files that a prompt mentions, and nothing else', () => {
   );
 });
 
+it('is done with a long line of packages before anyone notices', () => {
+  const line = '"@a/b",'.repeat(3000);
+  const begun = process.cpuUsage();
+  expect(withFileNames(line)).toBe(line);
+  expect(process.cpuUsage(begun).user).toBeLessThan(2_000_000);
+});
+
 const one = { path: 'a.txt', token: '①' };
 const two = { path: 'b c.txt', token: '②' };
 const loose = { path: 'd.txt' };

@@ -22,8 +22,12 @@ export function fileReferenceName(path: string, name?: string): string {
   return full.split(/[\\/]/).findLast(Boolean)?.replace(COPY_MARK, '') ?? full;
 }
 
-/** A mention with a path, as `formatFileInsert` writes it; names of packages look much the same. */
-const PATH_MENTION = /(?<!\w)@(?:"([^"\n]+)"|((?:\w:)?[\\/]\S+|\S+[\\/]\S*\.\w+))/g;
+/**
+ * A mention with a path, as `formatFileInsert` writes it; names of packages look much the same. Paths
+ * have a greatest length here, so that a long line without blanks takes no more than a moment.
+ */
+const PATH_MENTION =
+  /(?<!\w)@(?:"([^"\n]+)"|((?:\w:)?[\\/]\S+|[^\s\\/]{1,255}[\\/]\S{0,4000}\.\w+))/g;
 
 /** A prompt's words, with the names of its files instead of their paths. */
 export function withFileNames(text: string): string {

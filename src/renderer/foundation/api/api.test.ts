@@ -78,5 +78,5 @@ it('does nothing without a bridge', async () => {
   vi.stubGlobal('wexaDesktop', undefined);
   api.onAgentEvent(() => {})();
   expect(api.getDroppedFilePath({})).toBeNull();
-  await expect(api.getVersion()).rejects.toThrow('wexaDesktop is unavailable');
+  await expect(api.getVersion()).rejects.toThrow('bridge unavailable');
 });

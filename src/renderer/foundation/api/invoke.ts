@@ -29,7 +29,7 @@ export async function invoke<Key extends RequestKey>(
   ...args: RequestArgs<Key>
 ): Promise<RequestAnswer<Key>> {
   const bridge = windowBridge();
-  if (!bridge?.invoke) throw new Error('The window bridge wexaDesktop is unavailable');
+  if (!bridge?.invoke) throw new Error('wexaDesktop preload bridge unavailable');
   const result = await (bridge.invoke as PlainInvoke)(IPC.invoke[key], ...args);
   if (!result.ok) throw new IpcError(result.error);
   return result.data as RequestAnswer<Key>;
