@@ -46,6 +46,7 @@ beforeEach(async () => {
       keep: () => true,
       find: () => undefined,
       hasLater: () => false,
+      begin: () => undefined,
       settle: () => undefined,
       forget: () => undefined,
     },

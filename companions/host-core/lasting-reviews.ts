@@ -35,8 +35,9 @@ export function openReviews(file: string): ReviewKeeper & { close(): void } {
     keep: (snapshot) => lasting(() => keeper.keep(snapshot)),
     find: (snapshotId) => lasting(() => keeper.find(snapshotId)),
     hasLater: (snapshotId) => lasting(() => keeper.hasLater(snapshotId)),
+    begin: (snapshotId, isBegun) => lasting(() => keeper.begin(snapshotId, isBegun)),
     settle: (snapshotId) => lasting(() => keeper.settle(snapshotId)),
-    forget: (sessionId) => lasting(() => keeper.forget(sessionId)),
+    forget: (sessionId, heir) => lasting(() => keeper.forget(sessionId, heir)),
     close: () => database?.close(),
   };
 }

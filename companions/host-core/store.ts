@@ -207,8 +207,8 @@ export function createStore(
     isProxyScripted: tools.isProxyScripted,
   });
   sessions.onRemoved(({ number }) => collaboration.endAll(number));
-  sessions.onRemoved(({ id }) => tools.forgetSession(id));
-  sessions.onRemoved(createScratchRemoval(core));
+  sessions.onRemoved((gone) => tools.forgetSession(gone.id, sessions.heirOf(gone)));
+  sessions.onRemoved(createScratchRemoval(core, sessions));
 
   return {
     handlers: {

@@ -73,6 +73,7 @@ it('asks before it changes a file, and takes the change back after a restart, al
 
   const next = await start();
   const fork = await next.call('session.fork', { sessionId, throughMessageId: 'c1' });
+  const other = await next.call('session.fork', { sessionId, throughMessageId: 'c1' });
   const snapshotId = result.details?.review?.snapshotId ?? '';
   const rollback = async (id: string) => {
     const { status } = await next.call('review.rollback', { sessionId: id, snapshotId });
@@ -80,9 +81,10 @@ it('asks before it changes a file, and takes the change back after a restart, al
     const details = record(record(session?.messages[0]?.toolResult)?.details);
     return [status, record(details?.review)?.state];
   };
-  expect(await rollback(fork.session.id)).toEqual(['rolledBack', 'rolledBack']);
+  await next.call('session.delete', { id: sessionId });
+  expect(await rollback(other.session.id)).toEqual(['rolledBack', 'rolledBack']);
   expect(text()).toBe('one\ntwo\n');
-  expect(await rollback(sessionId)).toEqual(['alreadyRolledBack', 'rolledBack']);
+  expect(await rollback(fork.session.id)).toEqual(['alreadyRolledBack', 'rolledBack']);
 });
 
 it("asks again in another mode or project, and in any mode for data that is not the chat's", async () => {

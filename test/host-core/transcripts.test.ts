@@ -121,7 +121,7 @@ it('gives the calls of a reply back as they were made, whichever ended first', a
   expect(messages.map(({ id }) => id)).toEqual(['u1', 'a1', 'slow', 'quick']);
 });
 
-it('takes the files of a session along, unless a fork of it names them', async () => {
+it('takes the files of a session along, once no fork of it names them any more', async () => {
   const [alone, forked] = [await newSession('u1'), await newSession('u2')];
   const [gone = '', kept = ''] = await Promise.all(
     [alone, forked].map(async (sessionId) => {
@@ -130,10 +130,12 @@ it('takes the files of a session along, unless a fork of it names them', async (
       return path;
     }),
   );
-  await host.call('session.fork', { sessionId: forked });
+  const { session: fork } = await host.call('session.fork', { sessionId: forked });
   for (const id of [forked, alone]) await host.call('session.delete', { id });
   await vi.waitFor(() => expect(existsSync(gone)).toBe(false));
   expect(existsSync(kept)).toBe(true);
+  await host.call('session.delete', { id: fork.id });
+  await vi.waitFor(() => expect(existsSync(kept)).toBe(false));
 });
 
 it('runs one turn at a time, and reports its end once', async () => {

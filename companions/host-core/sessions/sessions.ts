@@ -56,6 +56,8 @@ export interface Sessions {
   remove(number: number): void;
   /** Told of every session that is about to be taken away, within the transaction that does it. */
   onRemoved(listener: (session: RemovedSession) => void): void;
+  /** The oldest fork that is left of a removed session. It names the same files and changes. */
+  heirOf(gone: RemovedSession): string | undefined;
   isRunning(number: number): boolean;
   /** Fails with "CONFLICT" while a turn of the session runs. */
   requireIdle(session: SessionRow): void;
@@ -106,6 +108,13 @@ export function createSessions({ database }: Core, indexing: Indexing): Sessions
     'DELETE FROM messages WHERE key >= ? AND key < ?',
   );
   const remove = database.prepare<[number]>('DELETE FROM sessions WHERE number = ?');
+  // A fork has a higher number and begins with the same message.
+  const heir = database
+    .prepare<RemovedSession, string>(`
+      SELECT id FROM sessions s WHERE number > @number AND EXISTS (
+        SELECT 1 FROM messages m WHERE m.session = s.number AND m.id = @firstMessageId)
+      ORDER BY number LIMIT 1`)
+    .pluck();
   const running = database.prepare<[number]>(
     "SELECT 1 FROM turns WHERE session = ? AND status = 'running' LIMIT 1",
   );
@@ -158,6 +167,7 @@ export function createSessions({ database }: Core, indexing: Indexing): Sessions
       remove.run(number);
     },
     onRemoved: (listener) => void removalListeners.push(listener),
+    heirOf: (gone) => heir.get(gone),
     isRunning,
     requireIdle(session) {
       if (!isRunning(session.number)) return;

@@ -39,13 +39,14 @@ export class ToolBench {
   readonly rolledBack: string[] = [];
   /** The user's answer to each request; without one, requests wait. */
   answer: PermissionDecision | undefined;
-  readonly #reviews = openDatabase(join(this.folder, 'reviews.sqlite'), REVIEW_MIGRATIONS);
+  readonly #database = openDatabase(join(this.folder, 'reviews.sqlite'), REVIEW_MIGRATIONS);
+  readonly reviews = createReviewKeeper(this.#database);
   #calls = 0;
 
   readonly tools = createToolHandlers({
     findSession: (id) => (id === 's1' ? this.session : undefined),
     configuredShell: () => undefined,
-    reviews: createReviewKeeper(this.#reviews),
+    reviews: this.reviews,
     draftFolder: join(this.folder, 'drafts'),
     fileChanges: {
       showsChange: () => false,
@@ -85,7 +86,7 @@ export class ToolBench {
 
   dispose() {
     this.tools.stop();
-    this.#reviews.close();
+    this.#database.close();
     rmSync(this.folder, { recursive: true, force: true });
   }
 }

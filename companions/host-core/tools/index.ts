@@ -53,7 +53,8 @@ export interface ToolHandlers {
   /** Forgets what the user has allowed for the rest of the session. */
   forgetPermissions(sessionId: string): void;
   /** Stops a session's calls and drops all that is kept for it. For sessions that are deleted. */
-  forgetSession(sessionId: string): void;
+  /** An heir, which shows the same changes, can still take them back. */
+  forgetSession(sessionId: string, heir?: string): void;
 }
 
 /** The agent's tools and the permission gate before them. */
@@ -152,11 +153,11 @@ export function createToolHandlers(ports: ToolPorts): ToolHandlers {
     wasUnanswered: (turnId) => gate.wasUnanswered(turnId),
     stop: (wanted) => void calls.abort(wanted),
     forgetPermissions: (sessionId) => gate.forget(sessionId),
-    forgetSession(sessionId) {
+    forgetSession(sessionId, heir) {
       calls.abort({ sessionId });
       gate.forget(sessionId);
       known.forget(sessionId);
-      reviews.forget(sessionId);
+      reviews.forget(sessionId, heir);
     },
   };
 }

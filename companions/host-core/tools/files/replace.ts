@@ -33,7 +33,7 @@ export async function contentOf(path: string): Promise<Buffer | null | undefined
   }
 }
 
-const isSameContent = (one: Buffer | null, other: Buffer | null | undefined) =>
+export const isSameContent = (one: Buffer | null, other: Buffer | null | undefined) =>
   one && other ? one.equals(other) : one === other;
 
 async function writeDraft(draft: string, path: string, bytes: Buffer): Promise<void> {

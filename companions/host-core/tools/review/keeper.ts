@@ -14,19 +14,22 @@ export interface Snapshot {
   after: string;
   /** The topmost folder that the change made for the file. */
   madeFolder: string | null;
-  rolledBack: boolean;
+  /** "begun" stays when this program ends before it knows that the file is back. */
+  rollback: 'begun' | 'done' | undefined;
 }
 
 export interface ReviewKeeper {
   /** Keeps a snapshot; false when it is too large to be kept. */
-  keep(snapshot: Omit<Snapshot, 'rolledBack'>): boolean;
+  keep(snapshot: Omit<Snapshot, 'rollback'>): boolean;
   find(snapshotId: string): Snapshot | undefined;
   /** Whether a later change of the file stands that has left it with the same content. */
   hasLater(snapshotId: string): boolean;
+  /** Remembers that the change is being taken back, or that it was not after all. */
+  begin(snapshotId: string, isBegun: boolean): void;
   /** Remembers that the change is taken back, and lets its content go. */
   settle(snapshotId: string): void;
-  /** Drops all that belongs to a session. */
-  forget(sessionId: string): void;
+  /** Drops all that belongs to a session, or gives it to its heir. */
+  forget(sessionId: string, heir?: string): void;
 }
 
 export interface ReviewLimits {
@@ -35,6 +38,9 @@ export interface ReviewLimits {
 }
 
 const LIMITS: ReviewLimits = { snapshotBytes: 8 * 1024 * 1024, totalBytes: 256 * 1024 * 1024 };
+
+/** The numbers of the stored column. */
+const ROLLBACKS = [undefined, 'done', 'begun'] as const;
 
 /** The steps that make the tables of the reviews' own database. */
 export const REVIEW_MIGRATIONS: readonly string[] = [
@@ -79,11 +85,13 @@ export function createReviewKeeper(database: Database, limits = LIMITS): ReviewK
   const select = database.prepare<[string], Row>('SELECT * FROM snapshots WHERE id = ?');
   const later = database.prepare(
     `SELECT 1 FROM snapshots AS later JOIN snapshots AS this USING (path, after)
-     WHERE this.id = ? AND later.number > this.number AND later.rolled_back = 0`,
+     WHERE this.id = ? AND later.number > this.number AND later.rolled_back <> 1`,
   );
   const settle = database.prepare(
     'UPDATE snapshots SET rolled_back = 1, before = NULL, size = ? WHERE id = ?',
   );
+  const begin = database.prepare('UPDATE snapshots SET rolled_back = ? WHERE id = ?');
+  const handOver = database.prepare('UPDATE snapshots SET session_id = ? WHERE session_id = ?');
   const forget = database.prepare('DELETE FROM snapshots WHERE session_id = ?');
   const total = database.prepare('SELECT coalesce(sum(size), 0) FROM snapshots').pluck();
   const dropOldest = database
@@ -92,7 +100,7 @@ export function createReviewKeeper(database: Database, limits = LIMITS): ReviewK
     )
     .pluck();
 
-  const keep = database.transaction((snapshot: Omit<Snapshot, 'rolledBack'>, size: number) => {
+  const keep = database.transaction((snapshot: Omit<Snapshot, 'rollback'>, size: number) => {
     insert.run({ ...snapshot, size });
     let excess = Number(total.get()) - limits.totalBytes;
     while (excess > 0) excess -= Number(dropOldest.get());
@@ -116,12 +124,17 @@ export function createReviewKeeper(database: Database, limits = LIMITS): ReviewK
           before: row.before,
           after: row.after,
           madeFolder: row.made_folder,
-          rolledBack: row.rolled_back === 1,
+          rollback: ROLLBACKS[row.rolled_back],
         }
       );
     },
     hasLater: (snapshotId) => later.get(snapshotId) !== undefined,
+    begin: (snapshotId, isBegun) =>
+      void begin.run(ROLLBACKS.indexOf(isBegun ? 'begun' : undefined), snapshotId),
     settle: (snapshotId) => void settle.run(ROW_BYTES, snapshotId),
-    forget: (sessionId) => void forget.run(sessionId),
+    forget(sessionId, heir) {
+      if (heir) handOver.run(heir, sessionId);
+      else forget.run(sessionId);
+    },
   };
 }

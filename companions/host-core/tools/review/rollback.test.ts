@@ -108,6 +108,18 @@ it('keeps the way back from a change while another branch is checked out', async
   expect(await test.rollback(snapshot)).toBe('rolledBack');
 });
 
+it('knows a file that was put back right before this program ended', async () => {
+  const test = change({ 'a.txt': 'one\n' });
+  const snapshot = await test.make('Edit', edit('one', 'two'));
+  test.bench.reviews.settle = () => {
+    throw new Error('the program ends');
+  };
+  await expect(test.rollback(snapshot)).rejects.toThrow();
+  expect(test.text()).toBe('one\n');
+  test.bench.reviews.settle = () => {};
+  expect(await test.rollback(snapshot)).toBe('rolledBack');
+});
+
 it('does not wait for a pipe in place of the file', async () => {
   const test = change({ 'a.txt': 'one\n' });
   const snapshot = await test.make('Edit', edit('one', 'two'));

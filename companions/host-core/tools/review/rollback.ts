@@ -6,7 +6,7 @@ import type { FileChanges } from '../../sessions/file-changes.ts';
 import type { FileTurns } from '../files/file-turns.ts';
 import { fingerprint } from '../files/known-files.ts';
 import { isWithin, realPlace } from '../files/places.ts';
-import { contentOf, type ReplaceFile } from '../files/replace.ts';
+import { contentOf, isSameContent, type ReplaceFile } from '../files/replace.ts';
 import type { ReviewKeeper, Snapshot } from './keeper.ts';
 
 type RollbackStatus = ReturnType<HostMethods['review.rollback']>['status'];
@@ -27,18 +27,22 @@ async function putBack(
   reviews: ReviewKeeper,
   replaceFile: ReplaceFile,
 ): Promise<RollbackStatus> {
-  const { id, path, before, after, madeFolder } = snapshot;
+  const { id, path, before, after, madeFolder, rollback } = snapshot;
   // A link that came onto the way since would lead the old content elsewhere.
   if ((await realPlace(path)) !== path) return 'conflict';
   const content = await contentOf(path);
+  // This program was started anew just after it had put the file back.
+  if (rollback === 'begun' && isSameContent(before, content)) return 'rolledBack';
   // It may well be as it was before the change, but in another branch, and come back with its own.
   if (!content || fingerprint(content) !== after) return 'conflict';
   // What a later change has led back to is that one's to take back, or its own past would be lost.
   if (reviews.hasLater(id)) return 'conflict';
+  reviews.begin(id, true);
   if (before) {
     try {
       await replaceFile(path, content, before);
     } catch (error) {
+      reviews.begin(id, false);
       if (error instanceof CodedError) return 'conflict';
       throw error;
     }
@@ -74,9 +78,10 @@ export function createRollback(collaborators: {
       // Another rollback may have had its turn meanwhile.
       const snapshot = find(sessionId, snapshotId);
       if (!snapshot) return { status: 'unavailable' };
-      const status = snapshot.rolledBack
-        ? 'alreadyRolledBack'
-        : await putBack(snapshot, reviews, replaceFile);
+      const status =
+        snapshot.rollback === 'done'
+          ? 'alreadyRolledBack'
+          : await putBack(snapshot, reviews, replaceFile);
       if (status === 'rolledBack') reviews.settle(snapshotId);
       // The change may have been taken back in another session, which has a row of its own.
       if (status !== 'conflict') fileChanges.markRolledBack(sessionId, snapshot.messageId);
