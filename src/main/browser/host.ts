@@ -74,7 +74,7 @@ const BLANK: BrowserState = {
 export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   const { events, dock, contributions } = options;
   let pages: BrowserPage[] = [];
-  const drivers = new WeakMap<Page, BrowserCdp>();
+  const cdpByPage = new WeakMap<Page, BrowserCdp>();
   /** The last address of each tab, also when its page is gone. */
   const locations = new Map<string, string>();
   /** The tab of each session that was last on screen. */
@@ -183,14 +183,14 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     return (chosen && find(sessionId, chosen)) || findEarly(sessionId);
   }
 
-  function driverOf(tab: BrowserTab): BrowserCdp {
+  function cdpOf(tab: BrowserTab): BrowserCdp {
     const { page, isShowable } = pageOf(tab)?.pane ?? {};
     if (!page || !isShowable) {
       throw new CodedError('UNAVAILABLE', 'browser guest is not available');
     }
-    const driver = drivers.get(page) ?? createBrowserCdp(page);
-    drivers.set(page, driver);
-    return driver;
+    const cdp = cdpByPage.get(page) ?? createBrowserCdp(page);
+    cdpByPage.set(page, cdp);
+    return cdp;
   }
 
   return {
@@ -277,9 +277,9 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       applyGuest();
     },
 
-    snapshot: async (tab) => driverOf(tab).snapshot(),
+    snapshot: async (tab) => cdpOf(tab).snapshot(),
     async screenshot(wanted, tab) {
-      const picture = await driverOf(tab).screenshot(wanted);
+      const picture = await cdpOf(tab).screenshot(wanted);
       const sessionId = tab.sessionId ?? pageOf(tab)?.sessionId;
       const folder = sessionId && options.getScratchDir(sessionId);
       if (!folder) return picture;
@@ -292,13 +292,13 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
         return picture;
       }
     },
-    click: async (uid, tab) => driverOf(tab).click(uid),
-    fill: async (uid, text, tab) => driverOf(tab).fill(uid, text),
-    evaluate: async (expression, tab) => driverOf(tab).evaluate(expression),
+    click: async (uid, tab) => cdpOf(tab).click(uid),
+    fill: async (uid, text, tab) => cdpOf(tab).fill(uid, text),
+    evaluate: async (expression, tab) => cdpOf(tab).evaluate(expression),
     async console(limit, tab) {
       if (!pageOf(tab)?.pane.isShowable) return { messages: [] };
-      return { messages: await driverOf(tab).console(limit) };
+      return { messages: await cdpOf(tab).console(limit) };
     },
-    cdpCommand: async (method, params, tab) => driverOf(tab).command(method, params),
+    cdpCommand: async (method, params, tab) => cdpOf(tab).command(method, params),
   };
 }

@@ -1,5 +1,5 @@
 import { PhoneConnectionService } from './link/link.ts';
-import { createPhonePorts, type PhoneLinkOptions } from './ports.ts';
+import { createPhonePorts, type PhoneConnectionOptions } from './ports.ts';
 
 /** The link to the user's phone, from which they prompt the agent. */
 export { findConnector } from './connector/program.ts';
@@ -7,7 +7,7 @@ export { registerPhoneIpc } from './requests.ts';
 
 export type PhoneConnection = ReturnType<typeof createPhoneConnection>;
 
-export function createPhoneConnection(options: PhoneLinkOptions) {
+export function createPhoneConnection(options: PhoneConnectionOptions) {
   const ports = createPhonePorts(options);
   const link = new PhoneConnectionService(ports);
   options.events.agent.event((news) => link.observe(news));

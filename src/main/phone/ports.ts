@@ -13,7 +13,7 @@ import { readPhoneMedia } from './files/outgoing.ts';
 import type { PhoneConnectionPorts } from './link/ports.ts';
 import { decodePhoneVoice } from './voice/decode.ts';
 
-export interface PhoneLinkOptions {
+export interface PhoneConnectionOptions {
   /** Decodes voice messages in a thread of its own. */
   voiceThread: string;
   /** The program that reaches the phone; nothing where there is none. */
@@ -30,7 +30,7 @@ export interface PhoneLinkOptions {
 }
 
 /** Ties the phone link to the application, whose requests it uses like the window does. */
-export function createPhonePorts(options: PhoneLinkOptions): PhoneConnectionPorts {
+export function createPhonePorts(options: PhoneConnectionOptions): PhoneConnectionPorts {
   const { connector, dataDir, backends, logger, invoke, prepareTranscriber } = options;
   const backend = { invoke, changed: () => options.events.sessions.emit({ reason: 'phone' }) };
   const text: PhoneConnectionPorts['text'] = (...args) =>

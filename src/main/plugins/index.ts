@@ -35,11 +35,15 @@ export {
   type PluginRuntimeServices,
 } from './process/runtime.ts';
 export { registerPluginIpc } from './requests.ts';
-export { createDock, type Dock } from './surfaces/dock.ts';
-export type { BrowserTabs, DockedPlace, PluginViewSurface } from './surfaces/docked-view.ts';
+export {
+  createDock,
+  type Dock,
+  type DockedPlace,
+  type PluginViewSurface,
+} from './surfaces/dock.ts';
 export { createPluginPages } from './surfaces/pages.ts';
 export { createPluginPanelHost, type PluginPanelHost } from './surfaces/panels.ts';
-export { registerPluginUiIpc } from './surfaces/requests.ts';
+export { type BrowserTabs, registerPluginUiIpc } from './surfaces/requests.ts';
 export { createThemeAssets } from './surfaces/theme-assets.ts';
 export { keepThemeInUse } from './surfaces/theme-in-use.ts';
 export { createPluginViewHost } from './surfaces/views.ts';

@@ -21,7 +21,7 @@ import {
 import type { Result } from '#shared/rpc';
 import { record } from '#shared/values';
 import { type Methods, racpErrorOf } from './methods.ts';
-import { atTheEdge } from './news.ts';
+import { eventForWatchers } from './news.ts';
 import { PARAMS } from './params.ts';
 
 /** A client that is so far behind its events has to begin anew. */
@@ -67,7 +67,7 @@ export function serveConnection(options: ConnectionOptions): void {
         send({
           jsonrpc: '2.0',
           method: 'session/event',
-          params: atTheEdge(agentHost, event),
+          params: eventForWatchers(agentHost, event),
         }),
       after,
     );

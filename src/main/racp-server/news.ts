@@ -45,7 +45,7 @@ export function publishAgentEvent(agentHost: AgentHost, envelope: AgentEventEnve
 }
 
 /** The event as its watchers get it: a turn goes by the id that the agent's events carry. */
-export function atTheEdge(agentHost: AgentHost, event: RacpEvent): RacpEvent {
+export function eventForWatchers(agentHost: AgentHost, event: RacpEvent): RacpEvent {
   const { turn } = event.payload as { turn?: RacpTurn };
   if (!turn) return event;
   const id = agentHost.runtimeIdOf(turn.id);

@@ -47,7 +47,7 @@ export function createHostSessions(options: HostSessionsOptions): HostSessions {
   const running = new Map<string, string | undefined>();
   const queues = new Map<string, QueueSummary[]>();
   const plans = new Map<string, PlanProposal>();
-  /** The words of this window's prompts by their turns: hosts do not tell them. */
+  /** The words of this window's prompts by their turns: remote hosts do not tell them. */
   const sent = new Map<string, string>();
   const idOf = (hostSessionId: string) => makeRemoteSessionId(options.hostKey, hostSessionId);
 

@@ -235,7 +235,7 @@ export function createRemoteHostsBoot(options: RemoteHostsBootOptions): RemoteHo
 
     async open() {
       const stored = await registry.list();
-      // Hosts open side by side: one that does not answer would keep the others waiting.
+      // They open side by side: one that does not answer would keep the others waiting.
       const opened = await Promise.all(
         stored.map((host) =>
           inOrder(host.hostKey, async () => {

@@ -23,7 +23,7 @@ export const racpSessionToSummary = (
   createdAt: session.createdAt,
 });
 
-/** The session with its whole transcript, as hosts answer no pages. */
+/** The session with its whole transcript, as remote hosts answer no pages. */
 export function snapshotToSessionDetail(
   id: string,
   snapshot: RacpSessionSnapshot,
@@ -41,7 +41,7 @@ export function snapshotToSessionDetail(
   };
 }
 
-/** A turn that waits. Hosts do not say what its prompt was. */
+/** A turn that waits. Remote hosts do not say what its prompt was. */
 export const turnToQueueSummary = (
   sessionId: string,
   { id, queuePosition, startedAt }: RacpTurn,

@@ -29,7 +29,7 @@ interface RemoteHostFileRecord extends Omit<RemoteHostRecord, 'deviceToken' | 's
 export interface RemoteHostRegistry {
   /** Leaves out what can't be decrypted. Never fails. */
   list(): Promise<RemoteHostRecord[]>;
-  /** Takes the place of an earlier host with the same key. */
+  /** Takes the place of an earlier record with the same key. */
   upsert(host: RemoteHostRecord): Promise<void>;
   remove(hostKey: string): Promise<void>;
   /** Fails with "REMOTE_STORAGE_UNAVAILABLE" where secrets can't be kept. */

@@ -13,7 +13,7 @@ import {
   type McpOAuthMetadata,
 } from './discovery.ts';
 import { chooseClient, preferredLoopbackPort } from './registration.ts';
-import { createSignInTokens, readGrant, type SignInClient } from './tokens.ts';
+import { createMcpOAuthTokens, type McpOAuthClient, readGrant } from './tokens.ts';
 
 /** Signs the user in to servers that want it, in the browser, and keeps what comes of it. */
 export interface McpOAuthManager {
@@ -51,12 +51,12 @@ const DEFAULT_AUTH_TIMEOUT_MS = 5 * 60_000;
 
 /** The page of the service on which the user agrees. */
 function consentPage(
-  place: McpOAuthMetadata,
+  metadata: McpOAuthMetadata,
   fields: { clientId: string; redirectUri: string; state: string; verifier: string },
 ): string {
-  const page = new URL(place.authorizationEndpoint);
-  const [first] = place.scopesSupported;
-  const scope = place.scopesSupported.includes('default') ? 'default' : first;
+  const page = new URL(metadata.authorizationEndpoint);
+  const [first] = metadata.scopesSupported;
+  const scope = metadata.scopesSupported.includes('default') ? 'default' : first;
   const asked = {
     response_type: 'code',
     client_id: fields.clientId,
@@ -64,7 +64,7 @@ function consentPage(
     state: fields.state,
     code_challenge: createHash('sha256').update(fields.verifier).digest('base64url'),
     code_challenge_method: 'S256',
-    resource: place.resource,
+    resource: metadata.resource,
     ...(scope && { scope }),
   };
   for (const [name, value] of Object.entries(asked)) page.searchParams.set(name, value);
@@ -101,7 +101,7 @@ export function createMcpOAuthManager(options: McpOAuthManagerDeps): McpOAuthMan
   const assertTlsProtectedUrl = createAssertTlsProtectedUrl(
     options.allowInsecureUserEndpointsEnabled,
   );
-  const tokens = createSignInTokens({ backends, assertTlsProtectedUrl, log });
+  const tokens = createMcpOAuthTokens({ backends, assertTlsProtectedUrl, log });
   const pendingLogins = new Set<McpOAuthLogin>();
   const find = (id: string) =>
     [...pendingLogins].find((login) => login.loginId === id) ??
@@ -111,8 +111,8 @@ export function createMcpOAuthManager(options: McpOAuthManagerDeps): McpOAuthMan
   async function signInWith(
     callback: Callback,
     server: { id: string; url: string },
-    place: McpOAuthMetadata,
-    client: SignInClient,
+    metadata: McpOAuthMetadata,
+    client: McpOAuthClient,
     signal: AbortSignal,
     tellPage: (url: string, opened: boolean) => void,
   ): Promise<void> {
@@ -120,9 +120,9 @@ export function createMcpOAuthManager(options: McpOAuthManagerDeps): McpOAuthMan
     const state = randomBytes(16).toString('hex');
     const verifier = randomBytes(32).toString('base64url');
     const take = async (params: URLSearchParams) => {
-      await assertOwnCode(params.get('iss'), place, assertTlsProtectedUrl, signal);
+      await assertOwnCode(params.get('iss'), metadata, assertTlsProtectedUrl, signal);
       const answer = await askForToken(
-        place.tokenEndpoint,
+        metadata.tokenEndpoint,
         {
           grant_type: 'authorization_code',
           client_id: client.clientId,
@@ -130,7 +130,7 @@ export function createMcpOAuthManager(options: McpOAuthManagerDeps): McpOAuthMan
           code: codeIn(params),
           redirect_uri: redirectUri,
           code_verifier: verifier,
-          resource: place.resource,
+          resource: metadata.resource,
         },
         signal,
       );
@@ -147,14 +147,14 @@ export function createMcpOAuthManager(options: McpOAuthManagerDeps): McpOAuthMan
       await tokens.store(server.id, {
         ...client,
         serverUrl: server.url,
-        tokenEndpoint: place.tokenEndpoint,
-        resource: place.resource,
+        tokenEndpoint: metadata.tokenEndpoint,
+        resource: metadata.resource,
         ...readGrant(answer),
       });
     };
     const done = callback.answer(state, take, signal);
     const { clientId } = client;
-    const page = consentPage(place, { clientId, redirectUri, state, verifier });
+    const page = consentPage(metadata, { clientId, redirectUri, state, verifier });
     const { origin, pathname } = new URL(page);
     log('info', 'opening browser for mcp oauth', { serverId: server.id, url: origin + pathname });
     const opened = openExternal(page).then(
@@ -171,12 +171,12 @@ export function createMcpOAuthManager(options: McpOAuthManagerDeps): McpOAuthMan
     signal: AbortSignal,
     tell: (event: { kind: 'authUrl'; url: string; opened: boolean }) => void,
   ): Promise<void> {
-    const place = await discoverMetadata(server.url, assertTlsProtectedUrl, signal);
+    const metadata = await discoverMetadata(server.url, assertTlsProtectedUrl, signal);
     const earlier = await tokens.readStoredToken(server.id);
     const callback = await openCallback(preferredLoopbackPort(earlier), renderHtml);
     try {
-      const client = await chooseClient(place, earlier, callback.redirectUri, { signal, log });
-      await signInWith(callback, server, place, client, signal, (url, opened) =>
+      const client = await chooseClient(metadata, earlier, callback.redirectUri, { signal, log });
+      await signInWith(callback, server, metadata, client, signal, (url, opened) =>
         tell({ kind: 'authUrl', url, opened }),
       );
     } finally {

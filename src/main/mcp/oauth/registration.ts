@@ -1,7 +1,7 @@
 import { messageOf } from '#shared/errors';
 import { ask, type Log, refusalOf } from './ask.ts';
 import type { McpOAuthMetadata } from './discovery.ts';
-import type { McpOAuthToken, SignInClient } from './tokens.ts';
+import type { McpOAuthClient, McpOAuthToken } from './tokens.ts';
 
 /** Known to services that register nobody. */
 const FIXED_CLIENT = 'wexa-desktop';
@@ -9,7 +9,7 @@ const FIXED_CLIENT = 'wexa-desktop';
 const LOOPBACK_REDIRECT_PORTLESS = 'http://127.0.0.1/callback';
 
 /** The port to which an earlier sign-in had the browser come back. */
-export function preferredLoopbackPort(earlier: SignInClient | undefined): number | undefined {
+export function preferredLoopbackPort(earlier: McpOAuthClient | undefined): number | undefined {
   const ports = earlier?.redirectUris?.map(
     (uri) => /^http:\/\/127\.0\.0\.1:(\d+)\//.exec(uri)?.[1],
   );
@@ -25,7 +25,7 @@ async function registerClient(
   endpoint: string,
   redirectUris: string[],
   { signal, log }: Attempt,
-): Promise<SignInClient> {
+): Promise<McpOAuthClient> {
   const wishes = {
     client_name: 'Wexa-Desktop',
     redirect_uris: redirectUris,
@@ -59,7 +59,7 @@ async function registerLoopbackClient(
   endpoint: string,
   exactRedirect: string,
   attempt: Attempt,
-): Promise<SignInClient> {
+): Promise<McpOAuthClient> {
   const both = [LOOPBACK_REDIRECT_PORTLESS, exactRedirect];
   return registerClient(endpoint, both, attempt).catch((error) => {
     attempt.signal.throwIfAborted();
@@ -92,7 +92,7 @@ export async function chooseClient(
   earlier: McpOAuthToken | undefined,
   exactRedirect: string,
   attempt: Attempt,
-): Promise<SignInClient> {
+): Promise<McpOAuthClient> {
   const { registrationEndpoint } = metadata;
   if (earlier && canReuseDcrClient(earlier, metadata, exactRedirect)) {
     const { clientId, clientSecret, redirectUris } = earlier;

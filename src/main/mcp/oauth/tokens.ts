@@ -5,7 +5,7 @@ import { type Answer, askForToken, type Log, refusalOf } from './ask.ts';
 import type { AssertTlsProtectedUrl } from './discovery.ts';
 
 /** The client as which the application signs in. */
-export interface SignInClient {
+export interface McpOAuthClient {
   clientId: string;
   clientSecret?: string;
   /** The endpoint of the registration, and the addresses that were registered to come back to. */
@@ -14,7 +14,7 @@ export interface SignInClient {
 }
 
 /** A sign-in as it is stored. */
-export interface McpOAuthToken extends SignInClient {
+export interface McpOAuthToken extends McpOAuthClient {
   /** The address of the server that it is for. Nobody else gets it. */
   serverUrl: string;
   tokenEndpoint: string;
@@ -26,7 +26,7 @@ export interface McpOAuthToken extends SignInClient {
   scope?: string;
 }
 
-export interface SignInTokens {
+export interface McpOAuthTokens {
   readStoredToken(serverId: string): Promise<McpOAuthToken | undefined>;
   store(serverId: string, token: McpOAuthToken): Promise<void>;
   clearStoredToken(serverId: string): Promise<void>;
@@ -65,7 +65,7 @@ export function readGrant(
   };
 }
 
-export function createSignInTokens({
+export function createMcpOAuthTokens({
   backends,
   assertTlsProtectedUrl,
   log,
@@ -73,7 +73,7 @@ export function createSignInTokens({
   backends: Pick<Backends, 'host'>;
   assertTlsProtectedUrl: AssertTlsProtectedUrl;
   log: Log;
-}): SignInTokens {
+}): McpOAuthTokens {
   /** A renewed token makes the former useless, so what concerns one server happens in turn. */
   const inTurn = createInOrder<string>();
 

@@ -71,9 +71,9 @@ export function createAgentExtensionBridge(
     },
   });
 
-  function publish(sessionId: string, news: Partial<ExtensionSessionState>): void {
+  function publish(sessionId: string, changes: Partial<ExtensionSessionState>): void {
     const known = sessions.get(sessionId) ?? { commands: [], diagnostics: [], reports: [] };
-    sessions.set(sessionId, { ...known, ...news });
+    sessions.set(sessionId, { ...known, ...changes });
     events.plugins.emit({ reason: 'agentExtensions' });
   }
 

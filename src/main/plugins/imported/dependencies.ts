@@ -20,7 +20,7 @@ const OPTIONS = ['--omit=dev', '--legacy-peer-deps', '--no-audit', '--no-fund', 
 
 export interface DependencyOptions {
   /** Asks the user where there is none. Fails when they have none either. */
-  findNpm(): Promise<NpmTool>;
+  getNpm(): Promise<NpmTool>;
   /** For all that npm does. */
   timeoutMs?: number;
 }
@@ -83,7 +83,7 @@ async function cleanupFailedDependencyInstall(
  */
 export async function installExtensionDependencies(
   folder: string,
-  { findNpm, timeoutMs = NPM_INSTALL_TIMEOUT_MS }: DependencyOptions,
+  { getNpm, timeoutMs = NPM_INSTALL_TIMEOUT_MS }: DependencyOptions,
 ): Promise<DependencyInstallResult> {
   const text = await readFile(join(folder, 'package.json'), 'utf8').catch(() => undefined);
   if (text === undefined) return { state: 'skipped' };
@@ -93,7 +93,7 @@ export async function installExtensionDependencies(
     const { snapshots } = await sanitizeDependencyLockfiles(folder);
     if (!hasDependencies(manifest)) return { state: 'skipped' };
     try {
-      await runNpm(await findNpm(), folder, timeoutMs);
+      await runNpm(await getNpm(), folder, timeoutMs);
     } catch (error) {
       await cleanupFailedDependencyInstall(folder, snapshots);
       throw error;

@@ -3,9 +3,9 @@ import { cp, lstat, mkdir, readFile, realpath, rm, stat, writeFile } from 'node:
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { pathIsWithin } from '#main/core';
 import type { PluginManifest } from '#shared/plugins';
-import { assertImportedPackagePath, isSensitiveImportedPath, refuse } from './contained.ts';
 import { NPM_LOCKFILE_NAMES } from './dependency-rules.ts';
 import { discoverManualPath, readPackage } from './entries.ts';
+import { assertImportedPackagePath, isSensitiveImportedPath, refuse } from './package-paths.ts';
 import { discoverImportedPackageSkills } from './skills.ts';
 import {
   IMPORTED_PLUGIN_ID_PREFIX,

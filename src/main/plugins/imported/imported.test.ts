@@ -117,7 +117,7 @@ async function install(manifest: object, { resolved = '', script = NPM, timeoutM
   writeIn(home, 'npm.cjs', script.replaceAll('LOCK', JSON.stringify(lock(resolved))));
   const npm = { command: process.execPath, args: [join(home, 'npm.cjs')], env: { PATH: '' } };
   return installExtensionDependencies(join(home, 'plugin'), {
-    findNpm: async () => npm,
+    getNpm: async () => npm,
     timeoutMs,
   });
 }

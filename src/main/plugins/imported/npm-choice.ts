@@ -17,10 +17,7 @@ export interface NpmChoiceOptions {
   prepare?: typeof prepareNpmExecutable;
 }
 
-/**
- * Finds npm, and has the user choose one where none runs. The choice is remembered. What comes of it
- * fails when they leave it.
- */
+/** Finds npm, and has the user choose one where none runs. Fails when they choose none either. */
 export function createNpmChoice(options: NpmChoiceOptions) {
   const { dataDir, dialogs, state, texts, prepare = prepareNpmExecutable } = options;
   const file = join(dataDir, 'npm-path.json');
@@ -37,10 +34,55 @@ export function createNpmChoice(options: NpmChoiceOptions) {
     }
   }
 
-  const writeNpmPath = (npmPath: string) => replaceFile(file, JSON.stringify({ npmPath }), 0o600);
+  /** Tells the user when the choice counts for this time only. */
+  async function writeNpmPath(npmPath: string): Promise<void> {
+    try {
+      await replaceFile(file, JSON.stringify({ npmPath }), 0o600);
+    } catch {
+      const { text } = texts();
+      const title = text('plugins.npmSaveFailedTitle');
+      const message = text('plugins.npmSaveFailedBody');
+      const buttons = [text('common.close')];
+      await dialogs.messageBox({ type: 'warning', title, message, buttons }, dialogOwner(state));
+    }
+  }
+
+  /** Says what is wrong with the npm of before, or that there is none, and lets the user choose one. */
+  async function pickNpm(
+    former: string | undefined,
+    problem: unknown,
+  ): Promise<string | undefined> {
+    const { text } = texts();
+    const body = text(former ? 'plugins.npmInvalidBody' : 'plugins.npmMissingBody');
+    const title = text(former ? 'plugins.npmInvalidTitle' : 'plugins.npmMissingTitle');
+    const button = await dialogs.messageBox(
+      {
+        type: 'warning',
+        title,
+        message: title,
+        detail: `${body}\n\n${messageOf(problem)}`,
+        buttons: [text('common.cancel'), text('plugins.npmChoose')],
+        defaultId: 1,
+        cancelId: 0,
+      },
+      dialogOwner(state),
+    );
+    if (button !== 1) return undefined;
+    const { paths } = await dialogs.open(
+      {
+        title: text('plugins.npmPickerTitle'),
+        choose: 'file',
+        defaultPath: former ? dirname(former) : homedir(),
+        showHidden: true,
+        // The Node.js that belongs to it lies beside the link.
+        keepLinks: true,
+      },
+      dialogOwner(state),
+    );
+    return paths[0];
+  }
 
   return async (): Promise<NpmTool> => {
-    const { text } = texts();
     const known = await readNpmPath();
     let problem: unknown;
     for (const path of known ? [known, undefined] : [undefined]) {
@@ -50,54 +92,17 @@ export function createNpmChoice(options: NpmChoiceOptions) {
         problem ??= error;
       }
     }
-    for (let chosen = known; ; ) {
-      const body = text(chosen ? 'plugins.npmInvalidBody' : 'plugins.npmMissingBody');
-      const title = text(chosen ? 'plugins.npmInvalidTitle' : 'plugins.npmMissingTitle');
-      const button = await dialogs.messageBox(
-        {
-          type: 'warning',
-          title,
-          message: title,
-          detail: `${body}\n\n${messageOf(problem)}`,
-          buttons: [text('common.cancel'), text('plugins.npmChoose')],
-          defaultId: 1,
-          cancelId: 0,
-        },
-        dialogOwner(state),
-      );
-      if (button !== 1) throw problem;
-      const { paths } = await dialogs.open(
-        {
-          title: text('plugins.npmPickerTitle'),
-          choose: 'file',
-          defaultPath: chosen ? dirname(chosen) : homedir(),
-          showHidden: true,
-          // The Node.js that belongs to it lies beside the link.
-          keepLinks: true,
-        },
-        dialogOwner(state),
-      );
-      const [path] = paths;
-      if (!path) throw problem;
-      chosen = path;
-      let npm: NpmTool;
+    let chosen = known;
+    for (;;) {
+      chosen = await pickNpm(chosen, problem);
+      if (!chosen) throw problem;
       try {
-        npm = await prepare(path);
+        const npm = await prepare(chosen);
+        await writeNpmPath(chosen);
+        return npm;
       } catch (error) {
         problem = error;
-        continue;
       }
-      try {
-        await writeNpmPath(path);
-      } catch {
-        const message = text('plugins.npmSaveFailedBody');
-        const buttons = [text('common.close')];
-        await dialogs.messageBox(
-          { type: 'warning', title: text('plugins.npmSaveFailedTitle'), message, buttons },
-          dialogOwner(state),
-        );
-      }
-      return npm;
     }
   };
 }

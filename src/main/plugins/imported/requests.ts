@@ -4,7 +4,7 @@ import type { Dialogs } from '#platform';
 import { resolveLocale } from '#shared/locales';
 import { textsIn } from '#shared/translations';
 import type { InstalledPlugins } from '../installed/installed.ts';
-import { createPluginPicker, type PluginPickerOptions } from '../installed/reviews.ts';
+import { createPluginPicker, type PluginPickerOptions } from '../installed/picker.ts';
 import { installExtensionDependencies } from './dependencies.ts';
 import { generateImportedExtensionPlugin, type ImportedExtensionPlugin } from './generate.ts';
 import { createNpmChoice } from './npm-choice.ts';
@@ -21,7 +21,7 @@ export interface ExtensionImportOptions extends PluginPickerOptions {
 export function registerExtensionImportIpc(options: ExtensionImportOptions): void {
   const { registrar, backends, installed, dataDir, state } = options;
   const pick = createPluginPicker(options);
-  const findNpm = createNpmChoice({
+  const getNpm = createNpmChoice({
     ...options,
     texts: () => textsIn(resolveLocale(state.updaterLocale)),
   });
@@ -46,7 +46,7 @@ export function registerExtensionImportIpc(options: ExtensionImportOptions): voi
       path,
       join(dataDir, 'plugins', 'imported'),
     );
-    const dependencies = await installExtensionDependencies(plugin.path, { findNpm });
+    const dependencies = await installExtensionDependencies(plugin.path, { getNpm });
     await installed.loadDev(plugin.path, 'importExtension');
     await switchOffEarlier(plugin);
     return { canceled: false, id: plugin.id, dependencies } as const;

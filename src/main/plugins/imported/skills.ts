@@ -2,8 +2,8 @@ import { existsSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join, posix, relative, resolve, sep, win32 } from 'node:path';
 import { fileExists } from '../packages/files.ts';
-import { assertImportedPackagePath, refuse } from './contained.ts';
 import { readPackage } from './entries.ts';
+import { assertImportedPackagePath, refuse } from './package-paths.ts';
 
 const MAX_SKILLS = 32;
 const MAX_FOLDERS = 256;

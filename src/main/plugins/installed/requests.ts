@@ -8,12 +8,8 @@ import { scaffold } from '../packages/scaffold.ts';
 import { isTemplateName } from '../packages/templates/features.ts';
 import type { PluginRuntime } from '../process/runtime.ts';
 import type { InstalledPlugins } from './installed.ts';
-import {
-  addedAccess,
-  createPluginPicker,
-  type PluginPickerOptions,
-  reviewFolder,
-} from './reviews.ts';
+import { createPluginPicker, type PluginPickerOptions } from './picker.ts';
+import { addedAccess, reviewFolder } from './reviews.ts';
 
 export interface InstalledPluginIpcOptions extends PluginPickerOptions {
   registrar: Pick<IpcRegistrar, 'handle'>;

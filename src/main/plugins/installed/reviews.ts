@@ -1,11 +1,6 @@
-import { type ApplicationAppearanceState, dialogOwner, type MainWindowState } from '#main/core';
-import type { Dialogs, OpenDialogOptions } from '#platform';
 import type { InstalledPluginRecord } from '#shared/host';
 import type { PluginAccessReview } from '#shared/ipc';
-import { resolveLocale } from '#shared/locales';
 import { resolveFsAccess } from '#shared/plugins';
-import type { TextKey } from '#shared/texts';
-import { textsIn } from '#shared/translations';
 import { record } from '#shared/values';
 import { requestedBeyond } from '../process/approval.ts';
 import { readManifest, readRawManifest } from '../process/folders.ts';
@@ -34,28 +29,4 @@ export function addedAccess(
   if (!approval) return permissions;
   const declined = permissions.filter((name) => !approval.permissions.includes(name));
   return [...new Set([...declined, ...requestedBeyond(approval.manifest, raw)])];
-}
-
-export interface PluginPickerOptions {
-  dialogs: Pick<Dialogs, 'open'>;
-  state: Pick<MainWindowState, 'mainWindow'> & Pick<ApplicationAppearanceState, 'updaterLocale'>;
-}
-
-/** Lets the user choose a file or a folder, in one dialog at a time; nothing when they do not. */
-export function createPluginPicker({ dialogs, state }: PluginPickerOptions) {
-  let isOpen = false;
-  return async (
-    title: TextKey,
-    options: Omit<OpenDialogOptions, 'title'>,
-  ): Promise<string | undefined> => {
-    if (isOpen) return undefined;
-    isOpen = true;
-    try {
-      const { text } = textsIn(resolveLocale(state.updaterLocale));
-      const { paths } = await dialogs.open({ ...options, title: text(title) }, dialogOwner(state));
-      return paths[0];
-    } finally {
-      isOpen = false;
-    }
-  };
 }

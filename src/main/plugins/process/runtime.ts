@@ -20,8 +20,8 @@ import { createPluginToolInvocations } from '../api/invocations.ts';
 import { createPageCalls, type PageCallOptions, type PageCalls } from '../api/page-calls.ts';
 import { requestedBeyond } from './approval.ts';
 import { createCrashRestarts } from './crash-restarts.ts';
+import { createDevPluginWatcher } from './dev-plugin-watcher.ts';
 import { describeExit } from './exit-code.ts';
-import { createDevPluginWatcher } from './folder-watch.ts';
 import {
   assertMainModule,
   preparePluginDataDir,

@@ -1,5 +1,28 @@
-import { Emitter } from '#platform';
-import type { DockedPlace, PluginViewSurface } from './docked-view.ts';
+import { Emitter, type Event, type KeyCombination, type Rectangle } from '#platform';
+
+/** The view of a plugin that the main window shows now, beside the conversation. */
+export interface PluginViewSurface {
+  readonly pluginId: string;
+  readonly viewId: string;
+  /** In pixels of the window. Whatever is laid over the view has to stay within. */
+  readonly bounds: Rectangle;
+  /**
+   * The menus and notices of the window that lie over the view now, in the same pixels. Hand them to
+   * `setHoles` of whatever is laid over it.
+   */
+  readonly holes: readonly Rectangle[];
+  /** Pixels of the window for one of the view's page. */
+  readonly zoom: number;
+  /** Presses a key on the view's page, which gets the keyboard. */
+  pressKey(key: KeyCombination): void;
+}
+
+/** The place of a plugin's view in the main window; null while there is none. */
+export interface DockedPlace {
+  readonly current: PluginViewSurface | null;
+  /** Told in the step in which the view itself is moved, shown or taken off. */
+  readonly onChange: Event<PluginViewSurface | null>;
+}
 
 /** Says which view of a plugin the main window shows, and where. */
 export interface Dock extends DockedPlace {

@@ -12,9 +12,22 @@ import {
 import { panelOf } from '../api/application.ts';
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import type { PluginRuntime } from '../process/runtime.ts';
-import type { BrowserTabs } from './docked-view.ts';
 import type { PluginPanelHost } from './panels.ts';
 import type { PluginViewHost, ViewName } from './views.ts';
+
+/**
+ * The tabs of the built-in browser. All of them show in one docked view, so what the page asks about
+ * views is, for that one, said to them.
+ */
+export interface BrowserTabs {
+  /**
+   * Chooses a session's tab, or without a tab the one that was last chosen there. `location` is what
+   * the tab shows unless it has shown something already.
+   */
+  setChromeSession(sessionId: string, tabId?: string, location?: string): void;
+  /** Without a tab, closes all of the session. */
+  close(sessionId: string, tabId?: string): void;
+}
 
 export interface PluginUiIpcOptions {
   registrar: Pick<IpcRegistrar, 'handle'>;

@@ -9,6 +9,8 @@ export interface BootstrapOutput {
   failure: string | null;
 }
 
+const PAIRING_PREFIX = 'WEXA_HOST_PAIRING_TOKEN ';
+
 /** The object behind the prefix; null for another line, and for one without a JSON object. */
 function parseJsonObject(line: string, prefix: string): Record<string, unknown> | null {
   if (!line.startsWith(prefix)) return null;
@@ -33,7 +35,7 @@ function readyOf(line: string): BootstrapOutput['ready'] {
 }
 
 function pairingOf(line: string): BootstrapOutput['pairing'] {
-  const { token, expiresAt } = parseJsonObject(line, 'WEXA_HOST_PAIRING_TOKEN ') ?? {};
+  const { token, expiresAt } = parseJsonObject(line, PAIRING_PREFIX) ?? {};
   if (typeof token !== 'string' || token === '') return null;
   return { token, expiresAt: typeof expiresAt === 'number' ? expiresAt : 0 };
 }
@@ -57,6 +59,13 @@ export function parseBootstrapOutput(stdout: string): BootstrapOutput {
   }
   return output;
 }
+
+/** Keeps the pairing token out of what is logged or shown. */
+export const redactBootstrapOutput = (text: string): string =>
+  text
+    .split('\n')
+    .map((line) => (line.startsWith(PAIRING_PREFIX) ? `${PAIRING_PREFIX}<redacted>` : line))
+    .join('\n');
 
 const REMOTE_STEP_MESSAGES: Partial<Record<string, string>> = {
   'missing-node': 'the remote machine has no Node.js; wexa-host needs Node.js 22 or newer',

@@ -4,9 +4,12 @@ import { TESSARY_ORIGIN } from '#shared/models';
 import { RACP_WS_PATH, REMOTE_HOST_TARGET, remoteHostBundle } from '#shared/racp';
 import { record, trimmed } from '#shared/values';
 import type { LogLine } from '../log.ts';
-import { parseBootstrapOutput, remoteStepMessage } from './bootstrap-output.ts';
+import {
+  parseBootstrapOutput,
+  redactBootstrapOutput,
+  remoteStepMessage,
+} from './bootstrap-output.ts';
 import { buildBootstrapScript } from './bootstrap-script.ts';
-import { redactBootstrapOutput } from './output.ts';
 import { reserveLocalPort } from './ports.ts';
 import {
   defaultFetchChecksum,

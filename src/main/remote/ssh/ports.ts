@@ -3,7 +3,7 @@ import { CodedError } from '#shared/errors';
 
 const RETRY_MS = 150;
 
-const forwardFailed = (message: string) => new CodedError('REMOTE_FORWARD_FAILED', message);
+export const forwardFailed = (message: string) => new CodedError('REMOTE_FORWARD_FAILED', message);
 
 /** A port of this machine that nobody uses just now. */
 export function reserveLocalPort(): Promise<number> {

@@ -3,8 +3,8 @@ import { endWithUs } from '#main/core';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
 import type { LogLine } from '../log.ts';
 import { createSharedAskpass } from './askpass.ts';
-import { lastSshDiagnostic, redactBootstrapOutput } from './output.ts';
-import { waitForLoopbackConnect } from './ports.ts';
+import { redactBootstrapOutput } from './bootstrap-output.ts';
+import { forwardFailed, waitForLoopbackConnect } from './ports.ts';
 import { collect, failedToStart, runCommand, type SshCommandResult } from './run-command.ts';
 import { type SshTarget, sshCommonArgs } from './target.ts';
 
@@ -47,7 +47,12 @@ const DEFAULT_EXEC_TIMEOUT_MS = 120_000;
 const DEFAULT_FORWARD_TIMEOUT_MS = 30_000;
 const CLOSE_GRACE_MS = 5000;
 
-const forwardFailed = (message: string) => new CodedError('REMOTE_FORWARD_FAILED', message);
+/** The last thing that ssh has said. */
+const lastSshDiagnostic = (stderr: string): string =>
+  stderr
+    .split(/\r?\n/)
+    .map((line) => line.trim())
+    .findLast((line) => line !== '') ?? '';
 
 function assertSuccess(command: string, { code, ...said }: SshCommandResult): void {
   if (code === 0) return;

@@ -23,7 +23,7 @@ export interface DevPluginWatcherOptions {
   onProblem(id: string, message: string): void;
 }
 
-/** Watches folders with all that lies in them, each by an id. */
+/** Watches the folders of plugins under development, with all that lies in them, by the plugins' ids. */
 export interface DevPluginWatcher {
   /** Takes the place of an earlier folder of that id. */
   add(id: string, folder: string): void;
