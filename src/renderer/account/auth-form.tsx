@@ -125,6 +125,15 @@ export function AccountAuthForm(props: AccountAuthFormProps) {
   const expected = isSecondFactor || (isRegistering && isCodeSent) ? 'code' : 'username';
   useFieldFocus(form, { busy, step: `${step} ${isCodeSent}`, expected });
 
+  const usernameLabel = t(isRegistering ? 'account.username' : 'account.usernameOrEmail');
+  const problemWith = ({ name, type }: HTMLInputElement): string => {
+    if (type === 'checkbox') return t('account.termsNeeded');
+    if (isRegistering && name === 'password') return t('account.onboarding.passwordHint');
+    const label = { username: usernameLabel, email: t('account.email'), code: t('account.code') };
+    const field = label[name as keyof typeof label] ?? t('account.password');
+    return t('account.checkField', { field });
+  };
+
   const submit = (event: FormEvent) => {
     event.preventDefault();
     if (busy || features.challengeRequired) return;
@@ -173,16 +182,7 @@ export function AccountAuthForm(props: AccountAuthFormProps) {
       ? features.register && features.passwordRegister
       : isSecondFactor || features.passwordLogin);
   const guidance = (hint: string) => (guided ? { placeholder: hint } : {});
-  const usernameLabel = t(isRegistering ? 'account.username' : 'account.usernameOrEmail');
   const texts = isSecondFactor ? SECOND_FACTOR : TEXTS[guided ? 'guided' : 'plain'][mode];
-
-  const problemWith = ({ name, type }: HTMLInputElement): string => {
-    if (type === 'checkbox') return t('account.termsNeeded');
-    if (isRegistering && name === 'password') return t('account.onboarding.passwordHint');
-    const label = { username: usernameLabel, email: t('account.email'), code: t('account.code') };
-    const field = label[name as keyof typeof label] ?? t('account.password');
-    return t('account.checkField', { field });
-  };
 
   return (
     <form ref={form} className="account-auth on-margin" noValidate onSubmit={submit}>

@@ -9,6 +9,7 @@ import { isBuiltinMarvaneMcp, type McpMisfit, type McpServerRecord } from '#shar
 import type { McpServerStatus } from '#shared/ipc';
 import { legibleName } from '#shared/legible';
 import type { Place } from '#shared/projects';
+import type { CapabilityLook } from '../capabilities/capability-list.tsx';
 import { useSheet } from '../capabilities/draft-sheet.tsx';
 import { LevelPane } from '../capabilities/level-pane.tsx';
 import { loadLevels, useLevels } from '../capabilities/levels.ts';
@@ -85,6 +86,89 @@ function useTest() {
   };
 }
 
+/** What the list shows of a server. Ours goes by what it is for, and not by its address. */
+function serverLook(
+  { item }: ServerEntry,
+  status: McpServerStatus | undefined,
+  isSigningIn: boolean,
+): CapabilityLook {
+  const { t } = translator;
+  const isManaged = isBuiltinMarvaneMcp(item);
+  const isRemote = item.transport === 'http';
+  return {
+    name: nameOf(item),
+    mark: isRemote ? <FetchIcon size={15} /> : <ProgramIcon size={15} />,
+    hiddenFacts: [t(isRemote ? 'settings.transportHttp' : 'settings.transportStdio')],
+    object: isManaged ? undefined : targetOf(item),
+    facts: (
+      <>
+        {isManaged && <span>{t('extensions.mcp.marvaneBuiltin')}</span>}
+        <ServerStatus server={item} status={status} isSigningIn={isSigningIn} />
+      </>
+    ),
+    description: isManaged ? t('extensions.mcp.marvaneDescription') : item.description,
+  };
+}
+
+interface ServerActionsProps {
+  entry: ServerEntry;
+  status: McpServerStatus | undefined;
+  signIn: ReturnType<typeof useSignIn>;
+}
+
+/** Signs the user in where the server answers nobody else, and ends a sign-in under way. */
+function SignInControl(props: ServerActionsProps & { isBusy: boolean }) {
+  const { entry, status, signIn, isBusy } = props;
+  const { t } = useTranslator();
+  if (signIn.key === entry.key) {
+    return (
+      <Button size="sm" onClick={signIn.cancel}>
+        {t('common.cancel')}
+      </Button>
+    );
+  }
+  return (
+    signInOf(entry.item, status).isRequired && (
+      <Button
+        size="sm"
+        disabled={signIn.key !== undefined || isBusy}
+        onClick={() => void signIn.authorizeMcpServer(entry)}
+      >
+        {t('extensions.mcp.authorize')}
+      </Button>
+    )
+  );
+}
+
+function ServerMenuItems(
+  props: ServerActionsProps & { testing: ReturnType<typeof useTest>; closeMenu(): void },
+) {
+  const { entry, status, signIn, testing, closeMenu } = props;
+  const { t } = useTranslator();
+  const { isPossible, isDone } = signInOf(entry.item, status);
+  const rests = [testing.key, signIn.key].includes(entry.key);
+  const choose = (action: (entry: ServerEntry) => unknown) => () => {
+    closeMenu();
+    void action(entry);
+  };
+  return (
+    <>
+      <MenuItem
+        icon={TestIcon}
+        disabled={rests || entry.item.toAgreeTo !== undefined}
+        onClick={choose(testing.testMcpServerRow)}
+      >
+        {t('extensions.mcp.test')}
+      </MenuItem>
+      {isPossible && (
+        <MenuItem icon={SignInIcon} disabled={rests} onClick={choose(signIn.authorizeMcpServer)}>
+          {t(isDone ? 'extensions.mcp.reauthorize' : 'extensions.mcp.authorize')}
+        </MenuItem>
+      )}
+    </>
+  );
+}
+
 /** The user's MCP servers, and the market for more. */
 export function McpServersPane() {
   const { t } = useTranslator();
@@ -139,75 +223,27 @@ export function McpServersPane() {
         texts={TEXTS}
         nameOf={nameOf}
         textsOf={textsOf}
-        lookOf={(entry) => {
-          const { item } = entry;
-          const isManaged = isBuiltinMarvaneMcp(item);
-          const isRemote = item.transport === 'http';
-          return {
-            name: nameOf(item),
-            mark: isRemote ? <FetchIcon size={15} /> : <ProgramIcon size={15} />,
-            hiddenFacts: [t(isRemote ? 'settings.transportHttp' : 'settings.transportStdio')],
-            object: isManaged ? undefined : targetOf(item),
-            facts: (
-              <>
-                {isManaged && <span>{t('extensions.mcp.marvaneBuiltin')}</span>}
-                <ServerStatus
-                  server={item}
-                  status={statusFor(entry)}
-                  isSigningIn={signIn.key === entry.key}
-                />
-              </>
-            ),
-            description: isManaged ? t('extensions.mcp.marvaneDescription') : item.description,
-          };
-        }}
+        lookOf={(entry) => serverLook(entry, statusFor(entry), signIn.key === entry.key)}
         rowOf={(entry) => ({
           ...(isBuiltinMarvaneMcp(entry.item) && { onEdit: undefined }),
-          control:
-            signIn.key === entry.key ? (
-              <Button size="sm" onClick={signIn.cancel}>
-                {t('common.cancel')}
-              </Button>
-            ) : (
-              signInOf(entry.item, statusFor(entry)).isRequired && (
-                <Button
-                  size="sm"
-                  disabled={signIn.key !== undefined || entries.isBusy(entry)}
-                  onClick={() => void signIn.authorizeMcpServer(entry)}
-                >
-                  {t('extensions.mcp.authorize')}
-                </Button>
-              )
-            ),
+          control: (
+            <SignInControl
+              entry={entry}
+              status={statusFor(entry)}
+              signIn={signIn}
+              isBusy={entries.isBusy(entry)}
+            />
+          ),
         })}
-        menuOf={(entry, closeMenu) => {
-          const { isPossible, isDone } = signInOf(entry.item, statusFor(entry));
-          const rests = [testing.key, signIn.key].includes(entry.key);
-          const choose = (action: (entry: ServerEntry) => unknown) => () => {
-            closeMenu();
-            void action(entry);
-          };
-          return (
-            <>
-              <MenuItem
-                icon={TestIcon}
-                disabled={rests || entry.item.toAgreeTo !== undefined}
-                onClick={choose(testing.testMcpServerRow)}
-              >
-                {t('extensions.mcp.test')}
-              </MenuItem>
-              {isPossible && (
-                <MenuItem
-                  icon={SignInIcon}
-                  disabled={rests}
-                  onClick={choose(signIn.authorizeMcpServer)}
-                >
-                  {t(isDone ? 'extensions.mcp.reauthorize' : 'extensions.mcp.authorize')}
-                </MenuItem>
-              )}
-            </>
-          );
-        }}
+        menuOf={(entry, closeMenu) => (
+          <ServerMenuItems
+            entry={entry}
+            status={statusFor(entry)}
+            signIn={signIn}
+            testing={testing}
+            closeMenu={closeMenu}
+          />
+        )}
         canMove={(server) => !isBuiltinMarvaneMcp(server) && server.toAgreeTo === undefined}
         canRemove={(server) => !isBuiltinMarvaneMcp(server)}
         groupNote={({ level = 'global' }) =>

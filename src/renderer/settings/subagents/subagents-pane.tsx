@@ -20,6 +20,7 @@ import {
   CapabilityGroup,
   CapabilityListPanel,
   CapabilityRow,
+  type CapabilityRowProps,
   NothingFound,
 } from '../capabilities/capability-list.tsx';
 import { useSheet } from '../capabilities/draft-sheet.tsx';
@@ -61,6 +62,71 @@ async function loadSubagentLists(): Promise<Entry<Subagent>[]> {
   ];
 }
 
+/** One that comes with the application. It can't be edited, but copied once. */
+function BuiltinRow(
+  props: CapabilityRowProps & { handle: string; onCopy: (() => void) | undefined },
+) {
+  const { handle, onCopy, ...row } = props;
+  const { t } = useTranslator();
+  const copyText = t('extensions.subagents.copy');
+  return (
+    <CapabilityRow
+      {...row}
+      look={{
+        ...row.look,
+        object: t('extensions.subagents.handle', { name: handle }),
+        hiddenFacts: [t('extensions.subagents.sourceBuiltin')],
+      }}
+      button={
+        onCopy && (
+          <TooltipButton
+            className="icon-btn"
+            tooltip={copyText}
+            ariaLabel={t('common.labelled', { label: copyText, value: row.look.name })}
+            onClick={onCopy}
+          >
+            <CopyIcon size={15} />
+          </TooltipButton>
+        )
+      }
+    />
+  );
+}
+
+function OwnRow(props: CapabilityRowProps & { id: string; onRemove(): void }) {
+  const { id, onRemove, ...row } = props;
+  const { t } = useTranslator();
+  return (
+    <CapabilityRow
+      {...row}
+      look={{ ...row.look, facts: <span>{t('settings.globalOnly')}</span> }}
+      menu={(closeMenu) => (
+        <>
+          <MenuItem
+            icon={OpenFolderIcon}
+            onClick={() => {
+              closeMenu();
+              void api.revealSubagent({ id }).catch(showErrorToast);
+            }}
+          >
+            {t('extensions.subagents.reveal')}
+          </MenuItem>
+          <ConfirmMenuItem
+            icon={DeleteIcon}
+            question={t('settings.capabilityRemoveConfirm')}
+            onConfirm={() => {
+              closeMenu();
+              onRemove();
+            }}
+          >
+            {t('extensions.subagents.remove')}
+          </ConfirmMenuItem>
+        </>
+      )}
+    />
+  );
+}
+
 /** The subagents that come with the application, and the user's own. */
 export function SubagentsPane() {
   const { t } = useTranslator();
@@ -97,75 +163,36 @@ export function SubagentsPane() {
   const rowOf = (entry: Entry<Subagent>) => {
     const { item } = entry;
     const name = nameOf(item);
-    const common = {
+    const row = {
       entry,
+      look: { name, description: item.description, tools: item.tools },
       isBusy: entries.isBusy(entry),
       onSwitch: () => void entries.toggle(entry, name, toggle(entry)),
     };
-    const look = { name, description: item.description, tools: item.tools };
-    if (!isOwn(item)) {
-      const isCopied = all.some((other) => isOwn(other.item) && other.item.id === item.name);
+    if (isOwn(item)) {
       return (
-        <CapabilityRow
+        <OwnRow
           key={entry.key}
-          {...common}
-          look={{
-            ...look,
-            object: t('extensions.subagents.handle', { name: item.name }),
-            hiddenFacts: [t('extensions.subagents.sourceBuiltin')],
-          }}
-          button={
-            !isCopied && (
-              <TooltipButton
-                className="icon-btn"
-                tooltip={t('extensions.subagents.copy')}
-                ariaLabel={t('common.labelled', {
-                  label: t('extensions.subagents.copy'),
-                  value: name,
-                })}
-                onClick={() =>
-                  open({ start: subagentDraftFromDefinition(item), initialPresetId: item.name })
-                }
-              >
-                <CopyIcon size={15} />
-              </TooltipButton>
-            )
-          }
+          {...row}
+          id={item.id}
+          onEdit={() => void edit(entry, item)}
+          onRemove={() => void remove(entry)}
         />
       );
     }
+    const isCopied = all.some((other) => isOwn(other.item) && other.item.id === item.name);
+    const copy = () =>
+      open({ start: subagentDraftFromDefinition(item), initialPresetId: item.name });
     return (
-      <CapabilityRow
+      <BuiltinRow
         key={entry.key}
-        {...common}
-        look={{ ...look, facts: <span>{t('settings.globalOnly')}</span> }}
-        onEdit={() => void edit(entry, item)}
-        menu={(closeMenu) => (
-          <>
-            <MenuItem
-              icon={OpenFolderIcon}
-              onClick={() => {
-                closeMenu();
-                void api.revealSubagent({ id: item.id }).catch(showErrorToast);
-              }}
-            >
-              {t('extensions.subagents.reveal')}
-            </MenuItem>
-            <ConfirmMenuItem
-              icon={DeleteIcon}
-              question={t('settings.capabilityRemoveConfirm')}
-              onConfirm={() => {
-                closeMenu();
-                void remove(entry);
-              }}
-            >
-              {t('extensions.subagents.remove')}
-            </ConfirmMenuItem>
-          </>
-        )}
+        {...row}
+        handle={item.name}
+        onCopy={isCopied ? undefined : copy}
       />
     );
   };
+
   return (
     <>
       <div className="capability-toolbar">
