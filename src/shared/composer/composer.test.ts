@@ -79,6 +79,7 @@ const loose = { path: 'd.txt' };
 it.each([
   ['①x and ②', [one, two], '@a.txt x and @"b c.txt"'],
   ['①①', [one], '@a.txt @a.txt'],
+  ['read this① (①)', [one], 'read this @a.txt (@a.txt )'],
   [' see ① ', [one, loose], 'see @a.txt\n@d.txt'],
   ['', [loose, two], '@d.txt'],
 ])('the draft %j is sent as', (text, references, prompt) => {

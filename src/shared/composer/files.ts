@@ -54,7 +54,10 @@ export function stripFileTokens(text: string, references: readonly FileToken[]):
   return splitAtTokens(text, references).filter(isPlain).join('');
 }
 
-/** The text with a mention in the place of every token. */
+/** A mention right after one of them would be read as the end of a word or path. */
+const JOINS_MENTION = /[\p{L}\p{Nd}_@+.\-/\\~]$/u;
+
+/** The text with a mention in the place of every token, parted by blanks from the words around it. */
 export function expandFileTokens(text: string, references: readonly FileToken[]): string {
   let expanded = text;
   for (const { path, token } of references) {
@@ -62,8 +65,9 @@ export function expandFileTokens(text: string, references: readonly FileToken[])
     if (!chip) continue;
     const mention = formatFileInsert(path).trimEnd();
     expanded = expanded.replaceAll(chip, (_, start: number, whole: string) => {
-      const next = whole.charAt(start + chip.length);
-      return /\S/.test(next) ? `${mention} ` : mention;
+      const before = JOINS_MENTION.test(whole.slice(0, start)) ? ' ' : '';
+      const after = /\S/.test(whole.charAt(start + chip.length)) ? ' ' : '';
+      return before + mention + after;
     });
   }
   return expanded.trim();
