@@ -10,7 +10,7 @@ import { projectRoot } from './runtime.mjs';
 import { step } from './steps.mjs';
 
 /** Programs that Node.js runs, by the places of their files in dist/. */
-const PROGRAMS = {
+export const PROGRAMS = {
   'main/main': 'src/main/composition/main.ts',
   'main/proxy-script-thread': 'src/main/network/proxy-script-thread.mjs',
   'main/x11-worker': 'src/platform/chromium/system/x11/worker.ts',
@@ -129,7 +129,7 @@ async function build({ programs, compiled, development = false, options }) {
     ...options,
   };
   const files = await Promise.all([
-    buildPrograms(bundle, { ...common, chunkNames: SHARED_PIECES }, programs, compiled),
+    buildPrograms(bundle, common, programs, compiled),
     filesOf(
       bundle({
         ...common,
@@ -189,6 +189,7 @@ export async function buildPrograms(
       target: 'node26',
       ...common,
       entryPoints: Object.fromEntries(programs),
+      chunkNames: SHARED_PIECES,
       splitting: true,
       platform: 'node',
       format: 'esm',

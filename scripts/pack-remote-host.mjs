@@ -8,34 +8,24 @@ import process from 'node:process';
 import { pathToFileURL } from 'node:url';
 import { APP_VERSION } from '../src/shared/app/index.ts';
 import { REMOTE_HOST_TARGET, remoteHostBundle } from '../src/shared/racp/bundle.ts';
-import { buildPrograms } from './build.mjs';
+import { buildPrograms, EXTERNAL, PROGRAMS } from './build.mjs';
 import { layPackages } from './package/packages.mjs';
 import { run } from './package/tools.mjs';
 import { projectRoot } from './runtime.mjs';
 
-const PROGRAMS = {
-  main: {
-    'remote-host': 'src/main/composition/remote-host.ts',
-    'proxy-script-thread': 'src/main/network/proxy-script-thread.mjs',
-  },
-  companions: {
-    'host-core': 'companions/host-core/main.ts',
-    'host-core-parent-watch': 'companions/host-core/parent-watch.ts',
-    'agent-sidecar': 'companions/agent-sidecar/main.ts',
-    'agent-sidecar-pictures': 'companions/agent-sidecar/pictures/thread.ts',
-  },
-};
+/** The programs of the application that it consists of, beside its own main process. */
+const COMPANIONS = [
+  'main/proxy-script-thread',
+  'companions/host-core',
+  'companions/host-core-parent-watch',
+  'companions/agent-sidecar',
+  'companions/agent-sidecar-pictures',
+];
 
 const RESOURCES = ['models', 'skills'];
 
-/** Packages that the programs load from node_modules. */
-const PACKAGES = [
-  'better-sqlite3',
-  '@vscode/ripgrep',
-  '@silvia-odwyer/photon-node',
-  'jiti',
-  'quickjs-wasi',
-];
+/** Packages that its programs load on a desktop only. */
+const FOR_DESKTOPS = ['uiohook-napi'];
 
 const ENTRY = `#!/usr/bin/env node
 import('./dist/main/remote-host.mjs');
@@ -67,27 +57,34 @@ done
 
 async function programFiles() {
   const { build, stop } = await import('esbuild');
-  const files = await Promise.all(
-    Object.entries(PROGRAMS).map(([folder, entries]) =>
-      buildPrograms(
-        build,
-        {
-          absWorkingDir: projectRoot,
-          outdir: `dist/${folder}`,
-          bundle: true,
-          write: false,
-          minify: true,
-          logLevel: 'warning',
-          // The machine brings its own Node.js.
-          target: 'node22',
-        },
-        entries,
-      ),
-    ),
+  const files = await buildPrograms(
+    build,
+    {
+      absWorkingDir: projectRoot,
+      outdir: 'dist',
+      bundle: true,
+      write: false,
+      minify: true,
+      logLevel: 'warning',
+      // The machine brings its own Node.js.
+      target: 'node22',
+    },
+    {
+      'main/remote-host': 'src/main/composition/remote-host.ts',
+      ...Object.fromEntries(COMPANIONS.map((name) => [name, PROGRAMS[name]])),
+    },
   );
   await stop();
-  return files.flat();
+  return files;
 }
+
+/** The packages that the programs load from node_modules. */
+const packagesOf = (files) =>
+  EXTERNAL.filter(
+    (name) =>
+      !FOR_DESKTOPS.includes(name) &&
+      files.some(({ contents }) => Buffer.from(contents).includes(`"${name}`)),
+  );
 
 /** Answers where the archive lies. */
 export async function packRemoteHost(site) {
@@ -99,16 +96,15 @@ export async function packRemoteHost(site) {
       await mkdir(dirname(join(bundle, name)), { recursive: true });
       await writeFile(join(bundle, name), contents);
     };
+    const programs = await programFiles();
     await Promise.all([
-      ...(await programFiles()).map(({ path, contents }) =>
-        put(relative(projectRoot, path), contents),
-      ),
+      ...programs.map(({ path, contents }) => put(relative(projectRoot, path), contents)),
       ...RESOURCES.map((name) =>
         cp(join(projectRoot, 'resources', name), join(bundle, 'resources', name), {
           recursive: true,
         }),
       ),
-      layPackages(join(bundle, 'node_modules'), PACKAGES, REMOTE_HOST_TARGET),
+      layPackages(join(bundle, 'node_modules'), packagesOf(programs), REMOTE_HOST_TARGET),
       put(
         'package.json',
         JSON.stringify({ name: 'wexa-host', version: APP_VERSION, type: 'commonjs' }),
