@@ -16,6 +16,7 @@ export * from './registrar.ts';
 export * from './regular-file.ts';
 export * from './replace-file.ts';
 export * from './run-program.ts';
+export * from './scratch.ts';
 export * from './session-projects.ts';
 export * from './state.ts';
 export * from './time-limit.ts';

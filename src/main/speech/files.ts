@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, realpath, writeFile } from 'node:fs/promises';
+import { realpath, writeFile } from 'node:fs/promises';
 import { basename, extname, join, resolve } from 'node:path';
-import { pathIsWithin, readRegularFile } from '#main/core';
+import { openScratch, pathIsWithin, readRegularFile } from '#main/core';
 import { CodedError } from '#shared/errors';
 import type { HostClient } from '#shared/host';
 import { MAX_SPEECH_INPUT_BYTES } from '#shared/speech';
@@ -18,12 +18,12 @@ export async function scratchDir(
   dataDir: string,
   sessionId: string | undefined,
 ): Promise<string> {
-  if (!sessionId?.trim()) throw invalid('sessionId is required');
-  const { path } = await host.call('session.getScratchPath', { sessionId: sessionId.trim() });
-  const folder = resolve(path);
-  if (!isInside(join(dataDir, 'scratch'), folder)) throw invalid('invalid session id');
-  await mkdir(folder, { recursive: true });
-  return folder;
+  const id = sessionId?.trim();
+  if (!id) throw invalid('sessionId is required');
+  const { path } = await host.call('session.getScratchPath', { sessionId: id });
+  if (!(await openScratch(dataDir, id, path))) throw invalid('invalid session id');
+  // Files in it are named by this path, whatever links lead to the data folder.
+  return resolve(path);
 }
 
 /** A recording in the session's folder. A link that leads out of it counts as lying outside. */

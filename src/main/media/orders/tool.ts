@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { mkdir, realpath, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { LocalToolHandler } from '#main/children';
-import { type Backends, requireRegularFile } from '#main/core';
+import { type Backends, openScratch, requireRegularFile } from '#main/core';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
 import {
   assertTessaryProvider,
@@ -12,7 +12,6 @@ import {
 } from '#shared/models';
 import { TOOLS } from '#shared/tools';
 import { type JsonRecord, record } from '#shared/values';
-import { openScratch } from '../scratch.ts';
 import {
   copyImageReceipt,
   findUnreported,

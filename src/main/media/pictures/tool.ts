@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { LocalToolHandler, LocalToolResult } from '#main/children';
-import { type Backends, withTimeLimit } from '#main/core';
+import { type Backends, openScratch, withTimeLimit } from '#main/core';
 import type { HostClient } from '#shared/host';
 import { imageGenerationItems } from '#shared/media';
 import {
@@ -10,7 +10,6 @@ import {
   parseImageGenerationBinding,
   platformMediaModelBindings,
 } from '#shared/models';
-import { openScratch } from '../scratch.ts';
 import {
   generateImageBatch,
   IMAGE_GENERATION_TIMEOUT_MS,

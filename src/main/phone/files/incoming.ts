@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
-import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { openScratch } from '#main/core';
 import type { PromptAttachment } from '#shared/chat';
 import {
   MAX_FILES,
@@ -73,13 +74,6 @@ export async function readIncomingFiles(
   return files;
 }
 
-async function openFolder(parent: string, name: string): Promise<string> {
-  const path = join(parent, name);
-  await mkdir(path, { recursive: true, mode: 0o700 });
-  if ((await realpath(path)) !== path) throw new Error('Incoming scratch escapes session');
-  return path;
-}
-
 export interface KeepIncomingOptions {
   dataDir: string;
   sessionId: string;
@@ -99,8 +93,9 @@ export async function promptWithIncoming<Answer>(
   assertWanted();
   if (files.length === 0) return prompt([]);
   if (!SESSION_ID.test(sessionId)) throw new Error('Invalid incoming session');
-  const scratch = await openFolder(await realpath(dataDir), 'scratch');
-  const folder = await mkdtemp(join(await openFolder(scratch, sessionId), 'phone-incoming-'));
+  const scratch = await openScratch(dataDir, sessionId);
+  if (!scratch) throw new Error('Incoming scratch escapes session');
+  const folder = await mkdtemp(join(scratch, 'phone-incoming-'));
   const attachments: PromptAttachment[] = [];
   try {
     for (const [index, { bytes, mime, extension }] of files.entries()) {

@@ -1,6 +1,5 @@
-import { mkdir } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
-import { openPath, pathIsWithin } from '#main/core';
+import { resolve } from 'node:path';
+import { openPath, openScratch } from '#main/core';
 import { CodedError } from '#shared/errors';
 import { desktopSession, type SessionAccess, type SessionCommandOptions } from './access.ts';
 
@@ -19,11 +18,9 @@ export function createScratchCommands(
 
     async open({ sessionId }: { sessionId: string }) {
       const path = resolve((await pathOf(sessionId)).path);
-      const root = resolve(join(dataDir, 'scratch'));
-      if (path === root || !pathIsWithin(root, path)) {
+      if (!(await openScratch(dataDir, sessionId, path))) {
         throw new CodedError('INVALID_ARGUMENT', 'invalid session id');
       }
-      await mkdir(path, { recursive: true });
       await openPath(system, path);
       return { ok: true, path };
     },
