@@ -21,3 +21,9 @@ it.each([
   };
   expect([...ignored, ...others].filter(isIgnored)).toEqual(ignored);
 });
+
+it('is done with a line of open brackets before anyone notices', () => {
+  const begun = process.cpuUsage();
+  expect(ignoreRules('['.repeat(60_000))).toHaveLength(1);
+  expect(process.cpuUsage(begun).user).toBeLessThan(2_000_000);
+});

@@ -70,9 +70,12 @@ function setAt(text: string, start: number): { sign: Sign; end: number } | undef
 
 function nameOf(text: string): Name {
   const name: Name = [];
+  // Once a bracket has no end, those after it have none either.
+  let hasSets = true;
   for (let at = 0; at < text.length; at += 1) {
     const letter = text.charAt(at);
-    const set = letter === '[' ? setAt(text, at) : undefined;
+    const set: ReturnType<typeof setAt> = hasSets && letter === '[' ? setAt(text, at) : undefined;
+    if (letter === '[') hasSets = set !== undefined;
     if (set) {
       name.push(set.sign);
       at = set.end;
