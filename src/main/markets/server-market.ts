@@ -9,8 +9,8 @@ import {
 import { messageOf, stableCode } from '#shared/errors';
 import type { McpMarketSearchResult, RequestArgs } from '#shared/ipc';
 import { cutText } from '#shared/values';
+import { createAnswerCache } from './answer-cache.ts';
 import type { ReadPublic } from './read-public.ts';
-import { createRecall } from './recall.ts';
 import { createServerRegistries, type ServerQuery } from './server-registry.ts';
 import {
   createAskSources,
@@ -41,7 +41,7 @@ export function createMcpMarketAggregator({ readPublic, network, logger }: Serve
     });
   });
   const readRegistry = createServerRegistries(readPublic);
-  const catalogCache = createRecall<ServerAnswer>();
+  const catalogCache = createAnswerCache<ServerAnswer>();
 
   async function loadCatalog(
     { id, url }: McpMarketSource,

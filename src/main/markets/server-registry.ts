@@ -1,7 +1,7 @@
 import type { McpCatalogEntry, McpMarketSource } from '#shared/catalogues';
 import { record, trimmed } from '#shared/values';
+import { createAnswerCache } from './answer-cache.ts';
 import type { ReadPublic } from './read-public.ts';
-import { createRecall } from './recall.ts';
 import { mapRegistryServer } from './server-records.ts';
 import { type MarketAnswer, sourceKey } from './sources.ts';
 
@@ -32,7 +32,7 @@ export interface ServerQuery {
 
 /** Reads registries of servers, page by page. */
 export function createServerRegistries(readPublic: ReadPublic) {
-  const listings = createRecall<RegistryPageState>();
+  const listings = createAnswerCache<RegistryPageState>();
 
   async function readPage(
     { id, url }: McpMarketSource,

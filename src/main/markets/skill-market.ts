@@ -21,8 +21,8 @@ import {
   PublicNetworkPolicyError,
   publicNetworkRefusalDetail,
 } from '#shared/network';
+import { createAnswerCache } from './answer-cache.ts';
 import type { ReadPublic } from './read-public.ts';
-import { createRecall } from './recall.ts';
 import { isRepository, listRepository, readBeside } from './skill-repository.ts';
 import { createAskSources, mentionsWords, mergeEntries, pendingIn } from './sources.ts';
 
@@ -96,8 +96,8 @@ export function createSkillMarketAggregator({
   const askSources = createAskSources((source, problem) =>
     noteFailure(source, problem, SOURCE_FAILED),
   );
-  const lists = createRecall<SkillCatalogEntry[]>();
-  const documents = createRecall<SkillDocument>();
+  const lists = createAnswerCache<SkillCatalogEntry[]>();
+  const documents = createAnswerCache<SkillDocument>();
 
   async function load(url: string, signal: AbortSignal): Promise<SkillCatalogEntry[]> {
     const reading = { signal, chosenBy: 'user' } as const;

@@ -7,7 +7,7 @@ import type { RemoteHostClient } from './client/index.ts';
 import { createRemoteEventBridge, type RemoteHostLifecycleEvent } from './event-bridge.ts';
 import { createHostSessions } from './host-sessions.ts';
 import { makeRemoteSessionId, parseRemoteSessionId } from './ids.ts';
-import type { LogLine } from './log.ts';
+import type { Log } from './log.ts';
 import type { BackendRouter } from './router.ts';
 
 /** Much may have happened unheard: the window reads anew what it knows of other machines. */
@@ -21,7 +21,7 @@ export interface RemoteHostConnectionOptions {
   router: BackendRouter;
   events: Pick<MainEvents, 'agent' | 'sessions'>;
   sendToRenderer: SendToRenderer;
-  log?: LogLine;
+  log?: Log;
 }
 
 /** The sessions of one remote host as they stand in this window. */

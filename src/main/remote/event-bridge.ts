@@ -15,7 +15,7 @@ import type {
 } from '#shared/racp';
 import { record } from '#shared/values';
 import { makeRemoteApprovalRequestId, makeRemoteSessionId } from './ids.ts';
-import type { LogLine } from './log.ts';
+import type { Log } from './log.ts';
 
 /** A remote host has another session, one less, or one that is not as it was. */
 export interface RemoteHostLifecycleEvent {
@@ -33,7 +33,7 @@ export interface RemoteEventBridgeOptions {
   emitSessions(change: SessionPushes['sessionsChanged']): void;
   /** Is told before the window is. */
   onLifecycle?(event: RemoteHostLifecycleEvent): void;
-  log?: LogLine;
+  log?: Log;
 }
 
 /** Events of the agent that the window shows as they are. */

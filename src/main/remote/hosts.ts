@@ -26,7 +26,7 @@ import {
 import { createRemoteHostConnection, RESYNC, type RemoteHostConnection } from './connection.ts';
 import { inWords } from './failures.ts';
 import { synthesizeHostKey } from './host-key.ts';
-import type { LogLine } from './log.ts';
+import type { Log } from './log.ts';
 import {
   createRemoteHostRegistry,
   type RemoteHostRecord,
@@ -54,7 +54,7 @@ export interface RemoteHostsBootOptions {
   clientInfo: { name: string; version: string };
   /** The language of the interface. */
   getLocale(): string;
-  log?: LogLine;
+  log?: Log;
   tunnels?: SshTunnelManager;
   sshBootstrap?: Partial<SshBootstrapOptions>;
 }

@@ -1,1 +1,1 @@
-export type LogLine = (level: 'info' | 'warn' | 'error', message: string, data?: unknown) => void;
+export type Log = (level: 'info' | 'warn' | 'error', message: string, data?: unknown) => void;

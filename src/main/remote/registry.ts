@@ -6,7 +6,7 @@ import type { KeyStore } from '#platform';
 import { CodedError, messageOf } from '#shared/errors';
 import type { RemoteHostSummary, SshHostMetadata } from '#shared/ipc';
 import { record, recordsOf } from '#shared/values';
-import type { LogLine } from './log.ts';
+import type { Log } from './log.ts';
 import { parseSshMetadata, type SshBootstrapOutcome } from './ssh/index.ts';
 
 /** A machine that was paired. The secrets are in the clear, so it stays in memory. */
@@ -40,7 +40,7 @@ export interface RemoteHostRegistryOptions {
   dataDir: string;
   fileName?: string;
   encryption: KeyStore;
-  log?: LogLine;
+  log?: Log;
 }
 
 const CURRENT_VERSION = 1;

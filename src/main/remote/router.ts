@@ -1,6 +1,6 @@
 import { type RequestRouter, ROUTE_LOCAL } from '#main/core';
 import { sessionIdForCall } from './ids.ts';
-import type { LogLine } from './log.ts';
+import type { Log } from './log.ts';
 
 /** Answers the requests of the window for the sessions of one machine. */
 export interface RemoteBackend {
@@ -15,7 +15,7 @@ export interface BackendRouter extends Pick<RequestRouter, 'route'> {
   unregisterBackend(sessionId: string): void;
 }
 
-export function createBackendRouter({ log }: { log?: LogLine } = {}): BackendRouter {
+export function createBackendRouter({ log }: { log?: Log } = {}): BackendRouter {
   const backends = new Map<string, RemoteBackend>();
 
   function resolveBackend(channel: string, args: readonly unknown[]): RemoteBackend | undefined {

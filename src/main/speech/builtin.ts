@@ -1,11 +1,9 @@
 import type { SpeechHttpCall } from '#main/contributions';
-import { CodedError } from '#shared/errors';
+import { unsupported } from './failures.ts';
 import { joinProviderUrl } from './http-call.ts';
 import type { SpeechEndpoint, SpeechJob } from './jobs.ts';
 
 const DEFAULT_VOICE = 'alloy';
-
-const unsupported = (message: string) => new CodedError('SPEECH_PROTOCOL_UNSUPPORTED', message);
 
 const endpointUrl = ({ baseUrl }: SpeechEndpoint, { binding }: SpeechJob, usualPath: string) =>
   joinProviderUrl(baseUrl, binding.path ?? usualPath);

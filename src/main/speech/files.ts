@@ -6,9 +6,8 @@ import { CodedError } from '#shared/errors';
 import type { HostClient } from '#shared/host';
 import { MAX_SPEECH_INPUT_BYTES } from '#shared/speech';
 import { mimeFor, UNKNOWN_TYPE } from './audio-types.ts';
+import { invalid } from './failures.ts';
 import type { SpeechAudio } from './jobs.ts';
-
-const invalid = (message: string) => new CodedError('INVALID_ARGUMENT', message);
 
 const isInside = (folder: string, path: string) => path !== folder && pathIsWithin(folder, path);
 

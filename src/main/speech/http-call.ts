@@ -2,14 +2,12 @@ import type { SpeechHttpCall } from '#main/contributions';
 import { CodedError, messageOf } from '#shared/errors';
 import { record, trimmed } from '#shared/values';
 import { mimeFor, UNKNOWN_TYPE } from './audio-types.ts';
+import { invalid, wrongAnswer } from './failures.ts';
 import type { SpeechAudio, SpeechEndpoint, SpeechJob, SpeechResult } from './jobs.ts';
 
 const TIME_LIMIT_MS = 330_000;
 const MAX_MESSAGE = 300;
 const CHAT_AUDIO_PATH = 'choices.0.message.audio.data';
-
-const invalid = (message: string) => new CodedError('INVALID_ARGUMENT', message);
-const wrongAnswer = (message: string) => new CodedError('PROVIDER_ERROR', message);
 
 /** An address has to be the provider's, since it gets the key and the recording. */
 function assertSameOrigin(baseUrl: string, url: string): void {

@@ -12,6 +12,7 @@ import {
   type SpeechSettings,
 } from '#shared/speech';
 import { builtinSpeechCall } from './builtin.ts';
+import { invalid, unsupported, wrongAnswer } from './failures.ts';
 import { readAudio, scratchDir, writeSpeech } from './files.ts';
 import { executeSpeechHttp } from './http-call.ts';
 import type { SpeechEndpoint, SpeechJob, SpeechResult } from './jobs.ts';
@@ -37,9 +38,8 @@ export interface SpeechOptions {
   logger: Pick<Logger, 'app'>;
 }
 
-const invalid = (message: string) => new CodedError('INVALID_ARGUMENT', message);
-const unsupported = (role: SpeechRole) =>
-  new CodedError('SPEECH_PROTOCOL_UNSUPPORTED', `speech protocol does not support ${role}`);
+const unsupportedRole = (role: SpeechRole) =>
+  unsupported(`speech protocol does not support ${role}`);
 
 const builtinSpeechProtocols = (): SpeechProtocolEntry[] =>
   BUILTIN_SPEECH_PROTOCOL_IDS.map((id) => {
@@ -66,7 +66,7 @@ export function createSpeechService(options: SpeechOptions): SpeechService {
   async function bindingFor(role: SpeechRole): Promise<SpeechBinding> {
     const binding = (await backends.host().call('settings.get')).speech?.[role];
     if (!binding) throw new CodedError('SPEECH_NOT_CONFIGURED', `${role} is not configured`);
-    if (!isSpoken(binding.protocol, role)) throw unsupported(role);
+    if (!isSpoken(binding.protocol, role)) throw unsupportedRole(role);
     return binding;
   }
 
@@ -91,7 +91,7 @@ export function createSpeechService(options: SpeechOptions): SpeechService {
       assertAddress();
       return executeSpeechHttp(builtinSpeechCall(job, endpoint), endpoint, job);
     }
-    if (!adapter.roles.includes(role)) throw unsupported(role);
+    if (!adapter.roles.includes(role)) throw unsupportedRole(role);
     const { modelId, voice, format, extra } = binding;
     const reply = await adapter.handle(role, {
       modelId,
@@ -147,7 +147,7 @@ export function createSpeechService(options: SpeechOptions): SpeechService {
       const audio = await readAudio(folder, path, mimeType);
       const result = await runJob({ role: 'transcribe', binding, language, audio }, endpoint);
       if (result.kind !== 'text') {
-        throw new CodedError('PROVIDER_ERROR', 'speech adapter did not return text');
+        throw wrongAnswer('speech adapter did not return text');
       }
       log('speech transcribed', binding);
       return { text: result.text };
@@ -163,7 +163,7 @@ export function createSpeechService(options: SpeechOptions): SpeechService {
       const folder = await scratchDir(backends.host(), dataDir, sessionId);
       const result = await runJob({ role: 'synthesize', binding, text }, endpoint);
       if (result.kind !== 'audio') {
-        throw new CodedError('PROVIDER_ERROR', 'speech adapter did not return audio');
+        throw wrongAnswer('speech adapter did not return audio');
       }
       const path = await writeSpeech(folder, result, binding.format);
       log('speech synthesized', binding);

@@ -1,6 +1,5 @@
 /** The manifest, rights and messages of plugins, for all programs. */
 export { CONTRIBUTION_KINDS } from './contribution-kinds.ts';
-export { isWindowBackgroundColor } from './contributions.ts';
 export { fsGlobTest, isFsPathInScope, normalizeFsPath } from './file-globs.ts';
 export {
   isDeniedFsPath,
@@ -113,5 +112,6 @@ export {
   isValidBusTopicPattern,
   matchesBusTopic,
 } from './topics.ts';
-export { validateManifest } from './validation.ts';
+export { isWindowBackgroundColor } from './validate-contributions.ts';
+export { validateManifest } from './validate-manifest.ts';
 export { widenedFsScope, widerPermissions } from './wider-access.ts';

@@ -4,7 +4,7 @@ import { mcpImportId, readForeignServer } from '#main/mcp';
 import type { McpServerRecord } from '#shared/host';
 import type { ImportSelection, McpImportCandidate } from '#shared/ipc';
 import { type JsonRecord, record, trimmed } from '#shared/values';
-import { type Findings, joinFindings, problemOf, readWhole } from '../found.ts';
+import { type Findings, joinFindings, problemOf, readWhole } from '../findings.ts';
 import { parseJsonDocument } from '../models/drafts.ts';
 
 /** A server that another tool is set up with. */

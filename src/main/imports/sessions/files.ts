@@ -5,7 +5,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { readRegularFile, requireRegularFile } from '#main/core';
 import { MAX_NDJSON_FRAME_BYTES, readNdjsonLines } from '#shared/rpc';
 import { type JsonRecord, record } from '#shared/values';
-import { readWhole } from '../found.ts';
+import { readWhole } from '../findings.ts';
 
 /** The names in a folder, in the order of their characters; none in one that cannot be listed. */
 export async function namesIn(folder: string, ending = ''): Promise<string[]> {

@@ -4,7 +4,7 @@ import { basename, join } from 'node:path';
 import { MAX_SKILL_DOCUMENT_BYTES } from '#shared/catalogues';
 import { parseFrontMatter, skillSlug } from '#shared/documents';
 import type { ImportProblem, SkillImportCandidate } from '#shared/ipc';
-import { type Findings, joinFindings, problemOf, readWhole } from '../found.ts';
+import { type Findings, joinFindings, problemOf, readWhole } from '../findings.ts';
 
 /** A skill of another tool. Its id there is the one that it gets here. */
 export type SkillDraft = SkillImportCandidate & {

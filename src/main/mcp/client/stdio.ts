@@ -5,7 +5,7 @@ import type { Readable, Writable } from 'node:stream';
 import { endTree } from '#main/core';
 import { type CommandPolicy, resolveMcpCommand } from '../launch/command.ts';
 import { mcpProcessEnv, probedLoginPath } from '../launch/environment.ts';
-import { type McpStdioLaunch, resolveMcpStdioLaunch } from '../launch/plan.ts';
+import { type McpStdioLaunch, resolveMcpStdioLaunch } from '../launch/stdio-launch.ts';
 import { type McpTransport, type McpTransportHandlers, mcpError } from './transport.ts';
 
 /** The longest message, counted as text. */
@@ -73,16 +73,16 @@ export async function createStdioTransport(
   const { rootPath, command, args, pluginId } = server;
   const allowed = resolveMcpCommand(rootPath, command, server.commandPolicy);
   const env = mcpProcessEnv(server.env, { pluginId, login: await probedLoginPath() });
-  const plan = resolveMcpStdioLaunch(allowed, args, env, {
+  const launch = resolveMcpStdioLaunch(allowed, args, env, {
     env: { ...process.env, PATH: env.PATH ?? process.env.PATH },
   });
-  const child = spawn(plan.command, plan.args, {
+  const child = spawn(launch.command, launch.args, {
     cwd: rootPath,
-    env: plan.env,
+    env: launch.env,
     stdio: ['pipe', 'pipe', 'pipe'],
     detached: process.platform !== 'win32',
-    windowsHide: plan.windowsHide,
-    windowsVerbatimArguments: plan.windowsVerbatimArguments,
+    windowsHide: launch.windowsHide,
+    windowsVerbatimArguments: launch.windowsVerbatimArguments,
   });
 
   let isOpen = true;
@@ -121,7 +121,7 @@ export async function createStdioTransport(
     stop();
   });
   child.stderr.on('data', (piece: Buffer) => {
-    complaint = (complaint + decodeMcpStderr(piece, plan)).slice(-MAX_COMPLAINT);
+    complaint = (complaint + decodeMcpStderr(piece, launch)).slice(-MAX_COMPLAINT);
   });
   // A server that goes while it is written to says so by its exit.
   child.stdin.on('error', () => {});

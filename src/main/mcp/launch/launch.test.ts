@@ -1,8 +1,8 @@
 import { describe, expect, it } from 'vitest';
 import { resolveMcpCommand } from './command.ts';
 import { userLookupPath } from './environment.ts';
-import { quoteWindowsCmdArg, resolveMcpStdioLaunch } from './plan.ts';
 import type { Environment } from './programs.ts';
+import { quoteWindowsCmdArg, resolveMcpStdioLaunch } from './stdio-launch.ts';
 
 describe('what may run', () => {
   it.each([

@@ -1,6 +1,7 @@
 import type { BrowserState } from '#shared/ipc';
 import { BROWSER_PLUGIN_ID } from '#shared/plugins';
 import { record } from '#shared/values';
+import { textOf } from './arguments.ts';
 import type { Handlers, HostCall } from './handler.ts';
 
 /**
@@ -37,8 +38,6 @@ export interface PluginBrowser {
   console(limit: number | undefined, tab: BrowserTab): Promise<{ messages: unknown[] }>;
   cdpCommand(method: string, params: unknown, tab: BrowserTab): Promise<unknown>;
 }
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
 /** The agent works in the pages of its own session, whatever the user looks at meanwhile. */
 function tabOf({ run, page, tool }: HostCall, given?: unknown): BrowserTab {

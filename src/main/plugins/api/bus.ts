@@ -8,6 +8,7 @@ import {
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import { apiError, invalid } from './api-error.ts';
 import type { Handlers, HostCall } from './handler.ts';
+import { createCallWindow } from './rate.ts';
 
 const MAX_BUS_PAYLOAD_BYTES = 64 * 1024;
 const MAX_BUS_SUBSCRIPTIONS_PER_PLUGIN = 16;
@@ -52,7 +53,7 @@ export function createBusHandlers(now: () => number = Date.now): Handlers<'bus'>
   /** In the order in which they were made. */
   const subscriptions = new Map<string, BusSubscription>();
   const readers = new WeakSet<LoadedPlugin>();
-  const windows = new WeakMap<LoadedPlugin, { start: number; count: number }>();
+  const busRateExceeded = createCallWindow(MAX_BUS_PUBLISH_PER_WINDOW, BUS_RATE_WINDOW_MS, now);
   let lastId = 0;
 
   function endWith(run: LoadedPlugin): void {
@@ -64,18 +65,6 @@ export function createBusHandlers(now: () => number = Date.now): Handlers<'bus'>
       }
     };
     run.ended.addEventListener('abort', forget, { once: true });
-  }
-
-  /** Messages that are refused count as well. */
-  function busRateExceeded(run: LoadedPlugin): boolean {
-    const time = now();
-    const window = windows.get(run);
-    if (!window || time - window.start >= BUS_RATE_WINDOW_MS) {
-      windows.set(run, { start: time, count: 1 });
-      return false;
-    }
-    window.count += 1;
-    return window.count > MAX_BUS_PUBLISH_PER_WINDOW;
   }
 
   return {
@@ -96,7 +85,7 @@ export function createBusHandlers(now: () => number = Date.now): Handlers<'bus'>
         const message = 'bus payload too large';
         throw refuse('PAYLOAD_TOO_LARGE', 'INVALID_ARGUMENT', message);
       }
-      if (busRateExceeded(run)) {
+      if (busRateExceeded(run.id)) {
         throw refuse('RATE_LIMITED', 'RATE_LIMITED', 'bus publish rate exceeded');
       }
 

@@ -2,6 +2,7 @@ import type { DesktopControl } from '#main/control';
 import { stableCode } from '#shared/errors';
 import { record, trimmed } from '#shared/values';
 import { apiError, denied } from './api-error.ts';
+import { textOf } from './arguments.ts';
 import type { PluginConsent } from './consent.ts';
 import type { Handlers, HostCall } from './handler.ts';
 
@@ -47,7 +48,7 @@ export function createDesktopControlHandlers(
       const input = record(request);
       if (!input) throw apiError('INVALID_PARAMS', 'desktop.invoke input must be an object');
       const { args: given = [], confirm } = input;
-      const operation = typeof input.operation === 'string' ? input.operation : '';
+      const operation = textOf(input.operation);
       if (!Array.isArray(given)) {
         throw apiError('INVALID_PARAMS', 'desktop.invoke args must be an array');
       }

@@ -15,6 +15,7 @@ import { record, trimmed } from '#shared/values';
 import { apiError, invalid, notAvailable } from './api-error.ts';
 import type { Handlers, HostCall } from './handler.ts';
 import { createRunLimit } from './limit.ts';
+import { createCallWindow } from './rate.ts';
 
 const MAX_COMPLETE_SYSTEM_CHARS = 32_768;
 const MAX_COMPLETE_MESSAGE_CHARS = 200_000;
@@ -66,21 +67,6 @@ function readCompletion(given: unknown): Completion {
   return { modelKey, system, messages, messageChars, thinkingLevel: input.thinkingLevel };
 }
 
-/** Counts refused calls, too: who does not stop asking waits until the minute is over. */
-function createCompleteRate() {
-  const windows = new Map<string, { start: number; count: number }>();
-  return function completeRateExceeded(pluginId: string): boolean {
-    const now = performance.now();
-    const current = windows.get(pluginId);
-    if (!current || now - current.start >= COMPLETE_RATE_WINDOW_MS) {
-      windows.set(pluginId, { start: now, count: 1 });
-      return false;
-    }
-    current.count += 1;
-    return current.count > MAX_COMPLETES_PER_WINDOW;
-  };
-}
-
 /** Lets plugins ask the user's models, and read the chat in which one of their tools runs. */
 export function createModelHandlers(options: ModelHandlerOptions): ModelHandlers {
   const {
@@ -89,7 +75,7 @@ export function createModelHandlers(options: ModelHandlerOptions): ModelHandlers
     completeOneShot,
     limitMs = PLUGIN_COMPLETE_TIMEOUT_MS,
   } = options;
-  const completeRateExceeded = createCompleteRate();
+  const completeRateExceeded = createCallWindow(MAX_COMPLETES_PER_WINDOW, COMPLETE_RATE_WINDOW_MS);
   const limit = createRunLimit(1);
 
   function host(name: string) {

@@ -1,5 +1,27 @@
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 
+/**
+ * Counts the calls of each plugin, also those that are refused. Answers whether they are too many; the
+ * first call after `windowMs` begins anew.
+ */
+export function createCallWindow(
+  most: number,
+  windowMs: number,
+  now: () => number = () => performance.now(),
+): (pluginId: string) => boolean {
+  const windows = new Map<string, { start: number; count: number }>();
+  return (pluginId) => {
+    const time = now();
+    const window = windows.get(pluginId);
+    if (!window || time - window.start >= windowMs) {
+      windows.set(pluginId, { start: time, count: 1 });
+      return false;
+    }
+    window.count += 1;
+    return window.count > most;
+  };
+}
+
 /** Counts one thing that a plugin does to the user. False once it is too much for now. */
 export type RunRate = (run: LoadedPlugin) => boolean;
 

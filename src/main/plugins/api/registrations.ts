@@ -3,9 +3,9 @@ import { pluginToolName } from '#shared/plugins';
 import type { ContributedFacts } from '#shared/tools';
 import { record } from '#shared/values';
 import { apiError, denied, invalid } from './api-error.ts';
+import { textOf } from './arguments.ts';
 import type { Handlers } from './handler.ts';
 
-const text = (value: unknown) => (typeof value === 'string' ? value : '');
 const texts = (value: unknown) =>
   Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
 const done = { ok: true };
@@ -58,15 +58,15 @@ export function createRegistrationHandlers({
   return {
     'commands.register'({ run }, given) {
       const { id: givenId, title, category, keywords } = record(given) ?? {};
-      const id = text(givenId);
+      const id = textOf(givenId);
       if (!id) throw invalid('command.id is required');
       // A command may replace another plugin's: otherwise the first to come could keep others from
       // loading.
       contributions.add('commands', run, {
         pluginId: run.id,
         id,
-        title: text(title) || id,
-        ...(text(category) && { category: text(category) }),
+        title: textOf(title) || id,
+        ...(textOf(category) && { category: textOf(category) }),
         keywords: texts(keywords),
         async run() {
           await run.ask('command.run', { id });
@@ -75,15 +75,15 @@ export function createRegistrationHandlers({
       return done;
     },
     'commands.unregister'({ run }, id) {
-      if (contributions.find('commands', text(id))?.pluginId === run.id) {
-        contributions.remove('commands', text(id));
+      if (contributions.find('commands', textOf(id))?.pluginId === run.id) {
+        contributions.remove('commands', textOf(id));
       }
       return done;
     },
 
     'agent.registerTool'({ run }, given) {
       const { name: givenName, description, schema, risk, planSafeActions } = record(given) ?? {};
-      const name = text(givenName);
+      const name = textOf(givenName);
       if (!name) throw invalid('tool.name is required');
       const actions = normalizePlanSafeActions(name, planSafeActions, schema);
       const fullName = pluginToolName(run.id, name);
@@ -91,7 +91,7 @@ export function createRegistrationHandlers({
       contributions.add('tools', run, {
         pluginId: run.id,
         fullName,
-        description: text(description),
+        description: textOf(description),
         ...(record(schema) && { schema: record(schema) }),
         risk: risk as ContributedFacts['risk'],
         planSafeActions: actions,
@@ -103,7 +103,7 @@ export function createRegistrationHandlers({
       return done;
     },
     'agent.unregisterTool'({ run }, name) {
-      const fullName = pluginToolName(run.id, text(name));
+      const fullName = pluginToolName(run.id, textOf(name));
       if (contributions.find('tools', fullName)?.pluginId === run.id) {
         contributions.remove('tools', fullName);
       }

@@ -14,6 +14,7 @@ import { CONTRIBUTION_KINDS } from '#shared/plugins';
 import { record } from '#shared/values';
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import { apiError, invalid } from './api-error.ts';
+import { textOf } from './arguments.ts';
 import type { Audit } from './audit.ts';
 import type { Handlers } from './handler.ts';
 
@@ -166,8 +167,6 @@ export function createPluginShortcuts({
       return { id, accelerator, command, registered: false, error: errorCode };
     }
   }
-
-  const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
   return {
     registerDeclaredShortcuts(run) {

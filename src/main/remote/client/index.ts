@@ -1,7 +1,7 @@
 import { CodedError, messageOf } from '#shared/errors';
 import type { RacpEvent } from '#shared/racp';
 import { trimmed } from '#shared/values';
-import type { LogLine } from '../log.ts';
+import type { Log } from '../log.ts';
 import {
   type RacpAsk,
   RacpClient,
@@ -31,7 +31,7 @@ export interface RemoteHostClientOptions
     'transport' | 'requestTimeoutMs' | 'reconnect' | 'onStateChange' | 'onSubscriptionClosed'
   > {
   clientInfo: RacpClientOptions['client'];
-  log?: LogLine;
+  log?: Log;
 }
 
 export function createRacpRemoteHostClient(options: RemoteHostClientOptions): RemoteHostClient {
@@ -72,7 +72,7 @@ export interface PairingExchange {
   /** The name under which the remote host lists this desktop. */
   label: string;
   clientInfo: RacpClientOptions['client'];
-  log?: LogLine;
+  log?: Log;
 }
 
 /** Trades the pairing token for the one that this desktop keeps. */

@@ -18,7 +18,7 @@ import {
   type RacpResponse,
 } from '#shared/racp';
 import { record } from '#shared/values';
-import type { LogLine } from '../log.ts';
+import type { Log } from '../log.ts';
 import type { RacpTransport } from './transport.ts';
 
 type Method = keyof RacpMethods;
@@ -48,7 +48,7 @@ export interface RacpClientOptions {
   onStateChange?(state: RacpClientState, error?: RacpError): void;
   onReconnected?(client: RacpClient): unknown;
   sleep?(ms: number): Promise<unknown>;
-  log?: LogLine;
+  log?: Log;
 }
 
 export interface ReconnectOptions {

@@ -3,7 +3,7 @@ import type { SshBootstrapRequest, SshHostMetadata } from '#shared/ipc';
 import { TESSARY_ORIGIN } from '#shared/models';
 import { RACP_WS_PATH, REMOTE_HOST_TARGET, remoteHostBundle } from '#shared/racp';
 import { record, trimmed } from '#shared/values';
-import type { LogLine } from '../log.ts';
+import type { Log } from '../log.ts';
 import {
   parseBootstrapOutput,
   redactBootstrapOutput,
@@ -32,7 +32,7 @@ export interface SshBootstrapOptions {
   version: string;
   /** Answers the token that this desktop keeps. */
   exchangePairing(pairing: { url: string; pairingToken: string; label: string }): Promise<string>;
-  log?: LogLine;
+  log?: Log;
   /** The download site. */
   origin?: string;
   buildTransport?(target: SshTarget): SshTransport;

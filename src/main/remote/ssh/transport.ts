@@ -1,7 +1,7 @@
 import { type ChildProcess, type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { endWithUs } from '#main/core';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
-import type { LogLine } from '../log.ts';
+import type { Log } from '../log.ts';
 import { createSharedAskpass } from './askpass.ts';
 import { redactBootstrapOutput } from './bootstrap-output.ts';
 import { forwardFailed, waitForLoopbackConnect } from './ports.ts';
@@ -38,7 +38,7 @@ export interface SshTransport {
 }
 
 export interface SystemSshOptions {
-  log?: LogLine;
+  log?: Log;
   binary?: string;
   extraOptions?: readonly string[];
 }

@@ -1,7 +1,7 @@
 import { createInOrder } from '#main/core';
 import { messageOf } from '#shared/errors';
 import type { SshHostMetadata } from '#shared/ipc';
-import type { LogLine } from '../log.ts';
+import type { Log } from '../log.ts';
 import { racpUrlForLocalPort } from './bootstrap.ts';
 import { reserveLocalPort } from './ports.ts';
 import { sshTargetOf } from './request.ts';
@@ -27,7 +27,7 @@ export interface SshTunnelManager {
 }
 
 export interface SshTunnelOptions {
-  log?: LogLine;
+  log?: Log;
   buildTransport?(ssh: SshHostMetadata, sshSecret?: string): SshTransport;
   reservePort?(): Promise<number>;
 }

@@ -91,13 +91,13 @@ export function quoteWindowsCmdArg(argument: string): string {
   return `"${inner}"`;
 }
 
-function wrapCmdShim(programs: Programs, plan: McpStdioLaunch): McpStdioLaunch {
+function wrapCmdShim(programs: Programs, launch: McpStdioLaunch): McpStdioLaunch {
   const root = programs.hostValue('SystemRoot') ?? 'C:\\Windows';
-  const line = [plan.command, ...plan.args].map(quoteWindowsCmdArg).join(' ');
+  const line = [launch.command, ...launch.args].map(quoteWindowsCmdArg).join(' ');
   return {
     command: programs.hostValue('ComSpec') ?? programs.rules.join(root, 'System32', 'cmd.exe'),
     args: ['/d', '/s', '/c', `"${line}"`],
-    env: plan.env,
+    env: launch.env,
     windowsHide: true,
     windowsVerbatimArguments: true,
   };
@@ -115,7 +115,9 @@ export function resolveMcpStdioLaunch(
 ): McpStdioLaunch {
   const programs = new Programs(computer);
   const { first, ...start } = findStart(programs, command.trim(), args);
-  const plan = { ...start, env: first ? withToolPath(env, first, programs) : env };
-  if (!programs.isWindows) return plan;
-  return isCmdShim(plan.command) ? wrapCmdShim(programs, plan) : { ...plan, windowsHide: true };
+  const launch = { ...start, env: first ? withToolPath(env, first, programs) : env };
+  if (!programs.isWindows) return launch;
+  return isCmdShim(launch.command)
+    ? wrapCmdShim(programs, launch)
+    : { ...launch, windowsHide: true };
 }

@@ -1,6 +1,5 @@
 import { record } from '#shared/values';
 import { contributionFacts, contributionKinds } from './contribution-kinds.ts';
-import { validateContributions } from './contributions.ts';
 import { PLUGIN_FS_MODES, parseFsPolicy, resolveFsAccess } from './file-policy.ts';
 import { localizedStringError } from './localized-text.ts';
 import type { PluginManifest } from './manifest.ts';
@@ -18,6 +17,7 @@ import {
   optional,
   type Rule,
 } from './rules.ts';
+import { validateContributions } from './validate-contributions.ts';
 
 const isText = (value: unknown) => isString(value) && value !== '';
 

@@ -2,14 +2,14 @@ const CACHE_TTL_MS = 5 * 60_000;
 const MAX_CACHE_ENTRIES = 128;
 
 /** Keeps answers for some minutes. One that has failed is forgotten. */
-export interface Recall<Answer> {
+export interface AnswerCache<Answer> {
   /** Also one that is still on its way. */
   get(key: string): Promise<Answer> | undefined;
   /** From here on the answer is fresh. */
   keep(key: string, answer: Promise<Answer>): Promise<Answer>;
 }
 
-export function createRecall<Answer>(): Recall<Answer> {
+export function createAnswerCache<Answer>(): AnswerCache<Answer> {
   const answers = new Map<string, { answer: Promise<Answer>; keptAt: number }>();
   return {
     get(key) {

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
-import { isValidShortcutShape } from './contributions.ts';
 import { resolvePluginLocalizedString, validateManifest } from './index.ts';
+import { isValidShortcutShape } from './validate-contributions.ts';
 
 const scenic = { en: '', 'zh-CN': '' };
 const good = {
