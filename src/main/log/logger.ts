@@ -91,8 +91,8 @@ export class Logger {
 
   /** Takes a piece of a child's error output, cut anywhere, and files its lines. */
   child(channel: LogChannel, text: string): void {
-    const pending = (this.#unfinished.get(channel) ?? '') + text.replace(/\r\n?/g, '\n');
-    const lines = pending.split('\n');
+    const lines = text.replace(/\r\n?/g, '\n').split('\n');
+    lines[0] = (this.#unfinished.get(channel) ?? '') + lines[0];
     this.#unfinished.set(channel, lines.pop() ?? '');
     for (const line of lines) this.#logChildLine(channel, line);
   }
