@@ -26,15 +26,12 @@ export function automationThings(
   const idOf = (key: string) => key.slice(PREFIX.length);
 
   const list = () => handlers['scheduled.list']({}).tasks;
+  const taskOf = (key: string) => list().find(({ id }) => id === idOf(key));
 
-  function read(): Map<string, Members> {
-    return new Map(
-      list().map((task): [string, Members] => {
-        const shared = Object.entries(task).filter(([name]) => !OWN.has(name));
-        const project = task.workspacePath && ids.idOf(task.workspacePath);
-        return [PREFIX + task.id, { ...Object.fromEntries(shared), ...(project && { project }) }];
-      }),
-    );
+  function membersOf(task: ScheduledTask): Members {
+    const shared = Object.entries(task).filter(([name]) => !OWN.has(name));
+    const project = task.workspacePath && ids.idOf(task.workspacePath);
+    return { ...Object.fromEntries(shared), ...(project && { project }) };
   }
 
   return {
@@ -45,8 +42,11 @@ export function automationThings(
     missing(_key, { project }) {
       return !project || ids.find(String(project)) ? undefined : { project: String(project) };
     },
-    read,
-    find: (key) => read().get(key),
+    read: () => new Map(list().map((task) => [PREFIX + task.id, membersOf(task)])),
+    find(key) {
+      const task = taskOf(key);
+      return task && membersOf(task);
+    },
     write(key, wanted) {
       const id = idOf(key);
       if (!wanted) {
@@ -54,7 +54,7 @@ export function automationThings(
         return;
       }
       const { project, ...fields } = wanted;
-      const known = list().find((task) => task.id === id);
+      const known = taskOf(key);
       const { providerId = null, modelId = null, thinkingLevel = null } = known ?? {};
       const task = {
         ...(record(fields) as Record<string, Json>),

@@ -56,14 +56,15 @@ export function credentialThings({
     { value: sealSecret(key(), name, value) },
   ];
 
+  const listServers = async () => (await servers['mcp.list']({})).servers;
+  const keyOf = (id: string) => (own(id) ? secrets.read(secretRef(id)) : undefined);
+
   async function read(): Promise<Map<string, Members>> {
     const keys = secrets.refs().flatMap((ref) => {
-      const value =
-        ref.startsWith(PROVIDER) && own(ref.slice(PROVIDER.length)) && secrets.read(ref);
+      const value = ref.startsWith(PROVIDER) && keyOf(ref.slice(PROVIDER.length));
       return value ? [sealed(SECRET + ref, value)] : [];
     });
-    const { servers: all } = await servers['mcp.list']({});
-    const values = all.flatMap((server) =>
+    const values = (await listServers()).flatMap((server) =>
       Object.entries(valuesOf(server)).flatMap(([name, value]) =>
         value ? [sealed(`${SECRET}${SERVER}${server.id}:${name}`, value)] : [],
       ),
@@ -106,7 +107,15 @@ export function credentialThings({
       return isThere ? undefined : {};
     },
     read,
-    find: async (name) => (await read()).get(name),
+    async find(name) {
+      const provider = providerOf(name);
+      const { id, variable } = serverOf(name);
+      const server = provider ? undefined : (await listServers()).find((one) => one.id === id);
+      const value = provider
+        ? keyOf(provider)
+        : new Map(Object.entries(server ? valuesOf(server) : {})).get(variable);
+      return value ? sealed(name, value)[1] : undefined;
+    },
     async write(name, wanted) {
       const value = wanted ? openSecret(key(), name, String(wanted.value)) : '';
       if (value === undefined) throw new Error('the secret does not open');
@@ -116,8 +125,7 @@ export function credentialThings({
         return;
       }
       const { id, variable } = serverOf(name);
-      const { servers: all } = await servers['mcp.list']({});
-      const server = all.find((one) => one.id === id);
+      const server = (await listServers()).find((one) => one.id === id);
       if (!server) throw new Error(`there is no server ${id}`);
       const values = { ...valuesOf(server), [variable]: value };
       const changed =

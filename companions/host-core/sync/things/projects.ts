@@ -22,7 +22,7 @@ export interface BoundProject {
  * no path ever leaves.
  */
 export interface ProjectIds {
-  list(): BoundProject[];
+  list(): readonly BoundProject[];
   find(id: string): BoundProject | undefined;
   /** A scope with ids instead of folders. */
   scopeOut(scope: unknown): Json;
@@ -63,8 +63,7 @@ export function createProjectIds(
   const rename = database.prepare<[string, string]>('UPDATE sync_projects SET id = ? WHERE id = ?');
   const release = database.prepare<[string]>('DELETE FROM sync_projects WHERE id = ?');
 
-  /** Everything that may be shared, with an id from now on. */
-  function list(): BoundProject[] {
+  function readAll(): BoundProject[] {
     const known = bindings.all();
     const ofProject = new Map(known.map(({ id, project }) => [project, id]));
     const ofGroup = new Map(known.map(({ id, group }) => [group, id]));
@@ -83,6 +82,20 @@ export function createProjectIds(
         return { id, project: null, group, name, paths: roots.map(({ path }) => path) };
       }),
     ];
+  }
+
+  const changes = database.prepare<[], number>('SELECT total_changes()').pluck();
+  let listed: { all: BoundProject[]; changes: number | undefined } | undefined;
+  /**
+   * Everything that may be shared, with an id from now on. It is asked for with each folder of each
+   * scope, and read again once anything in the store has changed.
+   */
+  function list(): readonly BoundProject[] {
+    if (!listed || listed.changes !== changes.get()) {
+      const all = readAll();
+      listed = { all, changes: changes.get() };
+    }
+    return listed.all;
   }
   const find = (id: string) => list().find((bound) => bound.id === id);
   const idOf = (path: string) => {
