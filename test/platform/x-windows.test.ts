@@ -247,4 +247,21 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     view.destroy();
     window.destroy();
   });
+
+  it('gives the keyboard to a view that is called, also before it shows', async () => {
+    const window = await open();
+    const view = shell.windows.createView({});
+    await eventually(() => expect(window.isFocused).toBe(true));
+    view.setBounds({ x: 100, y: 100, width: 250, height: 150 });
+    window.views.add(view);
+    view.focus();
+    const hasKeyboard = ({ page }: typeof window | typeof view) =>
+      page.evaluate('document.hasFocus()');
+    await view.page.loadFile(files.path('app/index.html'));
+    await eventually(async () => expect(await hasKeyboard(view)).toBe(true));
+    window.page.pressKey({ code: 'F6', alt: false, control: false, meta: false, shift: false });
+    await eventually(async () => expect(await hasKeyboard(window)).toBe(true));
+    view.destroy();
+    window.destroy();
+  });
 });

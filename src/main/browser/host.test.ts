@@ -14,6 +14,7 @@ const VIEW = {
   holes: [],
   zoom: 1,
   pressKey: vi.fn(),
+  hasKeyboard: vi.fn(async () => false),
 };
 const HOLE = { x: 0, y: 36, width: 400, height: 264 };
 
@@ -224,6 +225,19 @@ it('obeys the keys of a browser while the page has the keyboard', async () => {
   const toAddress = { ...alone, control, meta: !control, code: 'KeyL' };
   pageOnScreen().pressKey(toAddress);
   expect(VIEW.pressKey).toHaveBeenCalledWith(toAddress);
+});
+
+it('hands the keyboard from the address bar to the page that was opened there', async () => {
+  const { host, pageOnScreen } = one;
+  host.setChromeSession('a', '1');
+  await go('one.example', 'a', '1');
+  // The user has gone elsewhere meanwhile.
+  expect(pageOnScreen().wasFocused).toBe(false);
+  VIEW.hasKeyboard.mockResolvedValue(true);
+  await go('two.example', 'a');
+  expect(pageOnScreen().wasFocused).toBe(false);
+  await go('three.example', 'a', '1');
+  expect(pageOnScreen().wasFocused).toBe(true);
 });
 
 it('ends its pages with its plugin', async () => {

@@ -214,6 +214,8 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       applyGuest();
     },
 
+    focus: () => active?.pane.focus() ?? false,
+
     close(sessionId, tabId) {
       const isMeant = (page: BrowserPage) =>
         page.sessionId === sessionId && (tabId === undefined || page.tabId === tabId);
@@ -243,7 +245,10 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       if (known) {
         const state = await navigatePage(known, to);
         // Only the user's address bar names a tab.
-        if (tabId) known.pane.raise();
+        if (tabId) {
+          known.pane.raise();
+          if (state && (await dock.current?.hasKeyboard().catch(() => false))) known.pane.focus();
+        }
         return state;
       }
       if (!sessionId || tabId) return null;

@@ -201,6 +201,13 @@ export class BrowserPane {
     if (this.#view) this.#window?.views.add(this.#view);
   }
 
+  /** Gives the page the keyboard. False while it has no place on the screen. */
+  focus(): boolean {
+    if (!this.#view || !this.#window) return false;
+    this.#view.focus();
+    return true;
+  }
+
   hide(): void {
     if (this.#view) this.#window?.views.remove(this.#view);
     this.#window = undefined;

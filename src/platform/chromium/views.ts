@@ -20,6 +20,8 @@ export class ChromiumView implements EmbeddedView {
   #holes: readonly Rectangle[] = [];
   #isVisible = true;
   #hasPainted = false;
+  /** It gets the keyboard when it shows. */
+  #isAwaited = false;
 
   constructor(options: ViewOptions, pages: ChromiumPages, system: () => WindowSystem) {
     const { page, end } = pages.create<NativeView>({
@@ -67,6 +69,11 @@ export class ChromiumView implements EmbeddedView {
     this.#show();
   }
 
+  focus(): void {
+    this.#isAwaited = this.#parent !== undefined && !this.#shownIn;
+    if (this.#shownIn) this.page.focus();
+  }
+
   destroy(): void {
     if (this.page.isDestroyed) return;
     this.#stack?.remove(this);
@@ -78,6 +85,7 @@ export class ChromiumView implements EmbeddedView {
   moveTo(stack: ViewStack | undefined, parent: NativeWindow | undefined): void {
     if (this.#stack !== stack) this.#stack?.remove(this);
     this.#stack = stack;
+    if (parent !== this.#parent) this.#isAwaited = false;
     this.#parent = parent;
     this.#show();
   }
@@ -92,7 +100,9 @@ export class ChromiumView implements EmbeddedView {
     this.#native.place(parent, this.#bounds, this.#holes);
     const appears = parent !== undefined && parent !== this.#shownIn;
     this.#shownIn = parent;
-    if (appears) this.#stack?.appeared(this);
+    if (!appears) return;
+    this.#stack?.appeared(this);
+    if (this.#isAwaited) this.focus();
   }
 }
 

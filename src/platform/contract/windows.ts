@@ -121,6 +121,8 @@ export interface EmbeddedView {
    */
   setHoles(holes: readonly Rectangle[]): void;
   setVisible(visible: boolean): void;
+  /** Gives the view the keyboard of the window that it is in, as soon as it shows there. */
+  focus(): void;
   destroy(): void;
 }
 

@@ -45,6 +45,8 @@ export class MemoryPage implements Page {
   readonly sent: { channel: string; payload: unknown }[] = [];
   /** The edit commands that were carried out. */
   readonly edits: EditCommand[] = [];
+  /** Whether the page has ever been given the keyboard, as a view in a window. */
+  wasFocused = false;
 
   /** Set it for a page whose script never ends. */
   hangs = false;

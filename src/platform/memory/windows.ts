@@ -167,7 +167,16 @@ export class MemoryWindows implements Windows {
   createView(options: ViewOptions): EmbeddedView & { page: MemoryPage } {
     const page = this.#page(options, () => page.destroyed());
     this.#pageCreated.emit(page);
-    return { page, setBounds() {}, setHoles() {}, setVisible() {}, destroy: () => page.close() };
+    return {
+      page,
+      setBounds() {},
+      setHoles() {},
+      setVisible() {},
+      focus() {
+        page.wasFocused = true;
+      },
+      destroy: () => page.close(),
+    };
   }
 
   #page(options: PageOptions, end: () => void): MemoryPage {

@@ -225,6 +225,7 @@ export const IPC = {
     pluginViewClose: 'wexa-desktop/plugin/view/close',
     pluginViewSetBounds: 'wexa-desktop/plugin/view/setBounds',
     pluginViewSetVisible: 'wexa-desktop/plugin/view/setVisible',
+    pluginViewFocus: 'wexa-desktop/plugin/view/focus',
     // extensions
     extensionsCommandRun: 'wexa-desktop/extensions/commands/run',
     extensionsUiRespond: 'wexa-desktop/extensions/ui/respond',

@@ -15,6 +15,8 @@ export interface PluginViewSurface {
   readonly zoom: number;
   /** Presses a key on the view's page, which gets the keyboard. */
   pressKey(key: KeyCombination): void;
+  /** Whether the user writes in the view just now. */
+  hasKeyboard(): Promise<boolean>;
 }
 
 /** The place of a plugin's view in the main window; null while there is none. */

@@ -25,6 +25,8 @@ export interface BrowserTabs {
    * the tab shows unless it has shown something already.
    */
   setChromeSession(sessionId: string, tabId?: string, location?: string): void;
+  /** Gives the web page on screen the keyboard. False when there is none. */
+  focus(): boolean;
   /** Without a tab, closes all of the session. */
   close(sessionId: string, tabId?: string): void;
 }
@@ -130,6 +132,11 @@ export function registerPluginUiIpc(options: PluginUiIpcOptions): void {
   registrar.handle('pluginViewSetVisible', ({ visible, sessionId, ...name }) => {
     if (visible && isBrowser(name) && sessionId) browserTabs.setChromeSession(sessionId);
     views.setVisible(name, visible === true);
+    return { ok: true };
+  });
+
+  registrar.handle('pluginViewFocus', (name) => {
+    if (!isBrowser(name) || !browserTabs.focus()) views.focus(name);
     return { ok: true };
   });
 }

@@ -42,6 +42,8 @@ export interface PluginViewHost {
   setBounds(bounds: Rectangle, holes: readonly Rectangle[]): void;
   /** Shows this view and no other, or takes it off. */
   setVisible(name: ViewName, isVisible: boolean): void;
+  /** Gives the view the keyboard while it is shown. */
+  focus(name: ViewName): void;
   close(name: ViewName): void;
   /** Closes all that a run has opened. */
   closePlugin(run: LoadedPlugin): void;
@@ -112,7 +114,8 @@ export function createPluginViewHost(options: PluginViewHostOptions): PluginView
     view.setBounds(bounds);
     view.setHoles(holes);
     const pressKey = (key: KeyCombination) => view.page.pressKey(key);
-    dock.set({ pluginId, viewId, bounds, holes, zoom, pressKey });
+    const hasKeyboard = async () => (await view.page.evaluate('document.hasFocus()')) === true;
+    dock.set({ pluginId, viewId, bounds, holes, zoom, pressKey, hasKeyboard });
   }
 
   function detachVisible(): void {
@@ -220,6 +223,10 @@ export function createPluginViewHost(options: PluginViewHostOptions): PluginView
       if (live !== shown) window.views.add(live.view);
       shown = live;
       place();
+    },
+
+    focus(name) {
+      if (shown && isNamed(shown, name)) shown.view.focus();
     },
 
     close(name) {

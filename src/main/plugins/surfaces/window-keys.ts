@@ -16,6 +16,9 @@ function pressOf(binding: string): KeyCombination {
   };
 }
 
+/** Leads out of such a page: the window then has the keyboard, where it was left. */
+const WAY_BACK = 'F6';
+
 /**
  * The keys that mean the same everywhere in the window, also while a page laid into it has the
  * keyboard. Keys without a modifier belong to who types.
@@ -24,7 +27,7 @@ export function windowKeys(overrides: KeybindingOverrides | undefined): KeyCombi
   const bindings = KEYBOARD_SHORTCUTS.map((shortcut) =>
     resolveKeybinding(shortcut, overrides, process.platform),
   );
-  return [...bindings, 'Mod+Q']
+  return [...bindings, 'Mod+Q', WAY_BACK]
     .filter((binding) => binding !== null && /\+|^F\d/.test(binding))
     .map((binding) => pressOf(String(binding)));
 }

@@ -361,8 +361,12 @@ export class ChromiumPage implements Page, TrafficSource {
     this.#bridge.reserveKeys(keys);
   }
 
-  pressKey({ code, alt, control, meta, shift }: KeyCombination): void {
+  focus(): void {
     this.#windowMessage.emit(['touch']);
+  }
+
+  pressKey({ code, alt, control, meta, shift }: KeyCombination): void {
+    this.focus();
     const modifiers = (alt ? 1 : 0) | (control ? 2 : 0) | (meta ? 4 : 0) | (shift ? 8 : 0);
     const [, sign] = /^(?:Key|Digit)(.)$/.exec(code) ?? [];
     const key = sign ? (shift ? sign : sign.toLowerCase()) : code;

@@ -28,6 +28,8 @@ export const extensionRequests = {
   ) => invoke('pluginViewClose', { pluginId, viewId, ...options }),
   pluginViewSetVisible: (pluginId: string, viewId: string, visible: boolean, sessionId?: string) =>
     invoke('pluginViewSetVisible', { pluginId, viewId, visible, sessionId }),
+  pluginViewFocus: (pluginId: string, viewId: string) =>
+    invoke('pluginViewFocus', { pluginId, viewId }),
 
   removeMcpServer: (id: string, place?: Place) => invoke('mcpRemove', { id, ...place }),
   /** `agreedTo` says what the user has seen of a server that came with a project. */

@@ -1,7 +1,7 @@
 import './plugin-view.css';
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { api, useTranslator } from '#renderer/foundation';
-import { type Box, Button, useAnyModalOpen, watchFloating } from '#renderer/kit';
+import { type Box, Button, TooltipButton, useAnyModalOpen, watchFloating } from '#renderer/kit';
 import {
   isBrowserTab,
   parsePluginViewResource,
@@ -146,7 +146,19 @@ export function PluginViewTab({ tab, isLeaving }: PluginViewTabProps) {
   }, [isThere, isBlocked, pluginId, viewId]);
 
   const note = NOTES[state];
-  if (!note) return <div ref={surface} className="plugin-view" />;
+  if (!note) {
+    return (
+      <div ref={surface} className="plugin-view">
+        {/* The view lies over it, but not over its tooltip. */}
+        <TooltipButton
+          className="plugin-view-entrance"
+          tooltip={t('panel.pluginView.enter')}
+          tooltipDelayMs={0}
+          onClick={() => void api.pluginViewFocus(pluginId, viewId).catch(() => {})}
+        />
+      </div>
+    );
+  }
   return (
     <WorkTabEmptyState title={t(note)}>
       {/* A window that is there already comes forward. */}

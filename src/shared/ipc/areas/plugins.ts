@@ -98,6 +98,8 @@ export interface PluginRequests {
     visible: boolean;
     sessionId?: string;
   }): { ok: boolean };
+  /** Gives the view the keyboard; with the built-in browser, the web page if there is one. */
+  pluginViewFocus(request: { pluginId: string; viewId: string }): { ok: boolean };
   /** Runs a command of an agent extension in a session. */
   extensionsCommandRun(request: { sessionId: string; name: string; args: string }): { ok: boolean };
   /** Answers a question; without a value, it is dismissed. False when it is gone already. */
