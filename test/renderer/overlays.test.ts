@@ -201,6 +201,21 @@ describe('a dialog', () => {
     await expectFocus('Rename task');
   });
 
+  it('keeps the keyboard while the control that has it rests or goes', async () => {
+    await gallery.page.evaluate(`(async () => {
+      const button = document.querySelector('dialog .btn-primary');
+      button.focus();
+      button.disabled = true;
+      await new Promise((rendered) => requestAnimationFrame(() => setTimeout(rendered)));
+      button.disabled = false;
+    })()`);
+    await expectFocus('Save');
+    await gallery.page.evaluate(`document.activeElement.remove()`);
+    await vi.waitFor(async () =>
+      expect(await gallery.page.evaluate('document.activeElement.localName')).toBe('dialog'),
+    );
+  });
+
   it('leaves Escape, Tab and a press beside it to the list that is open in it', async () => {
     await press('Tab');
     const closings = [

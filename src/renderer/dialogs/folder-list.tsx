@@ -44,29 +44,33 @@ export function FolderList(props: FolderListProps) {
           {t('project.createAddFolder')}
         </Button>
       </header>
-      {folders.map((path) => {
-        const isPrimary = path === primary;
-        const isLocked = isPrimary && isPrimaryLocked;
-        const remove = t('common.labelled', {
-          label: t('project.createRemoveFolder'),
-          value: pathBaseName(path),
-        });
-        return (
-          <div key={path} className="folder-row" title={path}>
-            <FolderName path={path} />
-            {isPrimary && <span className="folder-tag">{t('project.createPrimary')}</span>}
-            <TooltipButton
-              className="icon-btn"
-              tooltip={isLocked ? t('project.editPrimaryLocked') : t('project.createRemoveFolder')}
-              ariaLabel={remove}
-              disabled={disabled || isLocked}
-              onClick={() => onChange(folders.filter((other) => other !== path))}
-            >
-              <CloseIcon size={14} />
-            </TooltipButton>
-          </div>
-        );
-      })}
+      <ul>
+        {folders.map((path) => {
+          const isPrimary = path === primary;
+          const isLocked = isPrimary && isPrimaryLocked;
+          const remove = t('common.labelled', {
+            label: t('project.createRemoveFolder'),
+            value: pathBaseName(path),
+          });
+          return (
+            <li key={path} className="folder-row" title={path}>
+              <FolderName path={path} />
+              {isPrimary && <span className="folder-tag">{t('project.createPrimary')}</span>}
+              <TooltipButton
+                className="icon-btn"
+                tooltip={
+                  isLocked ? t('project.editPrimaryLocked') : t('project.createRemoveFolder')
+                }
+                ariaLabel={remove}
+                disabled={disabled || isLocked}
+                onClick={() => onChange(folders.filter((other) => other !== path))}
+              >
+                <CloseIcon size={14} />
+              </TooltipButton>
+            </li>
+          );
+        })}
+      </ul>
     </section>
   );
 }

@@ -10,6 +10,7 @@ import {
 import { useTranslator } from '#renderer/foundation';
 import { Button, TooltipButton } from './button.tsx';
 import { joinClassNames } from './elements.ts';
+import { useKeptFocus } from './kept-focus.ts';
 import { CloseIcon } from './named-icons.ts';
 import { portalToBody, useEscape, useModalPresence, useOverlayPresence } from './overlays.tsx';
 import { FIELDS, keepTabInside } from './tab-stops.ts';
@@ -84,6 +85,7 @@ function OpenDialog(props: DialogProps) {
     };
   }, [initialFocus]);
 
+  useKeptFocus(dialog, 'li');
   // A control that is disabled while something is saved loses the focus, which must stay in the
   // dialog.
   useEffect(() => {
