@@ -168,6 +168,18 @@ it('deletes after a second press, and not after a double click', async () => {
   await vi.waitFor(async () => expect(await askedFor(IPC.invoke.sessionDelete)).toEqual(['cache']));
 });
 
+it('opens a menu again after Escape, and closes it by its own button', async () => {
+  const { page } = gallery;
+  const button = `${project(HARBOR)} [aria-haspopup="menu"]`;
+  await page.focus(button);
+  for (const close of [() => page.keyboard.press('Escape'), () => page.click(button)]) {
+    await page.keyboard.press('Enter');
+    await page.waitForSelector('.context-menu.is-open :focus');
+    await close();
+    await page.waitForSelector('.context-menu', { hidden: true });
+  }
+});
+
 it('selects by keyboard, and leaves the keyboard in the list when rows go', async () => {
   const { keyboard } = gallery.page;
   const focusedRow = () =>

@@ -65,14 +65,16 @@ export function useSidebarMenu() {
   const close = () => {
     // The press on its own button closes it, too, before the button hears of it.
     closedByPress.current = menu && keyOf(menu.target);
-    window.addEventListener('click', () => (closedByPress.current = undefined), { once: true });
+    const forget = () => (closedByPress.current = undefined);
+    window.addEventListener('pointerdown', forget, { once: true, capture: true });
     setMenu(undefined);
   };
   const toggle = (event: MouseEvent<HTMLElement>, target: MenuTarget) => {
     event.preventDefault();
     event.stopPropagation();
     const isPress = event.type === 'click';
-    if (isPress && closedByPress.current === keyOf(target)) return;
+    const isByPointer = event.detail > 0;
+    if (isPress && isByPointer && closedByPress.current === keyOf(target)) return;
     const row = event.currentTarget;
     const button = isPress ? row : row.querySelector<HTMLElement>('[aria-haspopup="menu"]');
     const stand = (button ?? row).getBoundingClientRect();
