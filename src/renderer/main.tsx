@@ -1,6 +1,6 @@
 import { createRoot } from 'react-dom/client';
 import { followUiLanguage, translator } from '#renderer/foundation';
-import { installScrollMarker, installUndoGuard } from '#renderer/kit';
+import { installHeldEnterGuard, installScrollMarker, installUndoGuard } from '#renderer/kit';
 import { followAppearance, MainWindowRoot, PluginLauncher, startMainWindow } from '#renderer/shell';
 import { useAppStore } from '#renderer/store';
 import { PLUGIN_LAUNCHER_TITLE } from '#shared/app';
@@ -29,6 +29,7 @@ else startMainWindow();
 await followUiLanguage(useAppStore);
 installScrollMarker(document);
 installUndoGuard();
+installHeldEnterGuard();
 
 const root = document.getElementById('root');
 if (!root) throw new Error('root element missing');

@@ -91,6 +91,15 @@ describe('a menu', () => {
     expect(await has('[role="menu"]')).toBe(false);
   });
 
+  it('does nothing by the key that has opened it and is still held', async () => {
+    await gallery.page.focus('#menu-trigger');
+    await gallery.page.keyboard.down('Enter');
+    await expectFocus('Pin');
+    await gallery.page.keyboard.down('Enter');
+    await gallery.page.keyboard.up('Enter');
+    expect(await focused()).toBe('Pin');
+  });
+
   it('closes when something else is pressed', async () => {
     await click('#menu-trigger');
     await shown('[role="menu"].is-open');

@@ -1,6 +1,11 @@
 import { type ComponentType, useEffect, useLayoutEffect, useState } from 'react';
 import { applyUiLanguage } from '#renderer/foundation';
-import { installScrollMarker, SegmentedControl, SettingsMenuSelect } from '#renderer/kit';
+import {
+  installHeldEnterGuard,
+  installScrollMarker,
+  SegmentedControl,
+  SettingsMenuSelect,
+} from '#renderer/kit';
 import { SAMPLE_VIEWS, sampleState } from '#renderer/samples';
 import { AppShell } from '#renderer/shell';
 import { useAppStore } from '#renderer/store';
@@ -53,6 +58,7 @@ export function Gallery() {
   }, []);
   useEffect(() => {
     document.body.dataset.galleryReady = '';
+    installHeldEnterGuard();
     return installScrollMarker(document);
   }, []);
 

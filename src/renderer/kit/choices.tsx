@@ -38,8 +38,6 @@ export function SettingsToggle({ checked, label, busy, disabled, onChange }: Set
       aria-busy={busy || undefined}
       className={joinClassNames('settings-toggle', checked && 'on', busy && 'is-busy')}
       disabled={disabled || busy}
-      // A key that is held down switches once.
-      onKeyDown={(event) => event.repeat && event.key === 'Enter' && event.preventDefault()}
       onClick={onChange}
     >
       <span className="settings-toggle-thumb" />

@@ -1,5 +1,5 @@
 import './confirm-menu-item.css';
-import { type KeyboardEvent, type MouseEvent, useEffect, useState } from 'react';
+import { type MouseEvent, useEffect, useState } from 'react';
 import { MenuItem, type MenuItemProps } from './menu.tsx';
 
 const ARMED_CONFIRM_MS = 3200;
@@ -34,9 +34,6 @@ export function ConfirmMenuItem(props: ConfirmMenuItemProps) {
     setArmed(null);
     onConfirm();
   };
-  const ignoreHeldKey = (event: KeyboardEvent) => {
-    if (event.repeat && (event.key === 'Enter' || event.key === ' ')) event.preventDefault();
-  };
   return (
     <MenuItem
       {...item}
@@ -44,7 +41,6 @@ export function ConfirmMenuItem(props: ConfirmMenuItemProps) {
       className={armed ? 'is-armed' : undefined}
       data-armed={armed ? true : undefined}
       onClick={press}
-      onKeyDown={ignoreHeldKey}
     >
       {armed ? question : children}
     </MenuItem>

@@ -85,7 +85,7 @@ function OpenDialog(props: DialogProps) {
     };
   }, [initialFocus]);
 
-  useKeptFocus(dialog, 'li');
+  useKeptFocus(dialog, { rows: 'li', otherwise: () => dialog.current?.focus() });
   // A control that is disabled while something is saved loses the focus, which must stay in the
   // dialog.
   useEffect(() => {

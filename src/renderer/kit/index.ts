@@ -27,6 +27,7 @@ export {
 } from './fields.tsx';
 export { type Box, useFloating, watchFloating } from './floating.ts';
 export { GrowingList } from './growing-list.tsx';
+export { installHeldEnterGuard } from './held-enter-guard.ts';
 export { HoverCard, type HoverRequest, useHoverCard } from './hover-card.tsx';
 export { type Icon, type IconProps, StopIcon, scaledIcon } from './icons.tsx';
 export {

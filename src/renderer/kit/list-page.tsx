@@ -28,7 +28,7 @@ export function ListPage({
   children,
 }: ListPageProps) {
   const page = useRef<HTMLDivElement>(null);
-  useKeptFocus(page, 'li');
+  useKeptFocus(page, { rows: 'li' });
   return (
     <div ref={page} className="list-page">
       <header>

@@ -1,7 +1,8 @@
 import './thread.css';
 import { type MouseEvent, memo, useMemo } from 'react';
+import { focusComposer } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
-import { Button, CrashBoundary, DownIcon, TooltipButton } from '#renderer/kit';
+import { Button, CrashBoundary, DownIcon, TooltipButton, useKeptFocus } from '#renderer/kit';
 import {
   type LatestTurnResult,
   mergeTranscripts,
@@ -216,6 +217,11 @@ export const TranscriptThread = memo(function TranscriptThread(props: Transcript
     requestAnimationFrame(scroller.jumpToLatest);
   };
   const openMenu = useConversationMenu(props);
+  useKeptFocus(scroller.scrollRef, {
+    rows: '.message-row',
+    byKeys: true,
+    otherwise: focusComposer,
+  });
   const first = historyEntries[0] ?? tailEntry;
 
   return (

@@ -1,5 +1,5 @@
 import './keys-section.css';
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { Button, RefreshIcon, Skeleton } from '#renderer/kit';
 import type { AccountKey, KeyRouting } from '#shared/account';
@@ -24,11 +24,6 @@ export interface AccountKeysSectionProps {
   /** The session has ended. */
   onLogin(): void;
 }
-
-/** Enter that is still held down after a key was saved would open the editor again. */
-const ignoreHeldEnter = (event: KeyboardEvent) => {
-  if (event.repeat && event.key === 'Enter') event.preventDefault();
-};
 
 /** The user's API keys. */
 export function AccountKeysSection({ autoSelect, onLogin }: AccountKeysSectionProps) {
@@ -100,11 +95,7 @@ export function AccountKeysSection({ autoSelect, onLogin }: AccountKeysSectionPr
           <RefreshIcon />
           {t('accountKeys.refresh')}
         </Button>
-        <Button
-          disabled={isResting || !data}
-          onKeyDown={ignoreHeldEnter}
-          onClick={() => open({ kind: 'create' })}
-        >
+        <Button disabled={isResting || !data} onClick={() => open({ kind: 'create' })}>
           {t('accountKeys.create')}
         </Button>
       </header>

@@ -32,6 +32,8 @@ export function createSessionForks(
     return answer.session;
   };
 
+  /** The reply that is being branched from: a double press makes one branch. */
+  let branchedFrom: string | undefined;
   return {
     async forkSession(sessionId) {
       const intent = runtime.beginNavigationIntent();
@@ -44,6 +46,7 @@ export function createSessionForks(
       commitForkedSession(branch, { activate: runtime.navigationIntentIsCurrent(intent) });
     },
     async forkAssistantMessage(messageId) {
+      if (branchedFrom === messageId) return;
       const intent = runtime.beginNavigationIntent();
       const state = store.get();
       const session = findSession(state, state.activeSessionId);
@@ -51,6 +54,7 @@ export function createSessionForks(
         ({ id, role }) => id === messageId && role === 'assistant',
       );
       if (!session || state.selectingSessionId || !isReply) return;
+      branchedFrom = messageId;
       try {
         const branch = await fork(session, messageId);
         const activate = runtime.navigationIntentIsCurrent(intent);
@@ -61,6 +65,8 @@ export function createSessionForks(
           error: messageOf(error),
           errorCode: typeof code === 'string' ? code : null,
         });
+      } finally {
+        branchedFrom = undefined;
       }
     },
   };

@@ -241,11 +241,12 @@ describe('a new session', () => {
   });
 });
 
-it('branches off behind a reply, and shows the branch', async () => {
+it('branches off behind a reply once, and shows the branch', async () => {
   const branch = { ...session('fork'), messages: [message('a1')] } as unknown as SessionWindow;
   const page = await openPage({ sessionFork: () => ({ session: branch }) });
   await page.state().selectSession('a');
-  await page.state().forkAssistantMessage('a1');
+  const press = () => page.state().forkAssistantMessage('a1');
+  await Promise.all([press(), press()]);
   expect(page.sent('sessionFork')).toEqual([
     [{ sessionId: 'a', title: 'About a (branch)', throughMessageId: 'a1' }],
   ]);

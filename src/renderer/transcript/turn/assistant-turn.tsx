@@ -1,5 +1,6 @@
 import './assistant-turn.css';
 import { memo, useContext, useMemo, useRef, useState } from 'react';
+import { focusComposer } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import { BranchIcon, joinClassNames, RefreshIcon, TooltipButton } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
@@ -102,7 +103,11 @@ function TurnFooter(props: {
               className="icon-btn"
               tooltip={t('chat.retry')}
               disabled={awaitsDecision}
-              onClick={() => retryAssistantMessage(complete.id)}
+              onClick={() => {
+                // The answer goes, and this button with it.
+                focusComposer();
+                void retryAssistantMessage(complete.id);
+              }}
             >
               <RefreshIcon size={14} />
             </TooltipButton>
