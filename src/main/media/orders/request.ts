@@ -60,7 +60,8 @@ const TASK_ID = /^[A-Za-z0-9][\w-]{0,159}$/;
 export const isTaskId = (value: unknown): value is string =>
   typeof value === 'string' && TASK_ID.test(value);
 
-export const invalid = (message: string) => new CodedError('INVALID_ARGUMENT', message);
+export const mediaError = (code: string, message: string) => new CodedError(code, message);
+export const invalid = (message: string) => mediaError('INVALID_ARGUMENT', message);
 
 function check(isRight: boolean, message: string): asserts isRight {
   if (!isRight) throw invalid(message);

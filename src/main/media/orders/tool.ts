@@ -3,35 +3,22 @@ import { mkdir, realpath, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { LocalToolHandler } from '#main/children';
 import { type Backends, openScratch, requireRegularFile } from '#main/core';
-import { CodedError, messageOf, stableCode } from '#shared/errors';
-import {
-  assertTessaryProvider,
-  type ImageGenerationBinding,
-  PLATFORM_IMAGE_MODELS,
-  TESSARY_ORIGIN,
-} from '#shared/models';
+import { messageOf, stableCode } from '#shared/errors';
+import { assertTessaryProvider, TESSARY_ORIGIN } from '#shared/models';
 import { TOOLS } from '#shared/tools';
 import { type JsonRecord, record } from '#shared/values';
 import {
-  copyImageReceipt,
   findUnreported,
   INVOCATIONS,
   MARKER,
   markReported,
   mediaRecovery,
   type PlatformMediaRecovery,
-  type ReceiptOwner,
-  readOwnedMediaReceipt,
 } from './receipts.ts';
 import { redact } from './redact.ts';
-import { prepareMediaReferences, type ReferenceOptions } from './references.ts';
-import {
-  invalid,
-  isTaskId,
-  type PlatformMediaRequest,
-  parsePlatformMediaInput,
-} from './request.ts';
-import { type Launcher, type MediaCliRequest, runPlatformMediaCli } from './run-script.ts';
+import { invalid, mediaError, parsePlatformMediaInput } from './request.ts';
+import { type Launcher, runPlatformMediaCli } from './run-script.ts';
+import { scriptRequest } from './script-request.ts';
 
 export interface MediaToolOptions {
   dataDir: string;
@@ -75,8 +62,6 @@ interface Progress {
 
 /** The folders of the calls that run. */
 type Running = Set<string>;
-
-const mediaError = (code: string, message: string) => new CodedError(code, message);
 
 async function findService({ backends }: MediaToolOptions, id: string, progress: Progress) {
   const host = backends.getHost();
@@ -145,74 +130,6 @@ async function openInvocation(scratchPath: string, toolCallId: string, progress:
   }
   progress.directory = directory;
   return directory;
-}
-
-/** The order that a later call is about: the receipt of pictures, or the name of a film. */
-async function findOrder(
-  { operation, receipt, taskId }: PlatformMediaRequest,
-  owner: ReceiptOwner,
-  directory: string,
-) {
-  if (!receipt) return { taskId };
-  const found = await readOwnedMediaReceipt(receipt, owner);
-  if (found.fields.kind === 'video') {
-    const id = found.fields.task_id;
-    if (isTaskId(id) && (!taskId || taskId === id)) return { taskId: id };
-    const message =
-      'The receipt has no usable task ID or does not match taskId. Check the platform record; do not resubmit automatically.';
-    throw mediaError('INVALID_RECEIPT', message);
-  }
-  if (taskId || operation.startsWith('video-')) {
-    throw mediaError('INVALID_RECEIPT', 'This operation requires a video receipt.');
-  }
-  return { pictures: await copyImageReceipt(found, owner, directory) };
-}
-
-interface ScriptRequestOptions extends ReferenceOptions, ReceiptOwner {
-  imageGeneration?: ImageGenerationBinding | null | undefined;
-}
-
-/** The same request in the words of the script. */
-async function scriptRequest(
-  request: PlatformMediaRequest,
-  options: ScriptRequestOptions,
-): Promise<MediaCliRequest> {
-  const { directory, providerId, imageGeneration } = options;
-  const { operation, prompt, ratio } = request;
-  const film = join(directory, 'video.mp4');
-  const { images, videos, audios } = await prepareMediaReferences(request, options);
-
-  if (operation === 'image') {
-    const chosen = imageGeneration?.providerId === providerId && imageGeneration.modelId;
-    const model = request.model ?? (chosen || PLATFORM_IMAGE_MODELS[0]);
-    const args = ['generate', '--out', join(directory, 'image.png'), '--n'];
-    args.push(String(request.count ?? 1), `--model=${model}`);
-    if (ratio) args.push(`--ratio=${ratio}`);
-    return { script: 'image', prompt, args: [...args, ...images.map((path) => `--ref=${path}`)] };
-  }
-  if (operation === 'video-create') {
-    const { seconds = 4, resolution = '768P' } = request;
-    const args = ['generate', '--out', film, '--seconds', String(seconds)];
-    args.push('--resolution', resolution, '--ratio', ratio ?? '16:9');
-    args.push(...images.map((path) => `--image=${path}`));
-    args.push(...videos.map((path) => `--video=${path}`));
-    args.push(...audios.map((path) => `--audio=${path}`));
-    return { script: 'video', prompt, args };
-  }
-
-  const { taskId, pictures } = await findOrder(request, options, directory);
-  if (operation === 'image-download') {
-    if (!pictures) throw mediaError('INVALID_RECEIPT', 'An image receipt is required.');
-    return { script: 'image', args: ['download', pictures] };
-  }
-  if (pictures) return { script: 'image', args: ['billing', pictures] };
-  if (!taskId) throw invalid('A taskId or video receipt is required.');
-  const args = {
-    'video-status': ['status', taskId],
-    'video-download': ['wait', taskId, '--out', film],
-    billing: ['billing', taskId],
-  }[operation];
-  return { script: 'video', args };
 }
 
 function readOutput(text: string): JsonRecord | undefined {

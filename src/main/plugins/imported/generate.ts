@@ -81,6 +81,31 @@ export interface ImportedExtensionPlugin {
   description: string;
 }
 
+/** The manifest of a plugin whose package lies in its folder "src". */
+function importedManifest(
+  facts: Pick<PluginManifest, 'id' | 'name' | 'description'>,
+  agentExtensions: string[],
+  skills: readonly string[],
+): PluginManifest {
+  const idOf = (skill: string) => createHash('sha256').update(skill).digest('hex').slice(0, 16);
+  return {
+    schemaVersion: 1,
+    ...facts,
+    version: '0.0.0',
+    main: IMPORTED_PLUGIN_MAIN,
+    permissions: [
+      ...(agentExtensions.length > 0 ? ['agent.extension'] : []),
+      ...(skills.length > 0 ? ['agent.prompt.inject'] : []),
+    ],
+    contributes: {
+      ...(agentExtensions.length > 0 && { agentExtensions }),
+      ...(skills.length > 0 && {
+        skills: skills.map((skill) => ({ id: `skill-${idOf(skill)}`, path: `src/${skill}` })),
+      }),
+    },
+  };
+}
+
 /**
  * Makes a plugin of the agent extensions and skills that the user has picked, in a folder of its own
  * below `root`. Fails when there are none, and leaves nothing behind then.
@@ -118,27 +143,12 @@ export async function generateImportedExtensionPlugin(
     const id = `${IMPORTED_PLUGIN_ID_PREFIX}${basename(path)}`;
     if (isFolder) await copyPackage(source, join(path, 'src'));
     else await cp(source, join(path, 'src', basename(source)));
-    const inCopy = (file: string) => `src/${relative(folder, file).split(sep).join('/')}`;
-    const idOf = (skill: string) => createHash('sha256').update(skill).digest('hex').slice(0, 16);
+    const agentExtensions = entries.map(
+      (file) => `src/${relative(folder, file).split(sep).join('/')}`,
+    );
     const description = `Imported wexa extension from ${source}`;
-    const manifest: PluginManifest = {
-      schemaVersion: 1,
-      id,
-      name: slugFor(source),
-      version: '0.0.0',
-      description,
-      main: IMPORTED_PLUGIN_MAIN,
-      permissions: [
-        ...(entries.length > 0 ? ['agent.extension'] : []),
-        ...(skills.length > 0 ? ['agent.prompt.inject'] : []),
-      ],
-      contributes: {
-        ...(entries.length > 0 && { agentExtensions: entries.map(inCopy) }),
-        ...(skills.length > 0 && {
-          skills: skills.map((skill) => ({ id: `skill-${idOf(skill)}`, path: `src/${skill}` })),
-        }),
-      },
-    };
+    const facts = { id, name: slugFor(source), description };
+    const manifest = importedManifest(facts, agentExtensions, skills);
     await writeFile(join(path, 'manifest.json'), json(manifest));
     await writeFile(join(path, IMPORTED_PLUGIN_MAIN), IMPORTED_PLUGIN_WRAPPER_SOURCE);
     if (isFolder) await copyDependencyFiles(source, path);
