@@ -16,7 +16,7 @@ export interface Port {
   log(level: PluginHostLog['level'], text: unknown): void;
 }
 
-/** About how much a value weighs; stops counting at the limit. */
+/** Whether a value weighs more than a message may, by a rough count that ends at the limit. */
 function isTooLarge(message: unknown): boolean {
   let weight = 0;
   const seen = new Set<object>();

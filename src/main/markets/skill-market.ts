@@ -26,7 +26,9 @@ import type { ReadPublic } from './read-public.ts';
 import { isRepository, listRepository, readBeside } from './skill-repository.ts';
 import { createAskSources, mentionsWords, mergeEntries, pendingIn } from './sources.ts';
 
-/** Time limit for a source, and for a skill with the documents beside it: a slow line fails at times. */
+/**
+ * Time limit for a source, and for a skill with the documents beside it: a slow line fails at times.
+ */
 const TIMEOUT_MS = 24_000;
 
 /** When two sources of one name fail, the failure that comes last here is told. */

@@ -50,8 +50,8 @@ export interface MethodOptions {
   log(message: string, data: unknown): void;
 }
 
-/** How a session stands, for those who watch it. */
-export const createDescription =
+/** Describes how a session stands, for those who watch it. */
+export const createSessionDescriber =
   ({ agentHost, coordination }: Pick<MethodOptions, 'agentHost' | 'coordination'>) =>
   (record: SessionRecord): RacpSession => {
     const { id, title, mode, planningState, permissionMode, modelId, thinkingLevel } = record;
@@ -96,7 +96,7 @@ const planningEvent = ({
   }) as const;
 
 /** Tells the watchers of a session of the plans that wait there, with their texts. */
-export const createPlanNews =
+export const createPlanTeller =
   ({ agentHost, invoke }: Pick<MethodOptions, 'agentHost' | 'invoke'>) =>
   async (sessionId: string): Promise<void> => {
     const { plans } = await invoke('plansPending', { sessionId });
@@ -110,8 +110,8 @@ export const createPlanNews =
 
 export function createMethods(options: MethodOptions): Methods {
   const { agentHost, invoke, catchUp, coordination, sessions } = options;
-  const describe = createDescription(options);
-  const tellPlans = createPlanNews(options);
+  const describe = createSessionDescriber(options);
+  const tellPlans = createPlanTeller(options);
 
   async function get(id: string): Promise<RacpSession> {
     const [record] = (await invoke('sessionList', { ids: [id] })).sessions;
@@ -119,7 +119,7 @@ export function createMethods(options: MethodOptions): Methods {
     return describe(record);
   }
 
-  /** For somebody who comes in the middle of it. */
+  /** Tells of the turn under way from its beginning: somebody has come in the middle of it. */
   function tellTurn(sessionId: string): void {
     catchUp.tellTurn(sessionId);
     agentHost.tellRequests(sessionId);

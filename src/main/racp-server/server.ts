@@ -8,7 +8,12 @@ import type { AgentEventEnvelope, AgentEventType } from '#shared/chat';
 import { RACP_WS_PATH, RACP_WS_SUBPROTOCOL } from '#shared/racp';
 import { type Admission, type ConnectionOptions, serveConnection } from './connection.ts';
 import type { PairedDevices } from './devices.ts';
-import { createDescription, createMethods, createPlanNews, type MethodOptions } from './methods.ts';
+import {
+  createMethods,
+  createPlanTeller,
+  createSessionDescriber,
+  type MethodOptions,
+} from './methods.ts';
 import { createSessionNews, publishAgentEvent } from './news.ts';
 
 /** A prompt is a text, and nobody types more. */
@@ -56,10 +61,10 @@ export async function createRacpServer(options: RacpServerOptions): Promise<Racp
     events: hostEvents,
     read: async () =>
       (await invoke('sessionList')).sessions.filter(({ source }) => source === 'desktop'),
-    describe: createDescription(options),
+    describe: createSessionDescriber(options),
   });
   const methods = createMethods({ ...options, sessions });
-  const tellPlans = createPlanNews(options);
+  const tellPlans = createPlanTeller(options);
 
   function admit(request: IncomingMessage): Admission | keyof typeof REASONS {
     if (!isLocalRequest(request)) return 403;

@@ -131,7 +131,7 @@ export function createRemoteHostsBoot(options: RemoteHostsBootOptions): RemoteHo
     if (isClosed) throw new CodedError('AGENT_UNAVAILABLE', 'remote hosts are not ready yet');
   }
 
-  /** Before anything is agreed that could not be kept. */
+  /** Call it before anything is agreed with a remote host that could not be kept. */
   function assertCanStore(): void {
     try {
       registry.assertCanStore();
@@ -212,7 +212,7 @@ export function createRemoteHostsBoot(options: RemoteHostsBootOptions): RemoteHo
 
   const sessions = () => [...hosts.values()].flatMap(({ connection }) => connection.sessions());
 
-  /** All of them, or those that are asked for by their ids. */
+  /** Adds the sessions of other machines to the list: all, or those that are asked for by their ids. */
   function withRemoteSessions(
     [request]: Partial<RequestArgs<'sessionList'>>,
     answer: RequestAnswer<'sessionList'>,

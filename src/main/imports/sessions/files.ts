@@ -94,8 +94,9 @@ function readAtOnce(path: string): string | undefined {
 /** Longest turn before others have theirs: this process also answers the windows. */
 const TURN_MS = 4;
 let turnEnds = 0;
-/** After a file that was slow to come, so many are not waited for. */
+/** The disk is slow when a short file takes longer. */
 const SLOW_MS = 2;
+/** Files that are read without holding up the process once the disk was slow. */
 const FILES_ASIDE = 50;
 let filesAside = 0;
 

@@ -43,7 +43,10 @@ async function listen(server: Server, port: number): Promise<void> {
   });
 }
 
-/** On the port that an earlier sign-in has used, if it is free: the service may know only that one. */
+/**
+ * Listens on the port that an earlier sign-in has used, if it is free: the service may know only that
+ * one.
+ */
 export async function openCallback(
   preferredPort: number | undefined,
   renderHtml: CallbackPage,

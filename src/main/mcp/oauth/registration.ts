@@ -3,7 +3,7 @@ import { ask, type Log, refusalOf } from './ask.ts';
 import type { McpOAuthMetadata } from './discovery.ts';
 import type { McpOAuthClient, McpOAuthToken } from './tokens.ts';
 
-/** Known to services that register nobody. */
+/** The client's id at services that register nobody. */
 const FIXED_CLIENT = 'wexa-desktop';
 /** Services that go by the standard let the port of such an address vary. */
 const LOOPBACK_REDIRECT_PORTLESS = 'http://127.0.0.1/callback';

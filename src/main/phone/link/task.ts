@@ -41,7 +41,7 @@ export class PhoneTask {
   #assertAccount: Guard = () => {};
   #sessionId: string | undefined;
   #turnId: string | undefined;
-  /** Before that, only others can have turns in the session. */
+  /** Whether the agent was asked to begin. Turns of the session before that are somebody else's. */
   #isPrompted = false;
   #early: (() => void)[] = [];
   #isStopping = false;

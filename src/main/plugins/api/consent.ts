@@ -95,7 +95,10 @@ export function createConsent({ dialogs, state, now = Date.now }: ConsentOptions
     return answer;
   }
 
-  /** The first button refuses, as closing the question does. Answers the number of another one. */
+  /**
+   * Asks by buttons, the first of which refuses, as closing the question does. Answers the number of
+   * another one.
+   */
   const askToAllow = (
     asker: Asker,
     write: (text: Texts['text']) => Pick<MessageBoxOptions, 'message' | 'detail' | 'buttons'>,

@@ -130,7 +130,7 @@ export function createChannel(options: ChannelOptions): Channel {
   process.onStdout(logOutput('info'));
   process.onStderr(logOutput('error'));
 
-  /** Any answer will do, also a refusal: code that loops gives none. */
+  /** Gives up a process whose code loops: others answer any question, if only by a refusal. */
   async function lookForLife(limitMs: number): Promise<void> {
     if (isLooking || closed) return;
     isLooking = true;

@@ -1,6 +1,6 @@
-/** A plugin may ask so much at once, … */
+/** Calls that a plugin may make at once. */
 const BURST = 10_000;
-/** … and so much in each second after it. */
+/** Calls in each second after such a burst. */
 const PER_SECOND = 5000;
 const PAUSE_MS = 20;
 
