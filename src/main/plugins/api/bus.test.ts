@@ -79,12 +79,13 @@ it('keeps plugins to the topics that they have declared', async () => {
   await expect(subscribe('chat.a')).rejects.toThrow('too many bus subscriptions');
 });
 
-it('lets a plugin publish a hundred times in ten seconds', async () => {
+it('lets a plugin publish a hundred times in ten seconds, and anew once it is reloaded', async () => {
   const { start, clock } = bench();
   const { publish } = start('one', { publish: ['a'] });
   for (let count = 0; count < 100; count++) await publish('a');
   clock.now = 9999;
   await expect(publish('a')).rejects.toThrow('bus publish rate exceeded');
+  expect(await start('one', { publish: ['a'] }).publish('a')).toMatchObject({ ok: true });
   clock.now = 10_000;
   expect(await publish('a')).toEqual({ ok: true, delivered: 0 });
 });

@@ -8,7 +8,7 @@ import {
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import { apiError, invalid } from './api-error.ts';
 import type { Handlers, HostCall } from './handler.ts';
-import { createCallWindow } from './rate.ts';
+import { type CallWindow, createCallRate } from './rate.ts';
 
 const MAX_BUS_PAYLOAD_BYTES = 64 * 1024;
 const MAX_BUS_SUBSCRIPTIONS_PER_PLUGIN = 16;
@@ -53,7 +53,12 @@ export function createBusHandlers(now: () => number = Date.now): Handlers<'bus'>
   /** In the order in which they were made. */
   const subscriptions = new Map<string, BusSubscription>();
   const readers = new WeakSet<LoadedPlugin>();
-  const busRateExceeded = createCallWindow(MAX_BUS_PUBLISH_PER_WINDOW, BUS_RATE_WINDOW_MS, now);
+  const busRateExceeded = createCallRate(
+    new WeakMap<LoadedPlugin, CallWindow>(),
+    MAX_BUS_PUBLISH_PER_WINDOW,
+    BUS_RATE_WINDOW_MS,
+    now,
+  );
   let lastId = 0;
 
   function endWith(run: LoadedPlugin): void {
@@ -85,7 +90,7 @@ export function createBusHandlers(now: () => number = Date.now): Handlers<'bus'>
         const message = 'bus payload too large';
         throw refuse('PAYLOAD_TOO_LARGE', 'INVALID_ARGUMENT', message);
       }
-      if (busRateExceeded(run.id)) {
+      if (busRateExceeded(run)) {
         throw refuse('RATE_LIMITED', 'RATE_LIMITED', 'bus publish rate exceeded');
       }
 

@@ -76,11 +76,12 @@ it.each([
   expect(asked).not.toHaveBeenCalled();
 });
 
-it('answers a plugin eight times a minute', async () => {
+it('answers a plugin eight times a minute, however often it is reloaded', async () => {
   vi.useFakeTimers({ toFake: ['performance'] });
   const { ask, page } = setUp();
   for (let count = 0; count < 8; count += 1) await ask(page);
-  await expect(ask(page)).rejects.toMatchObject({ errorCode: 'RATE_LIMITED' });
+  const reloaded = { ...page, run: { ...page.run } } as HostCall;
+  await expect(ask(reloaded)).rejects.toMatchObject({ errorCode: 'RATE_LIMITED' });
   vi.advanceTimersByTime(60_000);
   await ask(page);
 });

@@ -15,7 +15,7 @@ import { record, trimmed } from '#shared/values';
 import { apiError, invalid, notAvailable } from './api-error.ts';
 import type { Handlers, HostCall } from './handler.ts';
 import { createRunLimit } from './limit.ts';
-import { createCallWindow } from './rate.ts';
+import { type CallWindow, createCallRate } from './rate.ts';
 
 const MAX_COMPLETE_SYSTEM_CHARS = 32_768;
 const MAX_COMPLETE_MESSAGE_CHARS = 200_000;
@@ -75,7 +75,13 @@ export function createModelHandlers(options: ModelHandlerOptions): ModelHandlers
     completeOneShot,
     limitMs = PLUGIN_COMPLETE_TIMEOUT_MS,
   } = options;
-  const completeRateExceeded = createCallWindow(MAX_COMPLETES_PER_WINDOW, COMPLETE_RATE_WINDOW_MS);
+  /** By the plugin's id, so that a reload does not let it ask anew. */
+  const completeRateExceeded = createCallRate(
+    new Map<string, CallWindow>(),
+    MAX_COMPLETES_PER_WINDOW,
+    COMPLETE_RATE_WINDOW_MS,
+    () => performance.now(),
+  );
   const limit = createRunLimit(1);
 
   function host(name: string) {

@@ -1,20 +1,30 @@
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 
+export interface CallWindow {
+  start: number;
+  count: number;
+}
+
+interface CallWindows<Caller> {
+  get(caller: Caller): CallWindow | undefined;
+  set(caller: Caller, window: CallWindow): unknown;
+}
+
 /**
- * Counts the calls of each plugin, also those that are refused. Answers whether they are too many; the
+ * Counts the calls of each caller, also those that are refused. Answers whether they are too many; the
  * first call after `windowMs` begins anew.
  */
-export function createCallWindow(
+export function createCallRate<Caller>(
+  windows: CallWindows<Caller>,
   most: number,
   windowMs: number,
-  now: () => number = () => performance.now(),
-): (pluginId: string) => boolean {
-  const windows = new Map<string, { start: number; count: number }>();
-  return (pluginId) => {
+  now = Date.now,
+): (caller: Caller) => boolean {
+  return (caller) => {
     const time = now();
-    const window = windows.get(pluginId);
+    const window = windows.get(caller);
     if (!window || time - window.start >= windowMs) {
-      windows.set(pluginId, { start: time, count: 1 });
+      windows.set(caller, { start: time, count: 1 });
       return false;
     }
     window.count += 1;
