@@ -65,6 +65,12 @@ export function faultsIn(locale, translation, english, rules) {
     const text = translation[key] ?? english[key] ?? '';
     if (!text.toLowerCase().includes(term.toLowerCase())) faults.push(`${key}: lacks "${term}"`);
   }
+  // Such as "du" where users are called "Sie", and the texts that say it on purpose.
+  const { words, except = [] } = rules.otherAddress ?? {};
+  for (const [key, text] of Object.entries(translation)) {
+    const [word] = (words && text.match(new RegExp(words, 'iu'))) ?? [];
+    if (word && !except.includes(key)) faults.push(`${key}: addresses the user as "${word}"`);
+  }
   const own = Object.keys(english).filter((key) => locale === 'zh-CN' || !SHARED.test(key));
   for (const key of own) {
     if (!(key in translation) && !kept.has(key)) faults.push(`${key}: is not translated`);
