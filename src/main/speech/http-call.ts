@@ -5,7 +5,7 @@ import { mimeFor, UNKNOWN_TYPE } from './audio-types.ts';
 import { invalid, wrongAnswer } from './failures.ts';
 import type { SpeechAudio, SpeechEndpoint, SpeechJob, SpeechResult } from './jobs.ts';
 
-const TIME_LIMIT_MS = 330_000;
+const TIMEOUT_MS = 330_000;
 const MAX_MESSAGE = 300;
 const CHAT_AUDIO_PATH = 'choices.0.message.audio.data';
 
@@ -140,7 +140,7 @@ export async function executeSpeechHttp(
     ...(content !== undefined && { body: content }),
     // Another address would get the recording.
     redirect: 'error',
-    signal: AbortSignal.timeout(TIME_LIMIT_MS),
+    signal: AbortSignal.timeout(TIMEOUT_MS),
   }).catch((error) => {
     throw new CodedError('NETWORK_ERROR', messageOf(error) || 'speech request failed');
   });

@@ -57,16 +57,16 @@ export interface McpClientOptions {
  */
 export interface McpServerClient {
   /**
-   * Its tools. Whoever asks while it connects waits for the same connection. `limitMs` holds for
+   * Its tools. Whoever asks while it connects waits for the same connection. `timeoutMs` holds for
    * each step of the handshake.
    */
-  connect(limitMs?: number): Promise<McpToolInfo[]>;
+  connect(timeoutMs?: number): Promise<McpToolInfo[]>;
   /** The tools of the current connection; nothing without one. */
   getTools(): readonly McpToolInfo[] | undefined;
   /** The result as the server sent it. One that tells of a failure is thrown as "TOOL_FAILED". */
   callTool(name: string, args?: JsonRecord, signal?: AbortSignal): Promise<unknown>;
   /** Fails when the server does not answer, or is not connected. */
-  ping(limitMs?: number): Promise<void>;
+  ping(timeoutMs?: number): Promise<void>;
   /** Ends the connection and what waits for it; settles when the server's program has ended. */
   close(): Promise<void>;
 }
@@ -121,19 +121,19 @@ export function createMcpServerClient(options: McpClientOptions): McpServerClien
     message: messageOf(error),
   });
 
-  async function handshake(made: McpConnection, limitMs: number): Promise<McpToolInfo[]> {
+  async function handshake(made: McpConnection, timeoutMs: number): Promise<McpToolInfo[]> {
     await made.open(createTransport);
-    await made.request('initialize', MCP_INITIALIZE_PARAMS, limitMs);
+    await made.request('initialize', MCP_INITIALIZE_PARAMS, timeoutMs);
     await made.notify('notifications/initialized');
     return listTools((params, ms) => made.request('tools/list', params, ms), {
-      connectTimeoutMs: limitMs,
+      connectTimeoutMs: timeoutMs,
       discoveryTimeoutMs: MCP_TOOL_DISCOVERY_TIMEOUT_MS,
     });
   }
 
-  async function startSession(made: McpConnection, limitMs: number): Promise<Session> {
+  async function startSession(made: McpConnection, timeoutMs: number): Promise<Session> {
     try {
-      const found = await handshake(made, limitMs);
+      const found = await handshake(made, timeoutMs);
       if (connection === made) tools = found;
       report('connect', { toolCount: found.length });
       return { connection: made, tools: found };
@@ -152,11 +152,11 @@ export function createMcpServerClient(options: McpClientOptions): McpServerClien
     tools = undefined;
   }
 
-  function getSession(limitMs = connectTimeoutMs): Promise<Session> {
+  function getSession(timeoutMs = connectTimeoutMs): Promise<Session> {
     if (session && connection?.isOpen) return session;
-    connection = new McpConnection(limitMs);
+    connection = new McpConnection(timeoutMs);
     tools = undefined;
-    session = startSession(connection, limitMs);
+    session = startSession(connection, timeoutMs);
     return session;
   }
 
@@ -178,7 +178,7 @@ export function createMcpServerClient(options: McpClientOptions): McpServerClien
   }
 
   return {
-    connect: async (limitMs) => (await getSession(limitMs)).tools,
+    connect: async (timeoutMs) => (await getSession(timeoutMs)).tools,
     getTools: () => (connection?.isOpen ? tools : undefined),
 
     async callTool(name, args = {}, signal) {
@@ -199,9 +199,9 @@ export function createMcpServerClient(options: McpClientOptions): McpServerClien
       }
     },
 
-    async ping(limitMs = PING_TIMEOUT_MS) {
+    async ping(timeoutMs = PING_TIMEOUT_MS) {
       if (!connection) throw mcpError('UNAVAILABLE', 'mcp server is not connected');
-      await connection.request('ping', {}, limitMs);
+      await connection.request('ping', {}, timeoutMs);
     },
 
     async close() {

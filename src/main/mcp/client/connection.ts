@@ -26,10 +26,10 @@ export class McpConnection {
   #nextId = 1;
   #isOpen = true;
   /** For what is sent beside requests. */
-  readonly #limitMs: number;
+  readonly #timeoutMs: number;
 
-  constructor(limitMs: number) {
-    this.#limitMs = limitMs;
+  constructor(timeoutMs: number) {
+    this.#timeoutMs = timeoutMs;
   }
 
   get isOpen(): boolean {
@@ -51,7 +51,7 @@ export class McpConnection {
   async request(
     method: string,
     params: JsonRecord,
-    limitMs: number,
+    timeoutMs: number,
     signal?: AbortSignal,
   ): Promise<unknown> {
     const transport = this.#transport;
@@ -65,9 +65,9 @@ export class McpConnection {
       return await new Promise<unknown>((resolve, reject) => {
         this.#waiting.set(id, { resolve, reject });
         limit = setTimeout(() => {
-          reject(mcpError('TIMEOUT', `mcp ${method} timed out after ${limitMs}ms`));
+          reject(mcpError('TIMEOUT', `mcp ${method} timed out after ${timeoutMs}ms`));
           ending.abort();
-        }, limitMs);
+        }, timeoutMs);
         cancel = () => {
           reject(callAborted());
           ending.abort();
@@ -80,7 +80,7 @@ export class McpConnection {
         // The transport's own limit is the longer one, so that the failure is told in the words
         // above.
         transport
-          .send({ jsonrpc: '2.0', id, method, params }, limitMs + this.#limitMs, ending.signal)
+          .send({ jsonrpc: '2.0', id, method, params }, timeoutMs + this.#timeoutMs, ending.signal)
           .catch(reject);
       });
     } finally {
@@ -91,7 +91,7 @@ export class McpConnection {
   }
 
   async notify(method: string): Promise<void> {
-    await this.#transport?.send({ jsonrpc: '2.0', method }, this.#limitMs);
+    await this.#transport?.send({ jsonrpc: '2.0', method }, this.#timeoutMs);
   }
 
   /** Fails what is still waited for. Settles when the server has ended; never fails. */
@@ -102,7 +102,7 @@ export class McpConnection {
 
   /** Sends a notification. Its failure is not reported. */
   async #tell(message: JsonRecord): Promise<void> {
-    await this.#transport?.send({ jsonrpc: '2.0', ...message }, this.#limitMs).catch(() => {});
+    await this.#transport?.send({ jsonrpc: '2.0', ...message }, this.#timeoutMs).catch(() => {});
   }
 
   /** Answers a request of the server. */

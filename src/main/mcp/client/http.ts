@@ -146,12 +146,12 @@ export function createHttpTransport(
   }
 
   return {
-    async send(message, limitMs, signal) {
+    async send(message, timeoutMs, signal) {
       if (closing.signal.aborted) throw mcpError('UNAVAILABLE', 'mcp session is closed');
       const ending = new AbortController();
       const stop = () => ending.abort();
       const stops = signal ? [closing.signal, signal] : [closing.signal];
-      let limit = setTimeout(stop, limitMs);
+      let limit = setTimeout(stop, timeoutMs);
       let isAnswered = false;
       for (const other of stops) other.addEventListener('abort', stop);
       if (signal?.aborted) stop();

@@ -17,7 +17,7 @@ const MAX_MCP_TOOLS_PER_SERVER = 2048;
  */
 const MAX_LENGTH = 512 * 1024;
 
-type Ask = (params: JsonRecord, limitMs: number) => Promise<unknown>;
+type Ask = (params: JsonRecord, timeoutMs: number) => Promise<unknown>;
 
 export interface ToolListLimits {
   connectTimeoutMs: number;

@@ -4,7 +4,7 @@ import type { JsonRecord } from '#shared/values';
 /** Carries the messages of one session. It knows nothing of what they say. */
 export interface McpTransport {
   /** Settles when the message is on its way (a program), or answered (over the network). */
-  send(message: JsonRecord, limitMs: number, signal?: AbortSignal): Promise<void>;
+  send(message: JsonRecord, timeoutMs: number, signal?: AbortSignal): Promise<void>;
   /** Settles when nothing of it is left. Never fails. */
   close(): Promise<void>;
 }

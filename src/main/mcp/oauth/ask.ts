@@ -2,7 +2,7 @@ import { readText, withTimeLimit } from '#main/core';
 import { reasonOf } from '#main/network';
 import { cutText, type JsonRecord, record } from '#shared/values';
 
-const LIMIT_MS = 15_000;
+const TIMEOUT_MS = 15_000;
 const MAX_BYTES = 1024 * 1024;
 
 export interface Answer {
@@ -33,7 +33,7 @@ export async function ask(
   init: Pick<RequestInit, 'method' | 'body' | 'headers'>,
   signal: AbortSignal,
 ): Promise<Answer> {
-  const end = withTimeLimit(signal, LIMIT_MS);
+  const end = withTimeLimit(signal, TIMEOUT_MS);
   try {
     const response = await fetch(url, { ...init, redirect: 'manual', signal: end });
     const { ok, status, headers } = response;

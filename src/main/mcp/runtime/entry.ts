@@ -9,7 +9,7 @@ import { mcpError } from '../client/transport.ts';
 
 const MAX_MESSAGE = 500;
 /** For each step of a handshake: `npx` may have to fetch the server first. */
-const START_LIMIT_MS = 60_000;
+const START_TIMEOUT_MS = 60_000;
 /** A failure is not looked into again for so long: the news of it has the list read anew. */
 const RECHECK_PAUSE_MS = 2000;
 
@@ -158,7 +158,7 @@ export class UserMcpEntry {
 
   async #handshake(client: McpServerClient): Promise<readonly McpToolInfo[]> {
     try {
-      const tools = await client.connect(START_LIMIT_MS);
+      const tools = await client.connect(START_TIMEOUT_MS);
       if (client !== this.#client) return [];
       this.#discoveredTools = tools;
       this.#status = {

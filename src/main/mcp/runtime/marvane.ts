@@ -108,7 +108,7 @@ export function createMarvaneMcpClient(options: MarvaneMcpClientOptions): McpSer
     });
   }
 
-  async function open(limitMs?: number): Promise<McpToolInfo[]> {
+  async function open(timeoutMs?: number): Promise<McpToolInfo[]> {
     assertOpen();
     assertBuiltinEndpoint(config);
     const credential = await resolveCredential().catch((error) => {
@@ -121,11 +121,11 @@ export function createMarvaneMcpClient(options: MarvaneMcpClientOptions): McpSer
       forget();
       current = { ...credential, client: create(credential) };
     }
-    return guarded(credential.key, current.client.connect(limitMs));
+    return guarded(credential.key, current.client.connect(timeoutMs));
   }
 
-  function connect(limitMs?: number): Promise<McpToolInfo[]> {
-    pending ??= open(limitMs).finally(() => {
+  function connect(timeoutMs?: number): Promise<McpToolInfo[]> {
+    pending ??= open(timeoutMs).finally(() => {
       pending = undefined;
     });
     return pending;
@@ -147,9 +147,9 @@ export function createMarvaneMcpClient(options: MarvaneMcpClientOptions): McpSer
       return guarded(current.key, current.client.callTool(name, args, signal));
     },
 
-    async ping(limitMs) {
+    async ping(timeoutMs) {
       await connect();
-      if (current) await guarded(current.key, current.client.ping(limitMs));
+      if (current) await guarded(current.key, current.client.ping(timeoutMs));
     },
 
     async close() {

@@ -4,7 +4,7 @@ import { withTimeLimit } from '#main/core';
 import { voiceFailure } from '#main/voice';
 import { MAX_SECONDS, SAMPLE_RATE } from './limits.ts';
 
-const LIMIT_MS = 15_000;
+const TIMEOUT_MS = 15_000;
 const LIMITS = { maxOldGenerationSizeMb: 64, maxYoungGenerationSizeMb: 16, stackSizeMb: 4 };
 
 /**
@@ -20,7 +20,7 @@ export async function decodePhoneVoice(
   const thread = new Worker(threadFile, { workerData: voice, env: {}, resourceLimits: LIMITS });
   const ended = new AbortController();
   thread.once('exit', () => ended.abort());
-  const limit = withTimeLimit(AbortSignal.any([signal, ended.signal]), LIMIT_MS);
+  const limit = withTimeLimit(AbortSignal.any([signal, ended.signal]), TIMEOUT_MS);
   try {
     const [samples] = await once(thread, 'message', { signal: limit });
     const isSound = samples instanceof Float32Array && samples.length > 0;

@@ -96,7 +96,7 @@ it('gives a model up that takes too long, or whose answer nobody waits for', asy
     new Promise((_resolve, reject) =>
       signal.addEventListener('abort', () => reject(new CodedError('TURN_ABORTED', 'aborted'))),
     );
-  const slow = setUp({ completeOneShot, limitMs: 10 });
+  const slow = setUp({ completeOneShot, timeoutMs: 10 });
   await expect(slow.ask(slow.page)).rejects.toMatchObject({ errorCode: 'TIMEOUT' });
   const stopped = setUp({ completeOneShot });
   const answer = stopped.ask(stopped.tool);

@@ -37,7 +37,7 @@ export interface ModelHandlerOptions {
     thinkingLevel: SessionThinkingLevel,
     options: { signal: AbortSignal; emptyErrorCode: string },
   ): Promise<{ text: string; usage?: TokenUsage }>;
-  limitMs?: number;
+  timeoutMs?: number;
 }
 
 export type ModelHandlers = Handlers<'models'> &
@@ -73,7 +73,7 @@ export function createModelHandlers(options: ModelHandlerOptions): ModelHandlers
     backends,
     resolveChatModel,
     completeOneShot,
-    limitMs = PLUGIN_COMPLETE_TIMEOUT_MS,
+    timeoutMs = PLUGIN_COMPLETE_TIMEOUT_MS,
   } = options;
   /** By the plugin's id, so that a reload does not let it ask anew. */
   const completeRateExceeded = createCallRate(
@@ -175,7 +175,7 @@ export function createModelHandlers(options: ModelHandlerOptions): ModelHandlers
       host('agent.complete');
 
       // Every answer costs the user money, so one that nobody waits for is given up.
-      const signal = withTimeLimit(call.signal, limitMs);
+      const signal = withTimeLimit(call.signal, timeoutMs);
       try {
         const result = await runCompletion(call, request, includeSessionContext, signal);
         call.audit({

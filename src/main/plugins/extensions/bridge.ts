@@ -62,7 +62,7 @@ export function createAgentExtensionBridge(
   const { contributions, events, logger, sendToRenderer, hasRenderer } = options;
   const sessions = new Map<string, ExtensionSessionState>();
   const prompts = createPrompts({
-    limitMs: options.promptTimeoutMs ?? TRUSTED_EXTENSION_PROMPT_TIMEOUT_MS,
+    timeoutMs: options.promptTimeoutMs ?? TRUSTED_EXTENSION_PROMPT_TIMEOUT_MS,
     show(prompt) {
       const { promptId, sessionId, extensionId, request, cancelled } = prompt;
       const data = { promptId, kind: request.kind, extensionId, ...(cancelled && { cancelled }) };

@@ -4,7 +4,7 @@ import { createMainEvents } from '#main/core';
 import type { ExtensionUiPrompt } from '#shared/ipc';
 import { createAgentExtensionBridge } from './bridge.ts';
 
-const LIMIT_MS = 300_000;
+const TIMEOUT_MS = 300_000;
 
 function setUp({ hasWindow = true } = {}) {
   const told: { key: string; payload: unknown }[] = [];
@@ -60,9 +60,9 @@ it("shows a session's questions one after the other, and those of others beside 
 it('dismisses what the user leaves alone, five minutes after they could see it', async () => {
   const { bridge, ask, shown } = setUp();
   const [first, second] = [ask(confirm), ask(select)];
-  await vi.advanceTimersByTimeAsync(LIMIT_MS);
+  await vi.advanceTimersByTimeAsync(TIMEOUT_MS);
   expect(await first).toEqual({ kind: 'confirm', value: false, cancelled: true });
-  await vi.advanceTimersByTimeAsync(LIMIT_MS - 1);
+  await vi.advanceTimersByTimeAsync(TIMEOUT_MS - 1);
   // A page that was loaded anew gets the question again.
   const before = shown().length;
   bridge.showPrompts();

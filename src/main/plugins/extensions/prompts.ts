@@ -24,11 +24,11 @@ export interface PromptOptions {
   /** Shows a question, or takes it away again. */
   show(prompt: ExtensionUiPrompt): void;
   /** Counted from when the question is shown. */
-  limitMs: number;
+  timeoutMs: number;
 }
 
 /** Questions of extensions: of each session, the user sees one at a time. */
-export function createPrompts({ show, limitMs }: PromptOptions) {
+export function createPrompts({ show, timeoutMs }: PromptOptions) {
   const inOrder = createInOrder<string>();
   const uiRequests = new Map<string, { sessionId: string; end: AbortController }>();
   const pending = new Map<string, { prompt: ExtensionUiPrompt; settle(value?: unknown): void }>();
@@ -53,7 +53,7 @@ export function createPrompts({ show, limitMs }: PromptOptions) {
         resolve(answer);
       };
       const dismiss = () => finish(dismissedResponse(kind));
-      const timer = setTimeout(dismiss, limitMs).unref();
+      const timer = setTimeout(dismiss, timeoutMs).unref();
       const settle = (value: unknown) => finish(responseFor(kind, value));
       signal.addEventListener('abort', dismiss, { once: true });
       pending.set(prompt.promptId, { prompt, settle });

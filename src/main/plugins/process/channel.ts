@@ -47,7 +47,7 @@ export interface ChannelOptions {
 export interface AskOptions {
   signal?: AbortSignal;
   /** In place of the usual limit. */
-  limitMs?: number;
+  timeoutMs?: number;
 }
 
 /** The conversation between the main process and the process of one run. */
@@ -131,17 +131,20 @@ export function createChannel(options: ChannelOptions): Channel {
   process.onStderr(logOutput('error'));
 
   /** Gives up a process whose code loops: others answer any question, if only by a refusal. */
-  async function lookForLife(limitMs: number): Promise<void> {
+  async function lookForLife(timeoutMs: number): Promise<void> {
     if (isLooking || closed) return;
     isLooking = true;
     const question = { t: 'call', method: 'service.stop', payload: { id: '' } } as const;
-    await sendToChild(question, { limitMs }).catch((error) => {
+    await sendToChild(question, { timeoutMs }).catch((error) => {
       if (stableCode(error) === 'TIMEOUT') options.onLost('it does not answer any more');
     });
     isLooking = false;
   }
 
-  function sendToChild(question: Question, { signal, limitMs }: AskOptions = {}): Promise<unknown> {
+  function sendToChild(
+    question: Question,
+    { signal, timeoutMs }: AskOptions = {},
+  ): Promise<unknown> {
     const invocationId = question.t === 'call' ? question.invocationId : undefined;
     const usualMs =
       question.t === 'call' ? PLUGIN_CALL_TIMEOUTS_MS[question.method] : PLUGIN_LOAD_TIMEOUT_MS;
@@ -174,7 +177,7 @@ export function createChannel(options: ChannelOptions): Channel {
       const timer = setTimeout(() => {
         giveUp(new CodedError('TIMEOUT', `plugin ${pluginId} did not answer ${question.t}`));
         void lookForLife(SIGN_OF_LIFE_MS);
-      }, limitMs ?? usualMs);
+      }, timeoutMs ?? usualMs);
 
       waiting.set(id, settle);
       signal?.addEventListener('abort', abort, { once: true });

@@ -82,12 +82,12 @@ export class PluginProcess implements LoadedPlugin {
   }
 
   /** Has the plugin run its load hook. */
-  async load(limitMs?: number): Promise<void> {
+  async load(timeoutMs?: number): Promise<void> {
     const { manifest, path } = this;
     const { id: pluginId, main } = manifest;
     await this.#channel.sendToChild(
       { t: 'init', pluginId, pluginPath: path, main, manifest },
-      { limitMs },
+      { timeoutMs },
     );
   }
 
@@ -104,9 +104,9 @@ export class PluginProcess implements LoadedPlugin {
   }
 
   /** Lets the plugin tidy up, for as long as that may take. Never fails. */
-  async unload(limitMs?: number): Promise<void> {
+  async unload(timeoutMs?: number): Promise<void> {
     const question = { t: 'call', method: 'lifecycle.unload', payload: {} } as const;
-    await this.#channel.sendToChild(question, { limitMs }).catch(() => {});
+    await this.#channel.sendToChild(question, { timeoutMs }).catch(() => {});
   }
 
   /** Ends the process and all that waits for it or was made for it. */

@@ -154,7 +154,7 @@ it.each([
 
 it('talks by web sockets, as long as the plugin runs', async () => {
   const { port, seen, open } = await startWebSocketServer();
-  const sockets = createPluginSockets({ dispatcher, connectLimitMs: 300 });
+  const sockets = createPluginSockets({ dispatcher, connectTimeoutMs: 300 });
   const { call, events, end, log } = plugin(['one.test']);
   const connect = async (path: string, more?: object) =>
     sockets['net.websocket.connect'](call, { url: `ws://one.test:${port}${path}`, ...more });

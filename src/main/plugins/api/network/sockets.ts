@@ -25,7 +25,7 @@ interface Entry {
 
 export interface PluginSocketOptions {
   dispatcher: Dispatcher;
-  connectLimitMs?: number;
+  connectTimeoutMs?: number;
 }
 
 const sizeOf = (data: string | Uint8Array) =>
@@ -40,7 +40,7 @@ function frameOf(given: unknown): string | Uint8Array<ArrayBuffer> {
 /** Web sockets of plugins. What they bring reaches the plugin as events. */
 export function createPluginSockets({
   dispatcher,
-  connectLimitMs = DEFAULT_CONNECT_TIMEOUT_MS,
+  connectTimeoutMs = DEFAULT_CONNECT_TIMEOUT_MS,
 }: PluginSocketOptions): Pick<
   Handlers<'net'>,
   'net.websocket.connect' | 'net.websocket.send' | 'net.websocket.close'
@@ -88,8 +88,8 @@ export function createPluginSockets({
     }
     lastId += 1;
     const socketId = `ws-${lastId}`;
-    const wanted = typeof request.timeoutMs === 'number' ? request.timeoutMs : connectLimitMs;
-    const limitMs = Math.min(Math.max(wanted, 0), connectLimitMs);
+    const wanted = typeof request.timeoutMs === 'number' ? request.timeoutMs : connectTimeoutMs;
+    const timeoutMs = Math.min(Math.max(wanted, 0), connectTimeoutMs);
 
     return new Promise<string>((resolve, reject) => {
       const fail = (code: string, message: string) => {
@@ -99,8 +99,8 @@ export function createPluginSockets({
         release(socketId);
       };
       const timer = setTimeout(
-        () => fail('TIMEOUT', `connection timed out after ${limitMs}ms`),
-        limitMs,
+        () => fail('TIMEOUT', `connection timed out after ${timeoutMs}ms`),
+        timeoutMs,
       ).unref();
       const tell = (type: 'open' | 'message' | 'close' | 'error', facts: object) =>
         run.tell(`net:websocket:${type}`, { type, socketId, ...facts });
