@@ -15,7 +15,7 @@ export interface PluginShortcut {
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
 
-/** Those of the plugins that are active in a project, in their order. */
+/** The shortcuts of the plugins that are active in a project, in their order. */
 export const pluginShortcutsIn = (
   plugins: readonly PluginRecord[],
   projectPath: string | undefined,

@@ -17,7 +17,7 @@ const native = (action: NativeMenuAction) => () => api.nativeMenuAction(action);
 
 type Action = () => unknown;
 
-/** These belong to a part of the page that is not always there. */
+/** The shortcuts of parts of the page that are not always there. */
 type OfferedShortcut = 'voiceToggle' | 'voiceCancel';
 
 const ACTIONS: Record<Exclude<KeyboardShortcutId, OfferedShortcut>, Action> = {

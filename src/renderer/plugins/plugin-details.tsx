@@ -27,7 +27,7 @@ const MARKS: Record<PluginServiceState['state'], Status> = {
   failed: 'failed',
 };
 
-/** These only say that something was left out. */
+/** The kinds of diagnostics that only say that something was left out. */
 const HARMLESS = ['unsupported_api', 'stub_symbol', 'rejected_registration'];
 
 function CapabilityChips({ capabilities }: { capabilities: readonly PluginCapability[] }) {

@@ -96,7 +96,7 @@ interface Shown {
 }
 
 let shown: Shown | undefined;
-/** Those who have set the theme aside. */
+/** The questions for whose sake the theme is set aside. */
 const aside = new Set<object>();
 let tellAside = () => {};
 const followers = new Set<() => void>();

@@ -53,7 +53,7 @@ export function validateMcpCatalogFile(value: unknown): {
   return { catalog: { ...facts, servers }, warnings };
 }
 
-/** The same for a document that lists skills. */
+/** Reads a document that lists skills. Never fails: what is wrong stands in the warnings. */
 export function validateSkillCatalogFile(value: unknown): {
   catalog: SkillCatalogFile;
   warnings: string[];

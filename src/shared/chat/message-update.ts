@@ -81,7 +81,10 @@ export function mergeMessageUpdateEvents(
   };
 }
 
-/** The same for what they travel in. What belongs to another message gives way to the later. */
+/**
+ * One event in the place of two that wait. Updates of the same message become one; otherwise the
+ * later event stays.
+ */
 export function mergeQueuedMessageUpdates(
   earlier: AgentEventEnvelope,
   later: AgentEventEnvelope,

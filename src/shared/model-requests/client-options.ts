@@ -38,7 +38,7 @@ export function clientOptions(
   } as const;
 }
 
-/** The same for the client of "messages", which puts the version into the path by itself. */
+/** Sets up the client of "messages", which puts the version into the path by itself. */
 export function messagesClientOptions(addressee: Addressee, foreignHeaders: string | undefined) {
   const { defaultHeaders, baseURL, ...options } = clientOptions(addressee, foreignHeaders);
   return {

@@ -89,7 +89,7 @@ function thinkByTokens(body: JsonRecord): void {
   body.thinking = isPossible ? { type: 'enabled', budget_tokens: budget } : { type: 'disabled' };
 }
 
-/** They do not begin to think in the middle of a turn. */
+/** Whether a turn goes on that began without thoughts: models can't begin to think within one. */
 function goesOnWithoutThoughts({ messages }: JsonRecord): boolean {
   const turns = Array.isArray(messages) ? messages : [];
   const [reply, results] = turns.slice(-2).map(({ content }) => content[0]?.type);

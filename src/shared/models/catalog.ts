@@ -88,12 +88,12 @@ export function bindingForCatalogModel(model: ModelInfo): ModelBinding {
   };
 }
 
-/** The same under the id that the user typed. */
+/** The binding of a listed model under the id that the user typed. */
 export function bindingForCatalogModelId(id: string, model: ModelInfo): ModelBinding {
   return { ...bindingForCatalogModel(model), id: id.trim() };
 }
 
-/** For an id that no list knows. */
+/** The binding of a model whose id no list knows. */
 export function bindingForCustomModel(id: string): ModelBinding {
   return bindingForCatalogModel({ modelId: id.trim() });
 }

@@ -77,7 +77,7 @@ export function resolveDefaultThinkingLevel(
   return nearestThinkingLevel(level, offered);
 }
 
-/** The same, for a model that says nothing of its default and so does not think. */
+/** The level that a model starts with; "off" for one that says nothing of its default. */
 export function resolveDefaultThinkingLevelOrOff(
   binding: ThinkingBinding,
   levels: Levels,

@@ -27,7 +27,7 @@ export function parseAllowedExternalUrl(value: unknown): string | undefined {
   return protocol === 'mailto:' && pathname ? mailAddress(url) : undefined;
 }
 
-/** The same for a page of the web only. */
+/** Whether the application may open an address as a page of the web. */
 export function isAllowedHttpUrl(value: unknown): boolean {
   return parseAllowedExternalUrl(value)?.startsWith('http') === true;
 }

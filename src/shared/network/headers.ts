@@ -54,7 +54,7 @@ export function isCredentialHeader(name: string): boolean {
   return CREDENTIAL_HEADERS.has(name.toLowerCase());
 }
 
-/** These frame the message, so only the sender can know them. */
+/** Headers that frame the message, so that only the sender can know them. */
 const FRAMING_HEADERS: ReadonlySet<string> = new Set([
   'connection',
   'content-length',

@@ -4,7 +4,7 @@
 export const PLUGIN_PAGE_CHANNELS = {
   /** Calls the application or the plugin's own code, and waits. */
   invoke: 'wexa-plugin-panel-invoke',
-  /** The same, for pages that do not care for the answer. */
+  /** Carries calls of pages that do not care for the answer. */
   send: 'wexa-plugin-panel-bridge',
   /** The paths of files that were dropped onto the page. */
   drop: 'wexa-plugin-panel-drop',

@@ -58,7 +58,7 @@ export function sessionTimes(
 }
 
 const newestFirst = (left: number, right: number) => right - left;
-/** Those without a time come last here too. */
+/** Sessions without a time come last in this order, too. */
 const oldestFirst = (left: number, right: number) =>
   left && right ? left - right : newestFirst(left, right);
 

@@ -32,7 +32,7 @@ export function normalizeSettings(settings: unknown, platform: string): AppSetti
   };
 }
 
-/** The same for a page, which acts on other members. */
+/** Settings as a page reads them, with the members on which pages act made sure. */
 export function normalizePageSettings(settings: AppSettings, platform: string): AppSettings {
   return {
     ...settings,

@@ -48,7 +48,7 @@ export function validateSettingsWrite<Settings>(settings: Settings): Settings {
   return settings;
 }
 
-/** The same for a page, before it sends anything; replaces the network policy too. */
+/** Checks what a page is about to send. Also replaces the network policy by its stored form. */
 export function validatePageSettingsWrite<Settings extends Partial<AppSettings>>(
   settings: Settings,
 ): Settings {

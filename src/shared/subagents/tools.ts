@@ -7,7 +7,7 @@ export const SUBAGENT_TOOL_NAMES: readonly SubagentToolName[] = toolNames.filter
   (name): name is SubagentToolName => factsOf(name).subagents !== undefined,
 );
 
-/** These can change the project. */
+/** The tools that can change the project. */
 export const SUBAGENT_WRITE_TOOLS = SUBAGENT_TOOL_NAMES.filter((name) =>
   ['changes files', 'runs programs'].includes(factsOf(name).does),
 );

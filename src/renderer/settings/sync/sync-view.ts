@@ -50,7 +50,7 @@ export interface SyncPasswords {
   appPassword: string;
   /** Of the vault, to make it or to open it. */
   backupPassword: string;
-  /** These two change that of the vault. */
+  /** The vault's password as it is, and the one that takes its place. */
   currentPassword: string;
   newPassword: string;
 }
@@ -141,7 +141,7 @@ export function createSyncView() {
 
   let isEdited = draft.saved === false;
   let isLeft = false;
-  /** These count what was read or told: an answer that is older than the latest of them is late. */
+  /** Counts of what was read or told: an answer that is older than the latest of them is late. */
   let states = 0;
   let histories = 0;
   let historyUnderWay = 0;
