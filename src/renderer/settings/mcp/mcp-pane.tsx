@@ -212,7 +212,9 @@ export function McpServersPane() {
   const edited = all.find(({ key }) => key === opened?.key) ?? opened;
 
   if (isMarket) {
-    return <McpMarket installed={all.map(({ item }) => item.id)} onBack={() => setMarket(false)} />;
+    return (
+      <McpMarket installedIds={all.map(({ item }) => item.id)} onBack={() => setMarket(false)} />
+    );
   }
   return (
     <>

@@ -68,8 +68,8 @@ function McpEntryIcon({ entry }: { entry: McpCatalogEntry | undefined }) {
 }
 
 /** MCP servers to find and install. */
-export function McpMarket(props: { installed: readonly string[]; onBack(): void }) {
-  const { installed, onBack } = props;
+export function McpMarket(props: { installedIds: readonly string[]; onBack(): void }) {
+  const { installedIds, onBack } = props;
   const { t } = useTranslator();
   const [choice, onChoose] = useState(EVERYTHING);
   const [open, setOpen] = useState<McpCatalogEntry>();
@@ -128,14 +128,14 @@ export function McpMarket(props: { installed: readonly string[]; onBack(): void 
           <InstallButton
             area="settings.mcpMarket"
             name={entry.name}
-            isInstalled={installed.includes(entry.id)}
+            isInstalled={installedIds.includes(entry.id)}
             homepage={entry.homepage}
             onClick={() => setOpen(entry)}
           />
         ),
       };
     },
-    [installed, foundIds, nameOfSource, t],
+    [installedIds, foundIds, nameOfSource, t],
   );
   return (
     <MarketPage
@@ -169,7 +169,7 @@ export function McpMarket(props: { installed: readonly string[]; onBack(): void 
         key={open?.id}
         entry={open}
         source={open?.sourceId && nameOfSource(open.sourceId)}
-        isInstalled={open !== undefined && installed.includes(open.id)}
+        isInstalled={open !== undefined && installedIds.includes(open.id)}
         onClose={() => setOpen(undefined)}
         onInstalled={onBack}
       />

@@ -1,26 +1,19 @@
-import { type FormEvent, useState } from 'react';
+import type { FormEvent } from 'react';
 import { api, useTranslator } from '#renderer/foundation';
 import { Button, Field, Input } from '#renderer/kit';
 import { trimmed } from '#shared/values';
 import type { AddHostProps } from './use-adding.ts';
+import { useHostForm } from './use-host-form.ts';
 
 const EMPTY_PAIR_FORM = { url: '', pairingToken: '', label: '' };
 
 /** Pairs with a program that runs already. */
 export function PairForm({ isBusy, add }: AddHostProps) {
   const { t } = useTranslator();
-  const [form, setForm] = useState(EMPTY_PAIR_FORM);
+  const { form, setForm, textField } = useHostForm(EMPTY_PAIR_FORM, isBusy);
   const url = trimmed(form.url);
   const pairingToken = trimmed(form.pairingToken);
   const label = trimmed(form.label);
-
-  const textField = (name: keyof typeof form) => ({
-    value: form[name],
-    disabled: isBusy,
-    autoComplete: 'off',
-    onChange: ({ target }: { target: HTMLInputElement }) =>
-      setForm((now) => ({ ...now, [name]: target.value })),
-  });
 
   const submit = async (event: FormEvent) => {
     event.preventDefault();

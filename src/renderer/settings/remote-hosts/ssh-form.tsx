@@ -1,8 +1,9 @@
-import { type FormEvent, useState } from 'react';
+import type { FormEvent } from 'react';
 import { api, useTranslator } from '#renderer/foundation';
 import { Button, Field, Input, PasswordInput, SegmentedControl } from '#renderer/kit';
 import { trimmed } from '#shared/values';
 import type { AddHostProps } from './use-adding.ts';
+import { useHostForm } from './use-host-form.ts';
 
 const EMPTY_SSH_FORM = {
   label: '',
@@ -17,20 +18,12 @@ const EMPTY_SSH_FORM = {
 /** Installs the program on a machine that the user can log in to. */
 export function SshForm({ isBusy, add }: AddHostProps) {
   const { t } = useTranslator();
-  const [form, setForm] = useState(EMPTY_SSH_FORM);
+  const { form, setForm, textField } = useHostForm(EMPTY_SSH_FORM, isBusy);
   const { auth, password } = form;
   const hasPassword = auth === 'password';
   const label = trimmed(form.label);
   const host = trimmed(form.host);
   const isWhole = label !== undefined && host !== undefined && (!hasPassword || password !== '');
-
-  const textField = (name: Exclude<keyof typeof form, 'auth'>) => ({
-    value: form[name],
-    disabled: isBusy,
-    autoComplete: 'off',
-    onChange: ({ target }: { target: HTMLInputElement }) =>
-      setForm((now) => ({ ...now, [name]: target.value })),
-  });
 
   const submit = async (event: FormEvent) => {
     event.preventDefault();
