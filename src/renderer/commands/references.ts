@@ -20,7 +20,7 @@ const REFERENCE_FILE_EXTENSIONS = new Set(
   ).split(' '),
 );
 const BARE_FILE_NAMES = new Set(['Makefile', 'Dockerfile', 'LICENSE', 'README', 'CHANGELOG']);
-const LONGEST_REFERENCE = 512;
+const MAX_REFERENCE_LENGTH = 512;
 
 const LETTER = String.raw`[\p{L}\p{N}_@+.\-]`;
 /** Letters of scripts that are written without blanks, or that join endings to a name. */
@@ -125,7 +125,7 @@ export function parseReference(
 ): ReferenceTarget | undefined {
   const text = candidate.trim();
   if (isWebAddress(text)) return { kind: 'url', url: text };
-  if (!text || text.length > LONGEST_REFERENCE) return undefined;
+  if (!text || text.length > MAX_REFERENCE_LENGTH) return undefined;
 
   const [, quoted, plain] = /^@(?:"([^"\r\n]+)"|(\/?[^\s"]+))$/.exec(text) ?? [];
   const mentioned = (quoted ?? plain)?.replace(LINE_SUFFIX, '');

@@ -6,11 +6,11 @@ const FORMULA = '.katex';
 const LARGE_FORMULA = '.katex-display';
 const SOURCE = 'annotation[encoding="application/x-tex"]';
 
-const LONGEST_RUN = /\$+/g;
+const DOLLAR_RUN = /\$+/g;
 
 /** The source of a formula in dollar signs, in more of them than it has in a row itself. */
 export function wrapTexSource(tex: string, isLarge: boolean): string {
-  const runs = (tex.match(LONGEST_RUN) ?? []).map((run) => run.length);
+  const runs = (tex.match(DOLLAR_RUN) ?? []).map((run) => run.length);
   const marks = '$'.repeat(Math.max(isLarge ? 2 : 1, Math.max(0, ...runs) + 1));
   if (isLarge) return `${marks}\n${tex}\n${marks}`;
   const isPadded = /^[ \r\n].*[^ \r\n].*[ \r\n]$|^\$|\$$/s.test(tex);

@@ -3,7 +3,7 @@ import type { PullRequestSummary } from '#shared/ipc';
 export const REVIEW_ALL =
   'List open pull requests and current branch status for this repository. Summarize what needs review.';
 
-const LONGEST_TITLE = 72;
+const MAX_TITLE_LENGTH = 72;
 
 /**
  * A title for a prompt. A stranger has written it, and the agent would take it for the user's words:
@@ -16,8 +16,8 @@ function tamed(title: string): string {
     .trim()
     .split(/(?<=[.!?])\s|(?<=[。！？])/);
   const letters = [...sentence.replace(/[.!?。！？]+$/, '')];
-  return letters.length > LONGEST_TITLE
-    ? `${letters.slice(0, LONGEST_TITLE).join('').trimEnd()}…`
+  return letters.length > MAX_TITLE_LENGTH
+    ? `${letters.slice(0, MAX_TITLE_LENGTH).join('').trimEnd()}…`
     : letters.join('');
 }
 

@@ -20,7 +20,7 @@ const ArrowIcon = scaledIcon(ArrowRight);
 const PlugIcon = scaledIcon(Plug);
 const SearchIcon = scaledIcon(Search);
 
-const MOST_SHOWN = 7;
+const MAX_SHOWN = 7;
 const LIST_ID = 'plugin-launcher-results';
 const optionId = (id: string) => `plugin-launcher-option-${id}`;
 const letters: Romanize = (text) => [...text];
@@ -77,7 +77,7 @@ export function PluginLauncher() {
   const [opening, setOpening] = useState('');
   const [history, setHistory] = useState(readLaunchHistory);
   const results = rankLaunchablePlugins(plugins, query, history, useRomanize(plugins));
-  const shown = results.slice(0, MOST_SHOWN);
+  const shown = results.slice(0, MAX_SHOWN);
   const current = Math.min(selected, Math.max(0, shown.length - 1));
 
   const reset = useEffectEvent(() => {

@@ -4,7 +4,7 @@ import { focusComposer } from '#renderer/commands';
 type Phase = 'entering' | 'exiting' | undefined;
 
 /** Longer than any way in or out: what never tells its end is over then. */
-const LONGEST_MS = 240;
+const MAX_MS = 240;
 
 /**
  * Lets a pane of the window come in and go out with an animation, for as long as `isWanted` changes
@@ -23,7 +23,7 @@ export function usePresence(isWanted: boolean, className: string) {
   const end = useCallback(() => setLast((now) => ({ ...now, phase: undefined })), []);
   useEffect(() => {
     if (!phase) return;
-    const timer = setTimeout(end, LONGEST_MS);
+    const timer = setTimeout(end, MAX_MS);
     return () => clearTimeout(timer);
   }, [phase, end]);
   useEffect(() => {

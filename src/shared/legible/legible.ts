@@ -1,6 +1,6 @@
 /** More blank lines or blanks than this in a row could move what follows out of sight. */
-const MOST_BLANK_LINES = 3;
-const MOST_BLANKS = 100;
+const MAX_BLANK_LINES = 3;
+const MAX_BLANKS = 100;
 
 /**
  * Characters that are not seen themselves, and those that change the order of others. Joiners and
@@ -9,8 +9,8 @@ const MOST_BLANKS = 100;
 const HIDDEN =
   /(?![\t\n])(?!(?<=\P{ASCII})(?:\u200c|\u200d|\ufe0e|\ufe0f))[\p{Cc}\p{Cf}\p{Cs}\p{Zl}\p{Zp}\p{Default_Ignorable_Code_Point}]/gu;
 
-const BLANKS = new RegExp(`[^\\S\\n]{${MOST_BLANKS + 1},}`, 'g');
-const BLANK_LINES = new RegExp(`(?<=^|\\n)(?:[^\\S\\n]*\\n){${MOST_BLANK_LINES + 1},}`, 'g');
+const BLANKS = new RegExp(`[^\\S\\n]{${MAX_BLANKS + 1},}`, 'g');
+const BLANK_LINES = new RegExp(`(?<=^|\\n)(?:[^\\S\\n]*\\n){${MAX_BLANK_LINES + 1},}`, 'g');
 
 function escaped(sign: string): string {
   const code = (sign.codePointAt(0) ?? 0).toString(16);

@@ -76,7 +76,7 @@ const modest: Concession = (_, { max_tokens }) =>
     : undefined;
 
 const THINKING_TOKENS: Record<string, number> = { minimal: 1_024, low: 2_048, medium: 8_192 };
-const MOST_THINKING_TOKENS = 24_000;
+const MAX_THINKING_TOKENS = 24_000;
 
 /** Older models think as many tokens as they are told to, instead of as hard. */
 function thinkByTokens(body: JsonRecord): void {
@@ -84,7 +84,7 @@ function thinkByTokens(body: JsonRecord): void {
   delete body.output_config;
   if (record(body.thinking)?.type !== 'adaptive') return;
   const room = Math.floor(Number(body.max_tokens) / 2);
-  const budget = Math.min(THINKING_TOKENS[String(effort)] ?? MOST_THINKING_TOKENS, room);
+  const budget = Math.min(THINKING_TOKENS[String(effort)] ?? MAX_THINKING_TOKENS, room);
   const isPossible = budget >= 1_024 && !goesOnWithoutThoughts(body);
   body.thinking = isPossible ? { type: 'enabled', budget_tokens: budget } : { type: 'disabled' };
 }

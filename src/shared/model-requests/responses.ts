@@ -9,7 +9,7 @@ import {
 } from './question.ts';
 
 /** The format takes no smaller limit. */
-const LEAST_TOKENS = 16;
+const MIN_TOKENS = 16;
 
 /** The body of a request to "responses". The service keeps nothing, so all that was said goes along. */
 export function responsesBody(question: ModelQuestion): JsonRecord {
@@ -33,7 +33,7 @@ export function responsesBody(question: ModelQuestion): JsonRecord {
     model,
     store: false,
     ...(cacheKey && { prompt_cache_key: cacheKey }),
-    ...(maxTokens && { max_output_tokens: Math.max(LEAST_TOKENS, maxTokens) }),
+    ...(maxTokens && { max_output_tokens: Math.max(MIN_TOKENS, maxTokens) }),
     ...(supportsReasoning && {
       reasoning: { ...(effort && { effort }), ...(effort !== 'none' && { summary: 'auto' }) },
     }),

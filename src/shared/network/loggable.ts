@@ -1,4 +1,4 @@
-const MOST_CHARACTERS = 256;
+const MAX_CHARACTERS = 256;
 
 /** An address as a log may keep it: user names, queries and what follows them can hold keys. */
 export function loggableUrl(address: unknown): string {
@@ -7,5 +7,5 @@ export function loggableUrl(address: unknown): string {
   const shown = url
     ? `${url.protocol}${url.host && '//'}${url.host}${url.pathname}`
     : text.replace(/[?#].*$/s, '').replace(/\/\/[^/]*@/, '//');
-  return shown.slice(0, MOST_CHARACTERS);
+  return shown.slice(0, MAX_CHARACTERS);
 }

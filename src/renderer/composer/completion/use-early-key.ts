@@ -3,7 +3,7 @@ import { getDraft } from '#renderer/store';
 import type { Completion } from './use-autocomplete.ts';
 
 /** Lists mostly come within a few milliseconds. */
-const LONGEST_WAIT_MS = 500;
+const MAX_WAIT_MS = 500;
 
 /**
  * Holds a key that was pressed before the list had come: "@main" and Enter in one go mean the file,
@@ -27,7 +27,7 @@ export function useEarlyKey(draftKey: string, { autocomplete, isLoading }: Compl
       settle();
       return;
     }
-    const limit = setTimeout(settle, LONGEST_WAIT_MS);
+    const limit = setTimeout(settle, MAX_WAIT_MS);
     return () => clearTimeout(limit);
   }, [held, isLoading]);
 

@@ -15,16 +15,16 @@ interface LinePair {
 /**
  * Two lines of which more than this part differs count as two lines, not as one that was changed.
  */
-const MOST_CHANGED = 0.6;
+const MAX_CHANGED = 0.6;
 /** The longest line that is compared word by word, and the most comparisons of a hunk. */
-const LONGEST_LINE = 1000;
-const MOST_COMPARISONS = 400;
+const MAX_LINE_LENGTH = 1000;
+const MAX_COMPARISONS = 400;
 
 const wordsOf = (line: string) => line.match(/[\p{L}\p{N}_$]+|\s+|./gu) ?? [];
 
 /** The changed words of two lines; nothing when the lines have too little in common. */
 export function changedWords(deleted: string, added: string) {
-  if (Math.max(deleted.length, added.length) > LONGEST_LINE) return undefined;
+  if (Math.max(deleted.length, added.length) > MAX_LINE_LENGTH) return undefined;
   const marks: LinePair['marks'] = { deleted: [], added: [] };
   let [old, now, changed] = [0, 0, 0];
   for (const part of diffArrays(wordsOf(deleted), wordsOf(added))) {
@@ -41,7 +41,7 @@ export function changedWords(deleted: string, added: string) {
   marks.deleted = joined(marks.deleted, deleted);
   marks.added = joined(marks.added, added);
   const share = changed / Math.max(1, deleted.trim().length + added.trim().length);
-  return share > MOST_CHANGED ? undefined : { marks, share };
+  return share > MAX_CHANGED ? undefined : { marks, share };
 }
 
 /** Joins parts of which one can as well stand directly after the other: "f(|)|)|" is "f()|)|". */
@@ -59,7 +59,7 @@ function joined(ranges: readonly WordRange[], line: string): WordRange[] {
 
 /** Finds, in their order, the deleted lines that live on in added ones. */
 export function pairChangedLines(deleted: readonly string[], added: readonly string[]): LinePair[] {
-  if (deleted.length * added.length > MOST_COMPARISONS) return [];
+  if (deleted.length * added.length > MAX_COMPARISONS) return [];
   // best[i][j]: how much the lines from i and j on can have in common, and by which pairs.
   const none = { common: 0, pairs: [] as LinePair[] };
   let below = added.map(() => none).concat(none);

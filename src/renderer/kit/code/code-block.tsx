@@ -13,7 +13,7 @@ export interface CodeBlockProps extends Omit<ComponentProps<'div'>, 'children' |
 }
 
 /** Code with more lines than this has only those near the window laid out. */
-const MOST_LINES = 500;
+const MAX_LINES = 500;
 
 function LongCode({ lines, lang }: { lines: readonly string[]; lang: string }) {
   const columns = useMemo(() => columnsOf(lines), [lines]);
@@ -35,7 +35,7 @@ export function CodeBlock({ code, lang, className, ...props }: CodeBlockProps) {
         <CopyIconButton className="code-copy-btn" tooltip={t('chat.copy')} text={code} />
       </div>
       <pre>
-        {lines.length > MOST_LINES ? (
+        {lines.length > MAX_LINES ? (
           <LongCode lines={lines} lang={lang} />
         ) : (
           <code>

@@ -15,7 +15,7 @@ export interface DiffRow {
 
 /** Unchanged lines that stay beside a change, and how many more make it worth to fold them. */
 const CONTEXT = 3;
-const LEAST_FOLDED = 5;
+const MIN_FOLDED = 5;
 
 /** The rows of a hunk, and the texts of both its sides. */
 export function diffRows({ header, lines }: DiffHunk) {
@@ -69,7 +69,7 @@ function markWords(stretches: readonly DiffRow[][]) {
 function fold(rows: DiffRow[], index: number, stretches: readonly DiffRow[][]): DiffRow[] {
   const before = index === 0 ? 0 : CONTEXT;
   const end = rows.length - (index === stretches.length - 1 ? 0 : CONTEXT);
-  if (rows[0]?.type !== 'context' || end - before < LEAST_FOLDED) return rows;
+  if (rows[0]?.type !== 'context' || end - before < MIN_FOLDED) return rows;
   const hidden = rows.slice(before, end);
   return [...rows.slice(0, before), { type: 'fold', text: '', hidden }, ...rows.slice(end)];
 }

@@ -40,7 +40,7 @@ function withOwnColors(tokens: readonly CodeToken[]): CodeToken[] {
 }
 
 /** The time after which the rest of a line stays plain. The first line of all may need a while. */
-const LONGEST_MS = 1500;
+const MAX_MS = 1500;
 
 /** How long preparing a grammar may hold up the page at a time; in all, it can take a second. */
 const SLICE_MS = 8;
@@ -114,7 +114,7 @@ export async function createHighlightEngine() {
       const lines = codeToTokensBase(primitive, inNarrowString(text), {
         lang,
         theme,
-        tokenizeTimeLimit: LONGEST_MS,
+        tokenizeTimeLimit: MAX_MS,
         ...(before && { grammarState: before }),
       });
       return {

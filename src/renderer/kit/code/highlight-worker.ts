@@ -6,7 +6,7 @@ import {
 import type { TokenizeAnswer, TokenizeRequest } from './tokenize-beside.ts';
 
 /** Longer lines are no code that anybody reads: a bundle, data. */
-const LONGEST_LINE = 2000;
+const MAX_LINE_LENGTH = 2000;
 /** How often the worker tells that it gets on. */
 const SLICE_MS = 50;
 
@@ -22,7 +22,7 @@ addEventListener('message', async ({ data }: MessageEvent<TokenizeRequest>) => {
   let done = start;
   do {
     const deadline = performance.now() + SLICE_MS;
-    last = tokenizeIncrementally(last, text, { deadline, longestLine: LONGEST_LINE });
+    last = tokenizeIncrementally(last, text, { deadline, longestLine: MAX_LINE_LENGTH });
     answer({ tokens: last?.tokens.slice(done) ?? [], isComplete: last?.isComplete ?? true });
     done = Math.max(done, last?.tokens.length ?? 0);
   } while (last && !last.isComplete);

@@ -29,12 +29,12 @@ export interface HighlightResult {
 }
 
 /** Lines after this one stay plain: their tokens would fill the memory. */
-const MOST_LINES = 20_000;
+const MAX_LINES = 20_000;
 /**
  * Some grammars take a time that grows with the cube of a line's length. Up to this many characters,
  * the worst of them hold up the page for a few hundredths of a second.
  */
-const LONGEST_LINE = 250;
+const MAX_LINE_LENGTH = 250;
 
 let engine: HighlightEngine | undefined;
 let creation: Promise<HighlightEngine> | undefined;
@@ -91,10 +91,10 @@ interface HighlightLimits {
 export function tokenizeIncrementally(
   previous: HighlightResult | undefined,
   { code, lang, theme }: CodeText,
-  { deadline = Number.POSITIVE_INFINITY, longestLine = LONGEST_LINE }: HighlightLimits = {},
+  { deadline = Number.POSITIVE_INFINITY, longestLine = MAX_LINE_LENGTH }: HighlightLimits = {},
 ): HighlightResult | undefined {
   if (!engine || languages.get(lang) !== 'loaded') return undefined;
-  const lines = code.split('\n', MOST_LINES);
+  const lines = code.split('\n', MAX_LINES);
   const kept = previous?.lang === lang && previous.theme === theme ? previous : undefined;
 
   let same = 0;
@@ -149,7 +149,7 @@ export function withTrueTokens(
   found: readonly CodeToken[][],
 ): HighlightResult {
   const { guessedFrom: _, ...rest } = result;
-  const lines = code.split('\n', MOST_LINES);
+  const lines = code.split('\n', MAX_LINES);
   const changed = result.lines.findIndex((text, index) => text !== lines[index]);
   if (changed < 0) return { ...rest, tokens: [...result.tokens.slice(0, start), ...found] };
   if (changed < start) return { ...result };
@@ -159,7 +159,7 @@ export function withTrueTokens(
     ...result.tokens.slice(changed),
   ];
   const text = result.lines[changed] ?? '';
-  if (text.length > LONGEST_LINE) {
+  if (text.length > MAX_LINE_LENGTH) {
     tokens[changed] = tokensOfGrown(text, lines[changed], found[changed - start]);
   }
   return { ...rest, tokens, guessedFrom: changed };

@@ -15,8 +15,8 @@ export interface TokenizeAnswer {
 }
 
 /** A worker that is silent for longer hangs on a line; the other limit is for loading a grammar. */
-const LONGEST_LINE_MS = 400;
-const LONGEST_START_MS = 15_000;
+const MAX_LINE_MS = 400;
+const MAX_START_MS = 15_000;
 
 /** Languages in which a line took too long. Their long lines stay plain from then on. */
 const slowLanguages = new Set<string>();
@@ -47,7 +47,7 @@ function ask(request: TokenizeRequest): Promise<CodeToken[][] | undefined> {
       setTimeout(() => {
         timer = setTimeout(giveUp);
       }, time);
-    let timer = giveUpAfter(LONGEST_START_MS);
+    let timer = giveUpAfter(MAX_START_MS);
     try {
       worker ??= new Worker('highlight-worker.js', { type: 'module' });
     } catch {
@@ -59,7 +59,7 @@ function ask(request: TokenizeRequest): Promise<CodeToken[][] | undefined> {
       clearTimeout(timer);
       found.push(...tokens);
       if (isComplete) resolve(found);
-      else timer = giveUpAfter(LONGEST_LINE_MS);
+      else timer = giveUpAfter(MAX_LINE_MS);
     };
     worker.postMessage(request);
   });

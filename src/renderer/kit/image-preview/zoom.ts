@@ -5,8 +5,8 @@ export interface Offset {
   y: number;
 }
 
-const SMALLEST = 0.1;
-const LARGEST = 8;
+const MIN_ZOOM = 0.1;
+const MAX_ZOOM = 8;
 /** The least part of a picture, in pixels, that stays in view however far it is dragged. */
 const REMAINDER = 32;
 
@@ -17,7 +17,7 @@ export function fitScale(image: Size, viewport: Size): number {
 
 /** Up to eight times, down to a tenth, or to where a huge picture fits. */
 export function zoomRange(fit: number): { least: number; most: number } {
-  return { least: Math.min(SMALLEST, fit), most: LARGEST };
+  return { least: Math.min(MIN_ZOOM, fit), most: MAX_ZOOM };
 }
 
 export function clampZoom(zoom: number, fit: number): number {

@@ -9,7 +9,7 @@ import { legible } from '#shared/legible';
 
 type ScenicTheme = ScenicThemeDestination['themes'][number];
 
-const MOST_BLUR = 20;
+const MAX_BLUR = 20;
 
 /** How far the picture of a theme is blurred. The window follows once that is applied. */
 function BlurRow({ pluginId, theme }: { pluginId: string; theme: ScenicTheme }) {
@@ -37,7 +37,7 @@ function BlurRow({ pluginId, theme }: { pluginId: string; theme: ScenicTheme }) 
       <Slider
         label={t('settings.scenicBlur')}
         min={0}
-        max={MOST_BLUR}
+        max={MAX_BLUR}
         step={1}
         value={wanted}
         valueText={pixels}

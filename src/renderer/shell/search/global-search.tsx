@@ -12,17 +12,17 @@ import { useCommandSearch, useSessionSearch } from './use-session-search.ts';
 
 const MAX_QUERY_LENGTH = 500;
 const WIDTH = 760;
-const LEAST_MARGIN = 20;
+const MIN_MARGIN = 20;
 
 const store = useAppStore.getState;
 
 /** The left edge of the conversation's column. */
 function useColumnLeft(): number {
-  const [left, setLeft] = useState(LEAST_MARGIN);
+  const [left, setLeft] = useState(MIN_MARGIN);
   useLayoutEffect(() => {
     const measure = () => {
       const pane = document.querySelector('.main-pane')?.getBoundingClientRect();
-      if (pane) setLeft(Math.floor(pane.left + Math.max(LEAST_MARGIN, (pane.width - WIDTH) / 2)));
+      if (pane) setLeft(Math.floor(pane.left + Math.max(MIN_MARGIN, (pane.width - WIDTH) / 2)));
     };
     measure();
     window.addEventListener('resize', measure);

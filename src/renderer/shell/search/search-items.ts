@@ -51,7 +51,7 @@ export interface SearchSources {
 }
 
 const RECENT_SESSIONS = 30;
-const MOST_SETTINGS = 8;
+const MAX_SETTINGS = 8;
 
 /** The sessions, each followed by the messages that were found in it. */
 function sessionItems(sources: SearchSources): SearchItem[] {
@@ -101,7 +101,7 @@ function searchSettings({ settings, query, t }: SearchSources): SearchItem[] {
       return { kind: 'setting' as const, key: `setting/${section.id}/${row}`, group, section, row };
     }),
   ]);
-  return items.slice(0, MOST_SETTINGS);
+  return items.slice(0, MAX_SETTINGS);
 }
 
 /** The application's own commands are found by their names in the user's language, too. */

@@ -8,7 +8,7 @@ import { endNotice, notificationKind } from '#shared/notices';
 import { ClearListIcon, NotificationIcon, ReadAllIcon } from '../icons.ts';
 import { STATE_TEXTS } from './session-row.tsx';
 
-const MOST_COUNTED = 99;
+const MAX_COUNTED = 99;
 const FILTERS = ['all', 'unread'] as const;
 
 /** Successes are not listed: the session's row shows them. */
@@ -76,7 +76,7 @@ export function NotificationCenter() {
             <NotificationIcon />
             {unread > 0 && (
               <span className="notification-badge" aria-hidden="true">
-                {unread > MOST_COUNTED ? `${MOST_COUNTED}+` : unread}
+                {unread > MAX_COUNTED ? `${MAX_COUNTED}+` : unread}
               </span>
             )}
           </TooltipButton>

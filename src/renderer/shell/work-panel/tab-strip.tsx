@@ -17,7 +17,7 @@ export interface TabStripProps {
   onEmpty(): void;
 }
 
-const MOST_TAB_WIDTH = 180;
+const MAX_TAB_WIDTH = 180;
 
 /** How wide the tabs in an element would be if they had all the room, wherever they stand now. */
 export function wantedTabsWidth(element: HTMLElement): number {
@@ -25,7 +25,7 @@ export function wantedTabsWidth(element: HTMLElement): number {
   return tabs.reduce((sum, tab) => {
     const title = tab.querySelector<HTMLElement>('.truncate');
     const hidden = title ? title.scrollWidth - title.clientWidth : 0;
-    return sum + 4 + Math.min(tab.offsetWidth + hidden, MOST_TAB_WIDTH);
+    return sum + 4 + Math.min(tab.offsetWidth + hidden, MAX_TAB_WIDTH);
   }, 0);
 }
 

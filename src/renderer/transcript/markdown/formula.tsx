@@ -2,15 +2,15 @@ import { renderToString } from 'katex';
 import { installTexCopy } from '#renderer/kit';
 
 /** The largest size that a formula may ask for, in widths of a letter: none covers the page. */
-const LARGEST_SIZE = 8;
-const LONGEST_FORMULA = 5000;
+const MAX_SIZE = 8;
+const MAX_FORMULA_LENGTH = 5000;
 
 installTexCopy();
 
 function draw(tex: string, isBlock: boolean): string | undefined {
-  if (tex.length > LONGEST_FORMULA) return undefined;
+  if (tex.length > MAX_FORMULA_LENGTH) return undefined;
   try {
-    return renderToString(tex, { displayMode: isBlock, maxSize: LARGEST_SIZE, strict: false });
+    return renderToString(tex, { displayMode: isBlock, maxSize: MAX_SIZE, strict: false });
   } catch {
     return undefined;
   }

@@ -2,8 +2,8 @@ import { useEffect, useSyncExternalStore } from 'react';
 import { api } from '#renderer/foundation';
 import { useAppStore } from '#renderer/store';
 
-const MOST_PICTURES = 50;
-const MOST_CHARACTERS = 40 * 1024 * 1024;
+const MAX_PICTURES = 50;
+const MAX_CHARACTERS = 40 * 1024 * 1024;
 
 interface Picture {
   dataUrl: string;
@@ -58,7 +58,7 @@ function keep(key: string, picture: Picture) {
   let characters = 0;
   for (const { dataUrl } of imageDataUrlCache.values()) characters += dataUrl.length;
   for (const [oldest, { dataUrl }] of imageDataUrlCache) {
-    if (imageDataUrlCache.size <= MOST_PICTURES && characters <= MOST_CHARACTERS) break;
+    if (imageDataUrlCache.size <= MAX_PICTURES && characters <= MAX_CHARACTERS) break;
     imageDataUrlCache.delete(oldest);
     characters -= dataUrl.length;
   }

@@ -11,7 +11,7 @@ import { revealBlocks } from './syntax/reveal.ts';
 import type { MarkdownNode } from './syntax/tree.ts';
 
 /** A text with more blocks than this has only the parts near the window laid out. */
-const MOST_BLOCKS = 1000;
+const MAX_BLOCKS = 1000;
 
 interface BlockProps {
   node: MarkdownNode;
@@ -83,7 +83,7 @@ export const MarkdownText = memo(function MarkdownText(props: MarkdownProps) {
   return (
     <MarkdownScopeContext value={scope}>
       <div
-        className={joinClassNames('prose-chat', blocks.length > MOST_BLOCKS && 'is-long')}
+        className={joinClassNames('prose-chat', blocks.length > MAX_BLOCKS && 'is-long')}
         ref={element}
       >
         <GrowingList items={blocks} draw={drawBlock} groupClass="prose-part" />

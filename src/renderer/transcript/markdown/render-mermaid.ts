@@ -1,7 +1,7 @@
 /** The longest source that is drawn, and the most lines between things. */
 export const MERMAID_MAX_SOURCE_CHARS = 20_000;
 const MERMAID_MAX_EDGES = 500;
-const LONGEST_MS = 10_000;
+const MAX_MS = 10_000;
 
 const FORBIDDEN_TAGS = 'a audio embed foreignObject iframe image object script style video';
 const FORBIDDEN_ATTRIBUTES = 'href target xlink:href';
@@ -43,7 +43,7 @@ function draw(request: MermaidRequest): Promise<string> {
       worker = undefined;
       reject(new Error('The diagram could not be drawn'));
     };
-    const timer = setTimeout(giveUp, LONGEST_MS);
+    const timer = setTimeout(giveUp, MAX_MS);
     current.onerror = () => {
       clearTimeout(timer);
       giveUp();

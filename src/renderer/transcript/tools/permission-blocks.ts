@@ -6,7 +6,7 @@ import { codeBlock, fieldBlocks, type ToolResultBlock } from './tool-blocks.ts';
 import { textOf } from './tool-result.ts';
 
 /** Longer lines would have to be scrolled to be judged. */
-const MOST_COLUMNS = 200;
+const MAX_COLUMNS = 200;
 
 /**
  * The arguments of a call in an order in which one can judge it before it runs: its target, and
@@ -26,7 +26,7 @@ export function permissionBlocks(toolName: string, preview: unknown): ToolResult
   if (kind === 'run') return [codeBlock('command', text, 'bash'), ...rest];
   const lang = languageForPath(textOf(args.path) ?? '');
   if (kind === 'write') return [...rest, codeBlock('written', text, lang)];
-  const isNarrow = text.split('\n').every((line) => line.length <= MOST_COLUMNS);
+  const isNarrow = text.split('\n').every((line) => line.length <= MAX_COLUMNS);
   const hunks = isNarrow ? editHunks(text) : undefined;
   return [
     ...rest,

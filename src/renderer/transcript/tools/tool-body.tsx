@@ -44,13 +44,13 @@ export function BlockCopyButton({ text, label }: BlockCopyButtonProps) {
 }
 
 /** The browser takes long to break the lines of more than this. */
-const MOST_WRAPPED_CHARS = 100_000;
+const MAX_WRAPPED_CHARS = 100_000;
 
 function CodeText({ block, wraps }: { block: CodeToolBlock; wraps: boolean }) {
   const { text, lang, highlight, firstLine } = block;
   const language = highlight ? lang : '';
   const isFile = block.role === 'content' || block.role === 'written';
-  if (!wraps && (isFile || text.length > MOST_WRAPPED_CHARS)) {
+  if (!wraps && (isFile || text.length > MAX_WRAPPED_CHARS)) {
     return (
       <CodeSheet code={text} language={language} {...(isFile && { firstLine: firstLine ?? 1 })} />
     );
@@ -84,7 +84,7 @@ function ToolFileList({ paths, hidden }: FilesToolBlock) {
 }
 
 /** More of a line is out of sight anyway. */
-const MOST_MATCH_CHARS = 500;
+const MAX_MATCH_CHARS = 500;
 
 function ToolMatchList({ groups, hidden }: MatchesToolBlock) {
   return (
@@ -100,7 +100,7 @@ function ToolMatchList({ groups, hidden }: MatchesToolBlock) {
               // biome-ignore lint/suspicious/noArrayIndexKey: a result does not change
               <li key={index} className="tool-match">
                 <span className="tool-match-line tabular">{line}</span>
-                <span className="truncate">{text.slice(0, MOST_MATCH_CHARS).trimStart()}</span>
+                <span className="truncate">{text.slice(0, MAX_MATCH_CHARS).trimStart()}</span>
               </li>
             ))}
           </ul>

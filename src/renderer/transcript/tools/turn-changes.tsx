@@ -9,7 +9,7 @@ import { FilePath } from './file-path.tsx';
 import { DiffCounts } from './review-change.tsx';
 
 /** The number of files that are named. The others are in the review. */
-const MOST_NAMED = 4;
+const MAX_NAMED = 4;
 
 type ChangedFile = Pick<WorkspaceChangeReview, 'path' | 'status' | 'additions' | 'deletions'>;
 
@@ -49,13 +49,13 @@ export function TurnChanges({ items }: { items: readonly ActivityItem[] }) {
         <EditIcon size={15} aria-hidden="true" />
       </span>
       <ul>
-        {files.slice(0, MOST_NAMED).map(({ path, status, additions, deletions }) => (
+        {files.slice(0, MAX_NAMED).map(({ path, status, additions, deletions }) => (
           <li key={path}>
             {status === 'deleted' ? <FilePath path={path} /> : <FileLink path={path} />}
             <DiffCounts additions={additions} deletions={deletions} />
           </li>
         ))}
-        {files.length > MOST_NAMED && (
+        {files.length > MAX_NAMED && (
           <li>
             <button type="button" onClick={() => openWorkPanelTab(fixedWorkPanelTab('review'))}>
               {t('panel.review.filesChanged', { count: files.length })}

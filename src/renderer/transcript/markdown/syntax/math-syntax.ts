@@ -6,7 +6,7 @@ import type { MarkdownIt, StateBlock, StateInline } from 'markdown-it';
  */
 
 /** How far the end of a formula is looked for, so that many beginnings cost no more than one. */
-const MOST_LINES = 100;
+const MAX_LINES = 100;
 const INLINE = [
   /\$\$([^$]+)\$\$/y,
   // No blanks at its edges, and no digit behind it: "$5 and $10" are two prices.
@@ -48,7 +48,7 @@ function readBlock(state: StateBlock, first: number, last: number, silent: boole
   const lines = [opening.slice(2)];
   while (!lines.at(-1)?.includes(end)) {
     const line = first + lines.length;
-    if (line >= last || indentOf(line) < 0 || lines.length > MOST_LINES) return false;
+    if (line >= last || indentOf(line) < 0 || lines.length > MAX_LINES) return false;
     lines.push(lineAt(line));
   }
   const source = lines.join('\n');

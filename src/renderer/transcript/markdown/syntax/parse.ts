@@ -8,20 +8,20 @@ import { keepChildren, type MarkdownNode, TreeBuilder } from './tree.ts';
 import { finishMarks } from './unfinished.ts';
 
 /** How deep quotations and lists may lie in one another. What lies deeper shows as it is written. */
-const MOST_NESTING = 50;
+const MAX_NESTING = 50;
 /**
  * The longest paragraph, piece of HTML or code in one line. Longer ones show as they are written.
  */
-const LONGEST_PARAGRAPH = 20_000;
+const MAX_PARAGRAPH_LENGTH = 20_000;
 /** The longest text. The rest of a longer one shows as it is written. */
-const LONGEST_TEXT = 500_000;
+const MAX_TEXT_LENGTH = 500_000;
 /**
  * An address that is defined once can be meant by thousands of links. Once they carry more characters
  * than this, what comes after them shows as it is written.
  */
-const MOST_DEFINED_CHARACTERS = 100_000;
+const MAX_DEFINED_CHARACTERS = 100_000;
 
-const markdown = new MarkdownIt({ html: true, maxNesting: MOST_NESTING })
+const markdown = new MarkdownIt({ html: true, maxNesting: MAX_NESTING })
   .use(emphasisBesideWideSigns)
   .use(longTables)
   .use(footnotes)
@@ -33,7 +33,7 @@ markdown.normalizeLinkText = (url) => url;
 markdown.core.ruler.at('inline', ({ tokens, md, env }) => {
   let defined = 0;
   for (const token of tokens) {
-    if (token.type !== 'inline' || token.content.length > LONGEST_PARAGRAPH) continue;
+    if (token.type !== 'inline' || token.content.length > MAX_PARAGRAPH_LENGTH) continue;
     const read = () => {
       token.children = [];
       md.inline.parse(token.content, md, env, token.children);
@@ -41,7 +41,7 @@ markdown.core.ruler.at('inline', ({ tokens, md, env }) => {
     };
     // An address longer than its paragraph comes from a definition elsewhere.
     defined += Math.max(0, addressCharacters(read()) - token.content.length);
-    if (defined <= MOST_DEFINED_CHARACTERS) continue;
+    if (defined <= MAX_DEFINED_CHARACTERS) continue;
     env.references = {};
     read();
   }
@@ -55,9 +55,9 @@ const addressCharacters = (tokens: readonly Token[]) =>
 
 /** Looks at each line once: code that streams in is read again with each piece. */
 function hasEndlessLine(text: string): boolean {
-  for (let start = 0; text.length - start > LONGEST_PARAGRAPH; ) {
+  for (let start = 0; text.length - start > MAX_PARAGRAPH_LENGTH; ) {
     const end = text.indexOf('\n', start);
-    if (end < 0 || end - start > LONGEST_PARAGRAPH) return true;
+    if (end < 0 || end - start > MAX_PARAGRAPH_LENGTH) return true;
     start = end + 1;
   }
   return false;
@@ -104,8 +104,8 @@ export function nextMarkdownBlocks(
   const known = source.startsWith(previous.source) ? previous : NO_TEXT;
   if (source.length === known.source.length && isGrowing === known.isGrowing) return known;
   const end =
-    source.length > LONGEST_TEXT
-      ? source.lastIndexOf('\n', LONGEST_TEXT) + 1 || LONGEST_TEXT
+    source.length > MAX_TEXT_LENGTH
+      ? source.lastIndexOf('\n', MAX_TEXT_LENGTH) + 1 || MAX_TEXT_LENGTH
       : source.length;
 
   const count = known.hasDocumentScopedDefinition ? 0 : countFinished(known.source, known.blocks);
@@ -163,7 +163,7 @@ function splitMarkdownBlocks(text: string, offset: number) {
       finish(next);
       start = next;
     }
-    isTooDeep ||= token.level >= MOST_NESTING - 1;
+    isTooDeep ||= token.level >= MAX_NESTING - 1;
     addToken(builder, token, { offsetOf, lineAt });
   }
   finish(offset + text.length);
@@ -207,7 +207,7 @@ interface Lines {
 function addToken(builder: TreeBuilder, token: Token, { offsetOf, lineAt }: Lines): void {
   const { type, map, content, nesting } = token;
   const place = map ? { start: offsetOf(map[0]), end: offsetOf(map[1]) } : {};
-  const isEndless = type === 'html_block' && content.length > LONGEST_PARAGRAPH;
+  const isEndless = type === 'html_block' && content.length > MAX_PARAGRAPH_LENGTH;
   if (isEndless || (type === 'fence' && hasEndlessLine(content))) {
     builder.add({ tag: 'plain', attributes: {}, children: [content], ...place });
   } else if (type === 'inline') addParagraph(builder, token);
@@ -242,7 +242,7 @@ function addToken(builder: TreeBuilder, token: Token, { offsetOf, lineAt }: Line
 }
 
 function addParagraph(builder: TreeBuilder, { content, children }: Token): void {
-  if (content.length > LONGEST_PARAGRAPH) {
+  if (content.length > MAX_PARAGRAPH_LENGTH) {
     builder.add({ tag: 'plain', attributes: {}, children: [content] });
     return;
   }

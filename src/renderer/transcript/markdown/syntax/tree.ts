@@ -48,7 +48,7 @@ interface OpenNode {
 }
 
 /** Elements of HTML that would lie deeper go: the browser takes minutes to lay out thousands. */
-const MOST_OPEN = 100;
+const MAX_OPEN = 100;
 
 /** Puts elements into one another as they begin and end. */
 export class TreeBuilder {
@@ -64,7 +64,7 @@ export class TreeBuilder {
   }
 
   open(node: Omit<MarkdownNode, 'children'>, isHtml = false): void {
-    if (isHtml && this.#open.length >= MOST_OPEN) return;
+    if (isHtml && this.#open.length >= MAX_OPEN) return;
     const children: MarkdownChild[] = [];
     this.add({ ...node, children });
     this.#open.push({ tag: node.tag, children, isHtml });

@@ -4,7 +4,7 @@
  */
 
 /** Longer lines show as they come. */
-const LONGEST_LINE = 2000;
+const MAX_LINE_LENGTH = 2000;
 const FENCE = /^[ \t>]*(?:(?:[-*+]|\d+[.)])[ \t]+)*(`{3,}|~{3,})(.*)$/gm;
 const MARK = /\\.|`+|\*\*?|~~/g;
 /** The beginning of a picture, of a tag or of a task's box, which says nothing yet. */
@@ -45,7 +45,7 @@ function finishPiece(piece: string): string {
 export function finishMarks(text: string): string {
   const lineStart = text.lastIndexOf('\n') + 1;
   const line = text.slice(lineStart);
-  if (line.length > LONGEST_LINE || !/[*`~<[]/.test(line) || endsInFence(text)) return text;
+  if (line.length > MAX_LINE_LENGTH || !/[*`~<[]/.test(line) || endsInFence(text)) return text;
   const start = /^\s*\|/.test(line) ? text.lastIndexOf('|') + 1 : lineStart;
   return text.slice(0, start) + finishPiece(text.slice(start));
 }
