@@ -35,8 +35,7 @@ export function followArrivals(options: ArrivalOptions): void {
       // A proxy that was useless before is no failure of what arrived.
       await options.followSettings(stored).catch(() => {});
     }
-    const { networkProxy: _, ...settings } = stored;
-    sendToRenderer('configSyncArrived', { categories, settings });
+    sendToRenderer('configSyncArrived', { categories });
     const reasons = new Set(categories.map((category) => REASONS[category]));
     if (reasons.has('mcp')) await options.refreshUserMcp();
     for (const reason of reasons) if (reason) events.plugins.emit({ reason });

@@ -1,5 +1,4 @@
 import { useEffect, useState } from 'react';
-import { api } from '#renderer/foundation';
 import { useAppStore } from '#renderer/store';
 
 /** Reads the settings when the start of the page could not. Null while there are none. */
@@ -8,8 +7,9 @@ export function useSettingsLoad() {
   const [hasFailed, setFailed] = useState(false);
   useEffect(() => {
     if (!isMissing || hasFailed) return;
-    api.getSettings().then(
-      (settings) => (settings ? useAppStore.setState({ settings }) : setFailed(true)),
+    const { refreshSettings } = useAppStore.getState();
+    refreshSettings().then(
+      () => setFailed(useAppStore.getState().settings === null),
       () => setFailed(true),
     );
   }, [isMissing, hasFailed]);

@@ -111,22 +111,16 @@ function refreshPlugins(): void {
   for (const read of [refreshPluginThemes, refresh, refreshPluginViews]) read().catch(ignore);
 }
 
-/** A plugin has chosen a theme, which it may have made a moment before. */
-async function followTheme(theme: string | undefined): Promise<void> {
+/** Somebody else has changed the settings, perhaps to a theme that has come a moment before. */
+async function followSettings(): Promise<void> {
   await store().refreshPluginThemes().catch(ignore);
-  const { settings } = store();
-  if (theme && settings) useAppStore.setState({ settings: { ...settings, theme } });
+  await store().refreshSettings().catch(ignore);
 }
 
 /** Other devices have changed something: the page shows it at once. */
-function followArrivals({ categories, settings }: SettingsPushes['configSyncArrived']): void {
-  const { refreshPluginThemes, refreshProviders, refreshSessions } = store();
-  const show = () =>
-    useAppStore.setState((now) => ({
-      settings: { ...settings, networkProxy: now.settings?.networkProxy },
-    }));
-  // A theme may have come with a plugin.
-  refreshPluginThemes().then(show, show);
+function followArrivals({ categories }: SettingsPushes['configSyncArrived']): void {
+  const { refreshProviders, refreshSessions } = store();
+  void followSettings();
   if (/application|providers|credentials/.test(categories.join())) refreshProviders().catch(ignore);
   if (categories.includes('projects')) refreshSessions().catch(ignore);
 }
@@ -183,7 +177,7 @@ export function wireShellEvents(): () => void {
     api.onExtensionPrompt(receivePrompt),
     api.onExtensionStatus(receiveStatus),
     api.onConfigSyncArrived((arrival) => followArrivals(arrival)),
-    api.onSettingsChanged(({ theme }) => void followTheme(theme).catch(ignore)),
+    api.onSettingsChanged(() => void followSettings()),
     api.onBrowserState((state) => store().updateBrowserWorkPanelTab(state)),
     api.onBrowserPreview(({ sessionId, path, url }) =>
       store().openWorkPanelTabForSession(sessionId, browserTab(path ?? url)),

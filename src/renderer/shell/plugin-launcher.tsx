@@ -88,10 +88,10 @@ export function PluginLauncher() {
     field.current?.focus();
     void read();
     // The window may have been away while the user chose another theme.
-    api.getSettings().then(
-      (settings) => useAppStore.setState({ settings }),
-      () => {},
-    );
+    useAppStore
+      .getState()
+      .refreshSettings()
+      .catch(() => {});
   });
   useEffect(() => {
     reset();

@@ -57,7 +57,7 @@ export function createAppStore() {
     }),
     ...createNavigationSlice(shared),
     ...createSettingsSlice(appStoreAccess),
-    ...createBootstrap({ store: appStoreAccess, ...sessionRuntime }),
+    ...createBootstrap(shared),
     ...createWorkPanelSlice({ store: appStoreAccess, ...sessionRuntime }),
     clearComposerPrefill: () => appStoreAccess.set({ composerPrefill: null }),
   }));

@@ -38,6 +38,7 @@ export { isCutMessage } from './transcripts/history-window.ts';
 export { mergeTranscripts } from './transcripts/message-lists.ts';
 export { isShownMessage, messageThinking } from './transcripts/messages.ts';
 export { transcriptViewMessages } from './transcripts/transcript-views.ts';
+export { unlessChanged } from './unless-changed.ts';
 export * from './work-panel/shown.ts';
 export * from './work-panel/tabs.ts';
 export * from './work-panel/widths.ts';

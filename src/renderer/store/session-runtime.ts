@@ -46,6 +46,8 @@ export interface SessionRuntime extends NavigationTokens {
   /** A plan that was read before the number rose is out of date. */
   nextPlanSyncGeneration(sessionId: string): number;
   planSyncGeneration(sessionId: string): number;
+  /** The highest number of all sessions. */
+  latestPlanSyncGeneration(): number;
 }
 
 export function createSessionRuntime(
@@ -54,7 +56,7 @@ export function createSessionRuntime(
   const toolStarts = new Map<string, ToolStart>();
   const sessionMaps = new SessionMaps();
   const planSyncGenerations = new SessionMap<number>(sessionMaps);
-  const planSyncGeneration = (sessionId: string) => planSyncGenerations.get(sessionId) ?? 0;
+  let latestPlanSyncGeneration = 0;
 
   return {
     ...createNavigationTokens(),
@@ -73,11 +75,12 @@ export function createSessionRuntime(
     getToolStart: (toolCallId) => toolStarts.get(toolCallId),
     removeToolStart: (toolCallId) => void toolStarts.delete(toolCallId),
     nextPlanSyncGeneration(sessionId) {
-      const generation = planSyncGeneration(sessionId) + 1;
-      planSyncGenerations.set(sessionId, generation);
-      return generation;
+      latestPlanSyncGeneration += 1;
+      planSyncGenerations.set(sessionId, latestPlanSyncGeneration);
+      return latestPlanSyncGeneration;
     },
-    planSyncGeneration,
+    planSyncGeneration: (sessionId) => planSyncGenerations.get(sessionId) ?? 0,
+    latestPlanSyncGeneration: () => latestPlanSyncGeneration,
   };
 }
 

@@ -1,6 +1,6 @@
 import './chat-width-handles.css';
 import { useLayoutEffect, useRef, useState } from 'react';
-import { api, useTranslator } from '#renderer/foundation';
+import { useTranslator } from '#renderer/foundation';
 import { ResizeHandle } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import { CHAT_WIDTH_DEFAULT, CHAT_WIDTH_MIN, normalizeChatWidth } from '#shared/settings';
@@ -21,11 +21,9 @@ function applyChatWidth(host: HTMLElement | null | undefined, width: number): vo
 }
 
 async function saveChatWidth(chatContentMaxWidth: number): Promise<void> {
-  const { settings } = useAppStore.getState();
+  const { settings, saveSettings } = useAppStore.getState();
   if (!settings || settings.chatContentMaxWidth === chatContentMaxWidth) return;
-  const next = { ...settings, chatContentMaxWidth };
-  await api.setSettings(next);
-  useAppStore.setState({ settings: next });
+  await saveSettings({ chatContentMaxWidth });
 }
 
 /** The edges of the conversation's column, to be dragged. They belong into what they resize. */

@@ -3,7 +3,7 @@ import { useEffect } from 'react';
 import { focusComposer, runMenuCommand } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import { CloseIcon, StatusMark, TooltipButton } from '#renderer/kit';
-import { useAppStore } from '#renderer/store';
+import { unlessChanged, useAppStore } from '#renderer/store';
 import type { TextKey } from '#shared/texts';
 
 const openProviders = () => useAppStore.getState().setSettingsTab('agent');
@@ -45,8 +45,9 @@ export function OnboardingChecklist() {
   // Reads the steps anew whenever the user comes back to this page.
   useEffect(() => {
     if (isShown) {
+      const before = useAppStore.getState();
       api.getOnboarding().then(
-        (latest) => useAppStore.setState({ onboarding: latest }),
+        (onboarding) => useAppStore.setState((now) => unlessChanged({ onboarding }, before, now)),
         () => {},
       );
     }

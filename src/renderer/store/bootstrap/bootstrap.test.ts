@@ -124,6 +124,24 @@ it('keeps a notification that arrives while the list of them is read', async () 
   });
 });
 
+it('keeps what is told of plans while those that wait are read', async () => {
+  const slow = signal();
+  const page = createPage({
+    plansPending: () => ({ plans: [plan('a'), plan('b')] }),
+    appHealth: () => slow.told.then(() => ({ ok: true })),
+  });
+  await page.list(session('a'), session('b'), session('c'));
+  const started = page.state().bootstrap();
+  await vi.waitFor(() => expect(page.sent('plansPending')).toHaveLength(1));
+  page.state().handlePlansChanged({ sessionId: 'a', state: 'inactive' });
+  const proposal = plan('c');
+  page.state().handlePlansChanged({ sessionId: 'c', state: 'awaiting_approval', proposal });
+  slow.tell();
+  await started;
+  expect(Object.keys(page.state().pendingPlans).sort()).toEqual(['b', 'c']);
+  expect(page.state().planningStates).toMatchObject({ a: 'inactive', c: 'awaiting_approval' });
+});
+
 it('lets the latest start win', async () => {
   const slow = signal();
   const page = createPage();

@@ -16,12 +16,13 @@ import {
   withProjectDisplayName,
 } from '../projects/open-projects.ts';
 import { isPendingProposal, latestProposalOf, planningStateForMode } from '../rules/proposals.ts';
+import type { SessionRuntime } from '../session-runtime.ts';
 import { saveSidebarPreferences } from '../sidebar/preferences.ts';
 import { projectFromPath } from '../sidebar/projects.ts';
 import { recordRecentProject } from '../sidebar/recent-projects.ts';
 import type { AppState, BySession, SessionRow } from '../state.ts';
 import type { StoreAccess } from '../store-access.ts';
-import type { Transcripts } from '../transcripts/transcripts.ts';
+import { unlessChanged } from '../unless-changed.ts';
 import type { BootstrapActions } from './bootstrap-actions.ts';
 
 const NOTIFICATION_LIMIT = 200;
@@ -67,23 +68,27 @@ function versionError({
 const planningStatesOf = (sessions: readonly SessionRow[]) =>
   Object.fromEntries(sessions.map(({ id, mode }) => [id, planningStateForMode(mode)]));
 
+/** Where planning stands by what was read; sessions that `isNewer` names stay as they are. */
 function planning(
-  sessions: readonly SessionRow[],
+  now: AppState,
   plans: readonly PlanProposal[],
+  isNewer: (sessionId: string) => boolean,
 ): Pick<AppState, 'planningStates' | 'pendingPlans' | 'planCheckpoints'> {
-  const pendingPlans: BySession<PlanProposal> = {};
-  for (const plan of plans) if (isPendingProposal(plan)) pendingPlans[plan.sessionId] = plan;
-  const planSessions = new Set(plans.map(({ sessionId }) => sessionId));
-  const checkpoints = [...planSessions].flatMap((id) => {
-    const latest = latestProposalOf(plans, id);
+  const read = plans.filter(({ sessionId }) => !isNewer(sessionId));
+  const pending = read.filter(isPendingProposal).map((plan) => [plan.sessionId, plan] as const);
+  const checkpoints = [...new Set(read.map(({ sessionId }) => sessionId))].flatMap((id) => {
+    const latest = latestProposalOf(read, id);
     return latest ? [[id, latest] as const] : [];
   });
+  const newer = <Known>(known: BySession<Known>) =>
+    Object.entries(known).filter(([id]) => isNewer(id));
   return {
-    pendingPlans,
-    planCheckpoints: Object.fromEntries(checkpoints),
+    pendingPlans: Object.fromEntries([...pending, ...newer(now.pendingPlans)]),
+    planCheckpoints: Object.fromEntries([...checkpoints, ...newer(now.planCheckpoints)]),
     planningStates: {
-      ...planningStatesOf(sessions),
-      ...Object.fromEntries(Object.keys(pendingPlans).map((id) => [id, 'awaiting_approval'])),
+      ...planningStatesOf(now.sessions),
+      ...Object.fromEntries(pending.map(([id]) => [id, 'awaiting_approval'])),
+      ...Object.fromEntries(newer(now.planningStates)),
     },
   };
 }
@@ -107,10 +112,10 @@ function projects(
 
 export interface BootstrapOptions {
   store: StoreAccess;
-  transcripts: Transcripts;
+  runtime: SessionRuntime;
 }
 
-export function createBootstrap({ store, transcripts }: BootstrapOptions): BootstrapActions {
+export function createBootstrap({ store, runtime }: BootstrapOptions): BootstrapActions {
   let latestRun = 0;
 
   const rememberProjects = () => {
@@ -127,7 +132,8 @@ export function createBootstrap({ store, transcripts }: BootstrapOptions): Boots
 
   /** A user who has already gone elsewhere, in a window that stands, stays there. */
   const showFirst = async (plans: readonly PlanProposal[], isElsewhere: boolean) => {
-    const waiting = plans.filter(isPendingProposal);
+    const { pendingPlans } = store.get();
+    const waiting = plans.filter((plan) => pendingPlans[plan.sessionId] === plan);
     for (const plan of waiting) openPlanArtifact(plan, store.get());
     rememberProjects();
     if (isElsewhere) return;
@@ -136,7 +142,7 @@ export function createBootstrap({ store, transcripts }: BootstrapOptions): Boots
       await store.get().selectSession(first.sessionId);
       return;
     }
-    showDraft(transcripts, (state) => ({
+    showDraft(runtime.transcripts, (state) => ({
       ...withNavEntry(state, { page: 'chat' }),
       draftConfiguration: null,
     }));
@@ -149,9 +155,15 @@ export function createBootstrap({ store, transcripts }: BootstrapOptions): Boots
     }));
   };
 
-  const run = async (isCurrent: () => boolean, settings: Promise<AppSettings | null>) => {
-    const { notifications: listedBefore } = store.get();
-    const [stored, snapshot] = await Promise.all([settings, readSnapshot(), restoreDrafts()]);
+  const run = async (
+    isCurrent: () => boolean,
+    before: AppState,
+    stored: Promise<AppSettings | null>,
+  ) => {
+    const planGeneration = runtime.latestPlanSyncGeneration();
+    const isPlanNewer = (sessionId: string) =>
+      runtime.planSyncGeneration(sessionId) > planGeneration;
+    const [settings, snapshot] = await Promise.all([stored, readSnapshot(), restoreDrafts()]);
     const providerModels = await readKnownModels(snapshot.providers);
     const { version, healthOk, providers, onboarding, plugins, inbox, plans } = snapshot;
     // Thousands of sessions would hold up all else, so they are asked for last. One can begin to
@@ -164,16 +176,13 @@ export function createBootstrap({ store, transcripts }: BootstrapOptions): Boots
       ...versionError(version),
       version,
       healthOk,
-      settings: stored,
       areSessionsPending: !isListFirst && state.sessions.length === 0,
-      providers,
-      providerModels,
-      onboarding,
-      plugins,
-      ...projects(state, snapshot.workspace),
-      ...planning(state.sessions, plans),
+      ...unlessChanged({ settings, onboarding, plugins }, before, state),
+      ...(state.providers === before.providers && { providers, providerModels }),
+      ...(state.workspace === before.workspace && projects(state, snapshot.workspace)),
+      ...planning(state, plans, isPlanNewer),
       // A notification that has arrived meanwhile is newer than the list, which is then read anew.
-      ...(state.notifications === listedBefore && {
+      ...(state.notifications === before.notifications && {
         notifications: inbox.notifications,
         unreadNotificationCount: inbox.unreadCount,
         sessionOutcomes: latestSessionOutcomes(inbox.notifications),
@@ -204,20 +213,21 @@ export function createBootstrap({ store, transcripts }: BootstrapOptions): Boots
       latestRun += 1;
       const thisRun = latestRun;
       const isCurrent = () => latestRun === thisRun;
-      const settings = api.getSettings();
+      const before = store.get();
+      const stored = api.getSettings();
       try {
-        await run(isCurrent, settings);
+        await run(isCurrent, before, stored);
       } catch (error) {
         // The language and the look of the page are worth having also then.
-        const stored = await settings.catch(() => undefined);
+        const settings = await stored.catch(() => null);
         if (!isCurrent()) return;
-        store.set({
+        store.set((state) => ({
           ready: true,
           healthOk: false,
           areSessionsPending: false,
           error: messageOf(error),
-          ...(stored && { settings: stored }),
-        });
+          ...(settings && unlessChanged({ settings }, before, state)),
+        }));
       }
     },
   };

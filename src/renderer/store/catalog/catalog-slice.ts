@@ -3,9 +3,11 @@ import type { ModelListResult } from '#shared/ipc';
 import type { ModelInfo } from '#shared/models';
 import { accountEpoch } from '../account/account.ts';
 import { orNothing } from '../areas.ts';
+import { coalesceRuns } from '../coalesce.ts';
 import { keepKnown } from '../same-data.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
 import type { StoreAccess } from '../store-access.ts';
+import { unlessChanged } from '../unless-changed.ts';
 import type { CatalogActions } from './catalog-actions.ts';
 import { readKnownModels } from './known-models.ts';
 import { createNotificationActions } from './notifications.ts';
@@ -21,7 +23,6 @@ export function createCatalogSlice({ store, runtime }: CatalogSliceOptions): Cat
   /** Providers whose models are as new as they get. */
   const refreshedProviderModels = new Set<string>();
   const providerModelLoads = new Map<string, Promise<void>>();
-  let pluginLoad: Promise<void> | undefined;
 
   /**
    * Makes a test whether an answer still counts: it does not after signing out, or once a newer
@@ -64,7 +65,7 @@ export function createCatalogSlice({ store, runtime }: CatalogSliceOptions): Cat
       providerGeneration += 1;
       refreshedProviderModels.clear();
       const counts = startReading();
-      const settingsBefore = store.get().settings;
+      const before = store.get();
       const [{ providers }, settings, onboarding] = await Promise.all([
         api.listProviders(),
         api.getSettings(),
@@ -79,9 +80,7 @@ export function createCatalogSlice({ store, runtime }: CatalogSliceOptions): Cat
       store.set((state) => ({
         providers,
         providerModels,
-        // Settings that were changed during the request are newer than its answer.
-        settings: state.settings === settingsBefore ? settings : state.settings,
-        onboarding,
+        ...unlessChanged({ settings, onboarding }, before, state),
       }));
     },
 
@@ -100,18 +99,15 @@ export function createCatalogSlice({ store, runtime }: CatalogSliceOptions): Cat
       }
     },
 
-    refreshPlugins() {
-      pluginLoad ??= orNothing(api.listPlugins(), { plugins: [] })
-        .then(({ plugins }) => store.set({ plugins }))
-        .finally(() => {
-          pluginLoad = undefined;
-        });
-      return pluginLoad;
-    },
-    async refreshPluginThemes() {
+    // A change that is told while a list is read may be missing there: it is read once more.
+    refreshPlugins: coalesceRuns(async () => {
+      const { plugins } = await orNothing(api.listPlugins(), { plugins: [] });
+      store.set({ plugins });
+    }),
+    refreshPluginThemes: coalesceRuns(async () => {
       const next = await orNothing(api.listPluginThemes(), []);
       store.set(({ pluginThemes }) => ({ pluginThemes: keepKnown(next, pluginThemes) }));
-    },
+    }),
     async refreshPluginViews() {
       store.set({ pluginViews: await api.listPluginViews().catch(() => []) });
     },

@@ -137,3 +137,20 @@ describe('the models of a provider', () => {
     expect(page.sent('providersListModels')).toHaveLength(4);
   });
 });
+
+it('shows a plugin that comes while the list of them is read', async () => {
+  const list = signal();
+  const plugins: { id: string }[] = [{ id: 'a' }];
+  const page = createPage();
+  page.script.pluginList = async () => {
+    const read = { plugins: [...plugins] };
+    await list.told;
+    return read as never;
+  };
+  const early = page.state().refreshPlugins();
+  plugins.push({ id: 'b' });
+  const told = page.state().refreshPlugins();
+  list.tell();
+  await Promise.all([early, told]);
+  expect(page.state().plugins).toMatchObject([{ id: 'a' }, { id: 'b' }]);
+});

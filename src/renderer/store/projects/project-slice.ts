@@ -13,6 +13,7 @@ import { saveSidebarPreferences } from '../sidebar/preferences.ts';
 import { isProjectArchived } from '../sidebar/projects.ts';
 import { recordRecentProject, removeRecentProject } from '../sidebar/recent-projects.ts';
 import type { AppStore, StateChange, StoreAccess } from '../store-access.ts';
+import { unlessChanged } from '../unless-changed.ts';
 import { BROWSER_VIEW, hasPluginView } from '../work-panel/tabs.ts';
 import { forgetSession } from './forget-session.ts';
 import { checkedProjectName, createMarkActions, keepRecent, withSessionMark } from './marks.ts';
@@ -51,8 +52,10 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
 
   /** Reads anew which first steps are left; when that fails, they stay as they were. */
   async function refreshOnboarding(intent: number): Promise<void> {
+    const before = store.get();
     const onboarding = await api.getOnboarding().catch(() => undefined);
-    if (onboarding && isCurrent(intent)) store.set({ onboarding });
+    if (!onboarding || !isCurrent(intent)) return;
+    store.set((now) => unlessChanged({ onboarding }, before, now));
   }
 
   const sendToProject = <Answer>(intent: number, request: () => Promise<Answer>) =>

@@ -14,6 +14,12 @@ const OFFER_MEMBERS: readonly (keyof AppSettings)[] = [
 
 export function createSettingsSlice(store: StoreAccess): SettingsActions {
   let latest: Promise<unknown> = Promise.resolve();
+  /** So no answer is older than what is shown already. */
+  const inOrder = <Answer>(task: () => Promise<Answer>): Promise<Answer> => {
+    const done = latest.then(task);
+    latest = done.catch(() => {});
+    return done;
+  };
   /**
    * Changes that are being written, in their order. They are in force already, without waiting for
    * the disk.
@@ -27,6 +33,14 @@ export function createSettingsSlice(store: StoreAccess): SettingsActions {
   };
 
   return {
+    refreshSettings: () =>
+      inOrder(async () => {
+        const read = await api.getSettings();
+        if (!read) return;
+        stored = read;
+        show();
+      }),
+
     saveSettings(change) {
       if (pending.length === 0) stored = store.get().settings;
       const chosen = typeof change === 'function' ? undefined : change;
@@ -53,12 +67,12 @@ export function createSettingsSlice(store: StoreAccess): SettingsActions {
             .catch(() => {});
         }
       };
-      const saved = latest.then(save).catch(async (error: unknown) => {
-        settle(await api.getSettings().catch(() => null));
-        throw error;
-      });
-      latest = saved.catch(() => {});
-      return saved;
+      return inOrder(() =>
+        save().catch(async (error: unknown) => {
+          settle(await api.getSettings().catch(() => null));
+          throw error;
+        }),
+      );
     },
   };
 }

@@ -39,7 +39,7 @@ export interface SettingsPushes {
   configSyncChanged: ConfigSyncState;
   configSyncProgress: ConfigSyncProgress;
   /** Changes of other devices are in force. Settings come with them; lists are to be read anew. */
-  configSyncArrived: { categories: ConfigSyncCategory[]; settings: Partial<AppSettings> };
+  configSyncArrived: { categories: ConfigSyncCategory[] };
   /** A plugin has changed these settings, not the page. */
   settingsChanged: Pick<AppSettings, 'theme'>;
 }
