@@ -15,7 +15,7 @@ import {
   usePressGuard,
 } from '#renderer/kit';
 import type { PhoneConnectionStatus, PhonePhase } from '#shared/ipc';
-import { usePhoneConnection } from './use-phone.ts';
+import { usePhoneConnection } from './use-phone-connection.ts';
 
 const MARKS: Record<PhonePhase, Status | undefined> = {
   disconnected: undefined,

@@ -115,7 +115,7 @@ function Hints({ draft }: { draft: TaskDraft }) {
   );
 }
 
-export interface TaskFormProps {
+export interface ScheduledTaskFormProps {
   /** The task that is edited; none for a new one. */
   task: ScheduledTask | undefined;
   projects: readonly WorkspaceRecord[];
@@ -125,7 +125,13 @@ export interface TaskFormProps {
 }
 
 /** Writes a task in its place in the list: its name as a heading, its instruction as a prompt. */
-export function ScheduledTaskForm({ task, projects, isBusy, onSave, onCancel }: TaskFormProps) {
+export function ScheduledTaskForm({
+  task,
+  projects,
+  isBusy,
+  onSave,
+  onCancel,
+}: ScheduledTaskFormProps) {
   const { t } = useTranslator();
   const captionId = useId();
   const written = useTaskForms((state) => state.written[formOf(task)]);

@@ -49,14 +49,14 @@ function useModelLabel({ providerId = '', modelId = '' }: TaskModel): string {
   return `${distinctName(provider, providers)} · ${name}`;
 }
 
-export interface TaskModelMenuProps {
+export interface ScheduledModelMenuProps {
   value: TaskModel;
   disabled: boolean;
   onChange(model: TaskModel): void;
 }
 
 /** The composer's menu, for a choice that is kept with the task. */
-export function ScheduledModelMenu({ value, disabled, onChange }: TaskModelMenuProps) {
+export function ScheduledModelMenu({ value, disabled, onChange }: ScheduledModelMenuProps) {
   const { t } = useTranslator();
   const { providerId = '', modelId } = value;
   const provider = useAppStore((state) => state.providers.find(({ id }) => id === providerId));

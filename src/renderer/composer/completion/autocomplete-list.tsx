@@ -13,7 +13,7 @@ import type { Match } from '#shared/composer';
 import { legible, legibleName } from '#shared/legible';
 import { CommandKindIcon } from '../icons.tsx';
 import { COMMAND_GROUP_LABELS, COMMAND_KIND_ORDER, type Suggestion } from './suggestions.ts';
-import type { Autocomplete } from './use-autocomplete.ts';
+import type { Autocomplete } from './use-composer-autocomplete.ts';
 
 /** A text in which the parts that were found stand out. */
 export function HighlightedText({ text, ranges }: { text: string; ranges: Match['ranges'] }) {

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { getDraft } from '#renderer/store';
-import type { Completion } from './use-autocomplete.ts';
+import type { Completion } from './use-composer-autocomplete.ts';
 
 /** Lists mostly come within a few milliseconds. */
 const MAX_WAIT_MS = 500;

@@ -14,7 +14,7 @@ import { ContextMenu, joinClassNames } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import { pasteIntoDraft } from '../attachments/attach.ts';
 import { AutocompleteList, optionId } from '../completion/autocomplete-list.tsx';
-import { useComposerAutocomplete } from '../completion/use-autocomplete.ts';
+import { useComposerAutocomplete } from '../completion/use-composer-autocomplete.ts';
 import { useEarlyKey } from '../completion/use-early-key.ts';
 import { DraftEditor } from '../editor/draft-editor.ts';
 import { expandTextReference, removeChipByToken } from '../editor/file-actions.ts';

@@ -63,13 +63,13 @@ function useSource(image: PreviewImage) {
   };
 }
 
-interface ImagePreviewProps {
+interface ImagePreviewDialogProps {
   preview: ImagePreviewOptions;
   onClose(): void;
 }
 
 /** Pictures, one at a time, as large as one wants them. */
-export default function ImagePreviewDialog({ preview, onClose }: ImagePreviewProps) {
+export default function ImagePreviewDialog({ preview, onClose }: ImagePreviewDialogProps) {
   const [selectedId, setSelectedId] = useState(preview.selectedId);
   const { images } = preview;
   const index = images.findIndex(({ id }) => id === selectedId);

@@ -13,16 +13,19 @@ import type { MarkdownNode } from './syntax/tree.ts';
 /** A text with more blocks than this has only the parts near the window laid out. */
 const MAX_BLOCKS = 1000;
 
-interface BlockProps {
+interface MarkdownBlockProps {
   node: MarkdownNode;
   readSource: MarkdownScope['readSource'];
 }
 
 /** A block of a text. One that can't be drawn shows as it was written. */
-class MarkdownBlock extends Component<BlockProps, { node?: MarkdownNode; hasFailed: boolean }> {
+class MarkdownBlock extends Component<
+  MarkdownBlockProps,
+  { node?: MarkdownNode; hasFailed: boolean }
+> {
   override state = { hasFailed: false };
 
-  static getDerivedStateFromProps({ node }: BlockProps, state: { node?: MarkdownNode }) {
+  static getDerivedStateFromProps({ node }: MarkdownBlockProps, state: { node?: MarkdownNode }) {
     return node === state.node ? null : { node, hasFailed: false };
   }
 
@@ -30,7 +33,10 @@ class MarkdownBlock extends Component<BlockProps, { node?: MarkdownNode; hasFail
     return { hasFailed: true };
   }
 
-  override shouldComponentUpdate({ node }: BlockProps, { hasFailed }: { hasFailed: boolean }) {
+  override shouldComponentUpdate(
+    { node }: MarkdownBlockProps,
+    { hasFailed }: { hasFailed: boolean },
+  ) {
     return node !== this.props.node || hasFailed !== this.state.hasFailed;
   }
 
