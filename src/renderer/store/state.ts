@@ -1,3 +1,4 @@
+import type { Toast } from '#renderer/kit';
 import type {
   AgentStatus,
   AskToolRequest,
@@ -84,23 +85,6 @@ export interface NavEntry {
   page: Page;
   /** The session of the chat; absent for a draft. */
   sessionId?: string;
-}
-
-export type ToastVariant = 'info' | 'success' | 'warning' | 'error';
-
-/** An action that answers the toast, such as taking something back. It closes the toast. */
-export interface ToastAction {
-  label: string;
-  run(): void;
-}
-
-export interface Toast {
-  id: number;
-  message: string;
-  variant: ToastVariant;
-  /** The time in milliseconds; 0 keeps the toast until it is closed. */
-  duration: number;
-  action?: ToastAction;
 }
 
 /** A message that a search has found. */

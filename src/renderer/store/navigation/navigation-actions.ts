@@ -1,7 +1,8 @@
+import type { Toast } from '#renderer/kit';
 import type { PermissionDecision } from '#shared/chat';
 import type { RequestAnswer, RequestArgs } from '#shared/ipc';
 import type { TextKey } from '#shared/texts';
-import type { Page, ToastAction, ToastVariant } from '../state.ts';
+import type { Page } from '../state.ts';
 
 /** The place of a navigation among the others; see `NavigationTokens`. */
 export interface NavigationOptions {
@@ -28,7 +29,7 @@ export interface NavigationActions {
   resolvePlan(request: RequestArgs<'plansResolve'>[0]): Promise<RequestAnswer<'plansResolve'>>;
   showToast(
     message: string,
-    options?: { variant?: ToastVariant; duration?: number; action?: ToastAction },
+    options?: Partial<Pick<Toast, 'variant' | 'duration' | 'action'>>,
   ): void;
   dismissToast(id: number): void;
 }

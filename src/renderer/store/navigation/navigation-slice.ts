@@ -1,9 +1,10 @@
 import { api, translator } from '#renderer/foundation';
+import type { Toast } from '#renderer/kit';
 import { record } from '#shared/values';
 import { showFailure } from '../failures.ts';
 import { withoutRequests } from '../rules/pending-requests.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
-import type { AppState, Toast } from '../state.ts';
+import type { AppState } from '../state.ts';
 import type { StoreAccess } from '../store-access.ts';
 import { withNavEntry } from './nav-stack.ts';
 import type { NavigationActions } from './navigation-actions.ts';
