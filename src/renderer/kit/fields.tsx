@@ -2,6 +2,7 @@ import './fields.css';
 import {
   type ComponentProps,
   createContext,
+  type KeyboardEvent,
   type ReactNode,
   useContext,
   useId,
@@ -63,6 +64,13 @@ export function Select({ className, ...props }: ComponentProps<'select'>) {
       className={joinClassNames('field-select', className)}
     />
   );
+}
+
+/** Saves on Enter what a field else saves when it is left. The keyboard stays there. */
+export function saveOnEnter({ key, currentTarget }: KeyboardEvent<HTMLInputElement>): void {
+  if (key !== 'Enter') return;
+  currentTarget.blur();
+  currentTarget.focus();
 }
 
 export interface PasswordInputProps extends Omit<ComponentProps<'input'>, 'type'> {

@@ -23,6 +23,7 @@ export {
   PasswordInput,
   type PasswordInputProps,
   Select,
+  saveOnEnter,
   Textarea,
 } from './fields.tsx';
 export { type Box, useFloating, watchFloating } from './floating.ts';

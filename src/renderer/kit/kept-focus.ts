@@ -12,28 +12,30 @@ function isCovered(element: HTMLElement): boolean {
   return top !== undefined && !top.contains(element);
 }
 
+/** A control that rests for longer will not be back soon. */
+const REST_MS = 1000;
+
 interface KeptFocusOptions {
   /** Selects the rows that can go. */
   rows?: string;
   /** Only for who works by keys: whoever uses the pointer writes on in the composer. */
   byKeys?: boolean;
-  /** Takes the keyboard when a row went and no other has its place. Default: the first control. */
+  /** Takes the keyboard from a control that went and was in no row. Default: what is next to it. */
   otherwise?: () => void;
 }
 
 /**
  * A control that rests while its change is saved loses the keyboard. It gets it back afterwards,
- * unless the user has gone elsewhere. A control that is gone leaves it to what has its place in its
- * row, or in the row that stands there now.
+ * unless the user has gone elsewhere. One that is gone or stays at rest leaves it to what has its
+ * place in its row, or in the row that stands there now.
  */
 export function useKeptFocus(
   area: RefObject<HTMLElement | null>,
   { rows, byKeys = false, otherwise }: KeptFocusOptions = {},
 ): void {
-  const leave = useEffectEvent(() => {
-    const first = within(area.current ?? undefined)[0];
-    if (otherwise) otherwise();
-    else first?.focus({ preventScroll: true });
+  const leave = useEffectEvent((next: HTMLElement | undefined, isInRow: boolean) => {
+    if (otherwise && !(isInRow && next)) otherwise();
+    else next?.focus({ preventScroll: true });
   });
   useEffect(() => {
     const element = area.current;
@@ -41,21 +43,31 @@ export function useKeptFocus(
     let last: HTMLElement | undefined;
     let row = -1;
     let place = 0;
-    /** What has the place of a control that is gone. */
-    const successor = () => {
+    let rest: ReturnType<typeof setTimeout> | undefined;
+    const isLost = () => document.activeElement === document.body && !isCovered(element);
+    const moveOn = () => {
       const left = rows && row >= 0 ? within(element, rows) : [];
-      const controls = within(left[row] ?? left.at(-1)).filter((one) => !one.matches(':disabled'));
-      return controls[place] ?? controls.at(-1);
+      const controls = within(left[row] ?? left.at(-1) ?? element);
+      const isUsable = (control: HTMLElement) => !control.matches(':disabled');
+      const next =
+        controls.slice(place).find(isUsable) ?? controls.slice(0, place).findLast(isUsable);
+      leave(next, left.length > 0);
     };
     const giveBack = () => {
-      if (!last || document.activeElement !== document.body || isCovered(element)) return;
-      if (rows && !last.isConnected) last = successor();
-      if (!last) leave();
+      if (!last || !isLost()) return;
+      clearTimeout(rest);
+      if (!last.isConnected) moveOn();
       else if (!last.matches(':disabled')) last.focus({ preventScroll: true });
+      else {
+        rest = setTimeout(() => {
+          if (isLost() && !last?.closest('[aria-busy="true"]')) moveOn();
+        }, REST_MS);
+      }
     };
     const observer = new MutationObserver(giveBack);
     const forget = () => {
       last = undefined;
+      clearTimeout(rest);
       observer.disconnect();
     };
     const follow = ({ target }: FocusEvent) => {
@@ -71,12 +83,8 @@ export function useKeptFocus(
       last = target;
       const own = rows ? target.closest<HTMLElement>(rows) : null;
       row = own ? within(element, rows).indexOf(own) : -1;
-      place = own ? within(own).indexOf(target) : 0;
-      observer.observe(element, {
-        subtree: true,
-        childList: rows !== undefined,
-        attributeFilter: ['disabled'],
-      });
+      place = within(own ?? element).indexOf(target);
+      observer.observe(element, { subtree: true, childList: true, attributeFilter: ['disabled'] });
       // A dialog that closes can't give the keyboard back to a control that went meanwhile.
       observer.observe(document.body, { childList: true });
     };
@@ -84,7 +92,7 @@ export function useKeptFocus(
     // Pressing beside everything takes the focus away on purpose.
     window.addEventListener('pointerdown', forget, true);
     return () => {
-      observer.disconnect();
+      forget();
       document.removeEventListener('focusin', follow);
       window.removeEventListener('pointerdown', forget, true);
     };

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import { Input, SettingsMenuSelect, SettingsRow, useKeptValue } from '#renderer/kit';
+import { Input, SettingsMenuSelect, SettingsRow, saveOnEnter, useKeptValue } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import type { AppSettings } from '#shared/settings';
 
@@ -35,7 +35,7 @@ function AddressRow({ stored, onChange }: { stored: string; onChange(address: st
         value={typed}
         onChange={({ target }) => setTyped(target.value)}
         onBlur={keep}
-        onKeyDown={({ key, currentTarget }) => key === 'Enter' && currentTarget.blur()}
+        onKeyDown={saveOnEnter}
       />
     </SettingsRow>
   );

@@ -1,4 +1,3 @@
-import type { KeyboardEvent } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { SegmentedControl, SettingsRow, SettingsToggle } from '#renderer/kit';
 import type { AppSettings } from '#shared/settings';
@@ -22,11 +21,6 @@ export const optionsOf = <Value extends string>(
   t: (key: TextKey) => string,
 ): { value: Value; label: string }[] =>
   (Object.keys(texts) as Value[]).map((value) => ({ value, label: t(texts[value]) }));
-
-/** Leaves the field on Enter, for fields that save when they are left. */
-export const leaveOnEnter = ({ key, currentTarget }: KeyboardEvent<HTMLInputElement>) => {
-  if (key === 'Enter') currentTarget.blur();
-};
 
 /** Something that is on or off; `isOnByDefault` as long as nothing else is stored. */
 export function ToggleRow(props: RowProps<NameOf<boolean>> & { isOnByDefault?: boolean }) {

@@ -1,12 +1,11 @@
 import { useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import { Input, SettingsRow } from '#renderer/kit';
+import { Input, SettingsRow, saveOnEnter } from '#renderer/kit';
 import {
   MAX_LARGE_PASTE_THRESHOLD,
   MIN_LARGE_PASTE_THRESHOLD,
   normalizeLargePasteThreshold,
 } from '#shared/settings';
-import { leaveOnEnter } from '../rows.tsx';
 import { useSetting } from '../use-setting.ts';
 
 /** How long a pasted text may be before it becomes a file. Saved when the field is left. */
@@ -44,7 +43,7 @@ export function LargePasteThresholdRow() {
         value={draft ?? String(current)}
         onChange={(event) => setDraft(event.target.value)}
         onBlur={commit}
-        onKeyDown={leaveOnEnter}
+        onKeyDown={saveOnEnter}
       />
     </SettingsRow>
   );

@@ -7,6 +7,7 @@ import {
   SettingsCard,
   SettingsRow,
   SettingsToggle,
+  saveOnEnter,
 } from '#renderer/kit';
 import { messageOf } from '#shared/errors';
 import {
@@ -15,7 +16,7 @@ import {
   type NetworkProxySettings,
   validateNetworkProxy,
 } from '#shared/network';
-import { leaveOnEnter, optionsOf } from '../rows.tsx';
+import { optionsOf } from '../rows.tsx';
 import { useSetting } from '../use-setting.ts';
 
 const MODES = {
@@ -102,7 +103,7 @@ function CustomProxyRows(props: {
           value={url}
           onChange={({ target }) => change({ url: target.value })}
           onBlur={commit}
-          onKeyDown={leaveOnEnter}
+          onKeyDown={saveOnEnter}
         />
       </SettingsRow>
       <SettingsRow titleKey="settings.proxyBypass" description={t('settings.proxyBypassDesc')}>
@@ -114,7 +115,7 @@ function CustomProxyRows(props: {
           value={bypass}
           onChange={({ target }) => change({ bypass: target.value })}
           onBlur={commit}
-          onKeyDown={leaveOnEnter}
+          onKeyDown={saveOnEnter}
         />
       </SettingsRow>
       <ProxyTestRow proxy={{ ...typed, url: url.trim() || (proxy.url ?? '') }} />
