@@ -1,12 +1,13 @@
 import { basename } from 'node:path';
 import process from 'node:process';
 import { folderKey as keyOn } from '#shared/projects';
+import { withoutEnd } from '#shared/values';
 
 /** A folder as it is kept: without blanks around it and separators at its end. */
 export function folderPath(path: string, platform = process.platform): string {
   const trimmed = path.trim();
-  if (platform !== 'win32') return trimmed.replace(/\/+$/, '') || trimmed.slice(0, 1);
-  return /^[A-Za-z]:[\\/]+$/.test(trimmed) ? trimmed : trimmed.replace(/[\\/]+$/, '');
+  if (platform !== 'win32') return withoutEnd(trimmed, '/') || trimmed.slice(0, 1);
+  return /^[A-Za-z]:[\\/]+$/.test(trimmed) ? trimmed : withoutEnd(trimmed, '\\/');
 }
 
 /** By which folders are stored and found. */

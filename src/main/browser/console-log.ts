@@ -55,7 +55,7 @@ export function createConsoleLog(): ConsoleLog {
         const details = record(fields.exceptionDetails) ?? {};
         const thrown = textOf(record(details.exception)?.description) ?? textOf(details.text) ?? '';
         // The description has the stack, and with it the place.
-        note('error', /\n\s+at /.test(thrown) ? thrown : thrown + placeOf(details));
+        note('error', /\n[^\S\n]+at /.test(thrown) ? thrown : thrown + placeOf(details));
       } else if (method === 'Log.entryAdded') {
         const entry = record(fields.entry) ?? {};
         // The browser asks for it by itself.

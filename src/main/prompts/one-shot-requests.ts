@@ -5,7 +5,7 @@ import {
   resolvePromptEnhancementTemplates,
 } from '#shared/prompts';
 import type { LaunchProvider } from '#shared/sidecar';
-import { cutText } from '#shared/values';
+import { cutText, withoutEnd } from '#shared/values';
 import type { CompleteOneShot } from './complete.ts';
 
 const TITLE_PROMPT = `\
@@ -41,7 +41,7 @@ function cleanTitle(text: string): string {
   const lines = text.split('\n').map((line) => line.trim().replace(TITLE_LABEL, ''));
   const line = lines.find((part) => part && !/^`{3}\w*$/.test(part)) ?? '';
   const plain = unquote(line.replace(/\*\*/g, '').trim());
-  const title = plain.replace(/[.。]+$/, '').trim();
+  const title = withoutEnd(plain, '.。').trim();
   const characters = [...title];
   if (characters.length <= TITLE_MAX_CHARS) return title;
   return `${characters

@@ -96,6 +96,7 @@ export async function loadComposerTemplates(
 
 /** Words, and quoted texts that hold several. */
 const ARGUMENT = /"([^"]*)"|'([^']*)'|(\S+)/g;
+const onOneLine = (blanks: string) => (blanks.includes('\n') ? ' ' : blanks);
 const PLACEHOLDER = /\$(?:(\d+)|ARGUMENTS\b|@|\{@:(\d+)(?::(\d+))?\})/g;
 
 /** Expands a prompt that begins with a template's name; nothing when it names none. */
@@ -108,7 +109,7 @@ export function expandSlashInvocation(
   const template = templates.find((known) => known.name === name);
   if (!template) return undefined;
 
-  const given = [...rest.replace(/\s*\n\s*/g, ' ').matchAll(ARGUMENT)].map(
+  const given = [...rest.replace(/\s+/g, onOneLine).matchAll(ARGUMENT)].map(
     ([, double, single, word]) => double ?? single ?? word ?? '',
   );
   let isFilled = false;

@@ -4,7 +4,7 @@ import { THINKING_LEVELS } from '#shared/chat';
 import { modelFailure } from '#shared/model-requests';
 import { type ModelInfo, positiveTokenCount } from '#shared/models';
 import { normalizeProviderHeaders } from '#shared/network';
-import { record, trimmed } from '#shared/values';
+import { record, trimmed, withoutEnd } from '#shared/values';
 import { withoutUndefined } from './members.ts';
 
 /** The address and the key for requests about models. */
@@ -24,7 +24,7 @@ const MAX_NAME_LENGTH = 120;
 /** Asks for the list of models. The key goes to this address and, by no redirect, to any other. */
 export function requestModels(endpoint: Endpoint, timeoutMs: number): Promise<Response> {
   const { baseUrl, apiKey, apiStyle, headers } = endpoint;
-  return fetch(`${baseUrl.replace(/\/+$/, '')}/models`, {
+  return fetch(`${withoutEnd(baseUrl, '/')}/models`, {
     redirect: 'manual',
     signal: AbortSignal.timeout(timeoutMs),
     headers: {

@@ -11,6 +11,7 @@ import {
   type SpeechRole,
   type SpeechSettings,
 } from '#shared/speech';
+import { withoutEnd } from '#shared/values';
 import { builtinSpeechCall } from './builtin.ts';
 import { invalid, unsupported, wrongAnswer } from './failures.ts';
 import { readAudio, scratchDir, writeSpeech } from './files.ts';
@@ -76,7 +77,7 @@ export function createSpeechService(options: SpeechOptions): SpeechService {
       throw new CodedError('NOT_FOUND', 'speech provider is missing');
     }
     const { value } = await backends.host().call('providers.getSecret', { id: provider.id });
-    const baseUrl = (provider.baseUrl ?? '').replace(/\/+$/, '');
+    const baseUrl = withoutEnd(provider.baseUrl ?? '', '/');
     return { providerId: provider.id, baseUrl, apiKey: value ?? '' };
   }
 

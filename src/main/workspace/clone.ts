@@ -3,6 +3,7 @@ import { join, resolve } from 'node:path';
 import type { ProgramResult } from '#main/core';
 import { CodedError } from '#shared/errors';
 import { parseGitCloneUrl } from '#shared/projects';
+import { withoutEnd } from '#shared/values';
 import { runGitClone } from './git/run-git.ts';
 import { isFolder } from './managed-project.ts';
 
@@ -77,7 +78,7 @@ export function createClone({ network }: CloneOptions) {
     const { url, name } = target;
     const parsed = URL.canParse(url) ? new URL(url) : undefined;
     if (parsed && ['http:', 'git:'].includes(parsed.protocol)) {
-      network.noteInsecureUserEndpoint(parsed.hostname.toLowerCase().replace(/\.+$/, ''));
+      network.noteInsecureUserEndpoint(withoutEnd(parsed.hostname.toLowerCase(), '.'));
     }
     const parent = resolve(parentPath);
     if (!(await isFolder(parent))) {

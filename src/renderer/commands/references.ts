@@ -1,4 +1,5 @@
 import { fileReferenceName } from '#shared/composer';
+import { withoutEnd } from '#shared/values';
 
 /*
  * Texts mention files and addresses. What is taken for one is decided here, by rules that need no
@@ -56,7 +57,7 @@ const LINE_SUFFIX = /:\d+(?::\d+)?$/;
 const WEB_ADDRESS = /^https?:\/\/\S+$/i;
 
 /** Punctuation that ends a sentence or quotation belongs to the text around a reference. */
-const CLOSING_MARKS = /[.,!?;:，。！？；：”’»」』]+$/;
+const CLOSING_MARKS = '.,!?;:，。！？；：”’»」』';
 const NOT_IN_ADDRESS = /[\s<>"'[\]{}]/;
 
 export const isWebAddress = (address: string): boolean => WEB_ADDRESS.test(address);
@@ -71,7 +72,7 @@ function addressAtStart(text: string): string {
     if (depth === 0) break;
     depth -= 1;
   }
-  return text.slice(0, end).replace(CLOSING_MARKS, '');
+  return withoutEnd(text.slice(0, end), CLOSING_MARKS);
 }
 
 const withSlashes = (path: string) => path.replaceAll('\\', '/');
@@ -107,13 +108,13 @@ export function resolveWorkspacePath(
   const path = withSlashes(reference);
   const drive = /^[a-z]:(?=\/)/i.exec(path)?.[0];
   if (drive || path.startsWith('/')) {
-    const root = withSlashes(workspaceRoot).replace(/\/*$/, '/');
+    const root = `${withoutEnd(withSlashes(workspaceRoot), '/')}/`;
     const start = path.slice(0, root.length);
     // Windows knows a folder by small and capital letters alike.
     const isInside = drive ? start.toLowerCase() === root.toLowerCase() : start === root;
     return isInside && root !== '/' ? normalizeRelativePath(path.slice(root.length)) : undefined;
   }
-  const base = withSlashes(baseDir).replace(/\/+$/, '');
+  const base = withoutEnd(withSlashes(baseDir), '/');
   return normalizeRelativePath(base && /^\.\.?(?:\/|$)/.test(path) ? `${base}/${path}` : path);
 }
 
@@ -141,7 +142,7 @@ export function parseReference(
 function candidateAt(text: string, match: RegExpExecArray): string {
   const [found] = match;
   if (found.startsWith('http')) return addressAtStart(text.slice(match.index));
-  return /^@[^"]/.test(found) ? found.replace(CLOSING_MARKS, '') : found;
+  return /^@[^"]/.test(found) ? withoutEnd(found, CLOSING_MARKS) : found;
 }
 
 /** A text in its order, cut where it mentions files and addresses. */
@@ -171,6 +172,6 @@ const fileNameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1);
 
 /** The folder of a file, for what is mentioned in it; empty when it lies in none. */
 export function parentFolderPath(path: string): string {
-  const plain = withSlashes(path).replace(/\/+$/, '');
+  const plain = withoutEnd(withSlashes(path), '/');
   return plain.slice(0, Math.max(0, plain.lastIndexOf('/')));
 }

@@ -5,6 +5,7 @@ import {
   sessionInView,
 } from '#renderer/store';
 import { fileReferenceName, formatFileInsert } from '#shared/composer';
+import { withoutEnd } from '#shared/values';
 
 /** A file for a draft. Its kind is told by its path when nothing else tells it. */
 export function makeFileReference(
@@ -30,7 +31,7 @@ export function isAbsolutePath(path: string): boolean {
 
 /** How a draft mentions a folder that was dropped into it. */
 export function directoryToken(path: string): string {
-  const insert = formatFileInsert(path.replace(/[\\/]+$/, ''), 'dir');
+  const insert = formatFileInsert(withoutEnd(path, '\\/'), 'dir');
   return /\s/.test(path) ? `${insert}"` : insert;
 }
 

@@ -13,7 +13,7 @@ export function wrapTexSource(tex: string, isLarge: boolean): string {
   const runs = (tex.match(DOLLAR_RUN) ?? []).map((run) => run.length);
   const marks = '$'.repeat(Math.max(isLarge ? 2 : 1, Math.max(0, ...runs) + 1));
   if (isLarge) return `${marks}\n${tex}\n${marks}`;
-  const isPadded = /^[ \r\n].*[^ \r\n].*[ \r\n]$|^\$|\$$/s.test(tex);
+  const isPadded = /^[ \r\n](?=.*[^ \r\n]).*[ \r\n]$|^\$|\$$/s.test(tex);
   const inline = isPadded ? `${marks} ${tex} ${marks}` : marks + tex + marks;
   // In a formula of several lines, two dollar signs would begin a displayed one.
   return marks.length > 1 && /[\r\n]/.test(tex) ? `<span>${inline}</span>` : inline;
@@ -54,8 +54,8 @@ function replaceFormulasWithTex(container: HTMLElement): HTMLElement[] {
  * Escapes dollar signs and backslashes that would begin or end a formula in the words around it.
  */
 function escapeWords(text: string, isLast: boolean): string {
-  const escaped = text.replace(/\\*\$/g, (sign) => sign.replace(/[\\$]/g, '\\$&'));
-  return isLast ? escaped : escaped.replace(/\\+$/, '$&$&');
+  const escaped = text.replace(/(?<!\\)\\*\$/g, (sign) => sign.replace(/[\\$]/g, '\\$&'));
+  return isLast ? escaped : escaped.replace(/(?<!\\)\\+$/, '$&$&');
 }
 
 /** The text of elements as the browser copies it, formulas excepted. */

@@ -1,4 +1,5 @@
 import type { PullRequestSummary } from '#shared/ipc';
+import { withoutEnd } from '#shared/values';
 
 export const REVIEW_ALL =
   'List open pull requests and current branch status for this repository. Summarize what needs review.';
@@ -15,7 +16,7 @@ function tamed(title: string): string {
     .replace(/[`()[\]{}<>|$\\]/g, '')
     .trim()
     .split(/(?<=[.!?])\s|(?<=[。！？])/);
-  const letters = [...sentence.replace(/[.!?。！？]+$/, '')];
+  const letters = [...withoutEnd(sentence, '.!?。！？')];
   return letters.length > MAX_TITLE_LENGTH
     ? `${letters.slice(0, MAX_TITLE_LENGTH).join('').trimEnd()}…`
     : letters.join('');

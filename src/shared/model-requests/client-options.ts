@@ -43,7 +43,7 @@ export function messagesClientOptions(addressee: Addressee, foreignHeaders: stri
   const { defaultHeaders, baseURL, ...options } = clientOptions(addressee, foreignHeaders);
   return {
     ...options,
-    baseURL: baseURL.replace(/\/+(?:v1\/*)?$/, ''),
+    baseURL: baseURL.replace(/(?<!\/)\/+(?:v1\/*)?$/, ''),
     defaultHeaders: {
       // The version that everybody speaks who offers this format.
       'anthropic-version': '2023-06-01',

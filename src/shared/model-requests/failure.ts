@@ -27,7 +27,7 @@ export class ModelFailure extends CodedError {
 const OVERFLOW =
   /context[_ ]length|context window|maximum context|prompt is too long|input is too long|too many (?:input )?tokens|exceeds? (?:the )?(?:model's )?(?:context|maximum)/i;
 const SPENT =
-  /insufficient[_ ](?:\w+[_ ])?(?:quota|balance|credits?)|exceeded your current quota|billing/i;
+  /insufficient[_ ](?:\w{1,40}[_ ])?(?:quota|balance|credits?)|exceeded your current quota|billing/i;
 const MAX_MESSAGE_CHARS = 2_000;
 
 /** The first code in the chain of causes: the outer ones only say that the request failed. */

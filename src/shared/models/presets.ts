@@ -1,3 +1,4 @@
+import { withoutEnd } from '#shared/values';
 import { API_STYLES, type ApiStyle } from './records.ts';
 import { TESSARY_BASE_URL, TESSARY_NAME, TESSARY_VENDOR_KEY } from './service.ts';
 
@@ -163,9 +164,9 @@ export const NAMED_ENDPOINT_PRESETS: readonly EndpointPreset[] = [
 export function normalizeEndpointUrl(value: string | null | undefined): string | undefined {
   const text = value?.trim();
   if (!text) return undefined;
-  if (!URL.canParse(text)) return text.replace(/\/+$/, '').toLowerCase();
+  if (!URL.canParse(text)) return withoutEnd(text, '/').toLowerCase();
   const { protocol, host, pathname } = new URL(text);
-  return `${protocol}//${host}${pathname.replace(/\/+$/, '')}`;
+  return `${protocol}//${host}${withoutEnd(pathname, '/')}`;
 }
 
 export function normalizedVendorKey(value: string | null | undefined): string {

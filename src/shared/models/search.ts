@@ -1,3 +1,5 @@
+import { withoutEnd } from '#shared/values';
+
 interface ProviderEndpoint {
   apiStyle: string;
   baseUrl: string;
@@ -20,7 +22,7 @@ const SEARCH_ROUTES: {
   { origin: 'https://api.openai.com', paths: ['/v1'], apiStyle: 'responses', path: '/v1' },
 ];
 
-const withoutSlashes = (path: string) => path.replace(/\/+$/, '');
+const withoutSlashes = (path: string) => withoutEnd(path, '/');
 
 /** The endpoint to use when a provider shall search the web by itself. */
 export function nativeWebSearchTransport({

@@ -1,6 +1,6 @@
 import { CodedError } from '#shared/errors';
 import { isCredentialHeader } from '#shared/network';
-import { record } from '#shared/values';
+import { record, withoutEnd } from '#shared/values';
 
 /** Programs learn the service's address from their environment, pages from what runs before them. */
 const surroundings = globalThis as {
@@ -9,11 +9,12 @@ const surroundings = globalThis as {
 };
 
 /** The Tessary service: its website, its account pages and, below "/v1", its models. */
-export const TESSARY_ORIGIN = (
+export const TESSARY_ORIGIN = withoutEnd(
   surroundings.TESSARY_SERVICE_URL ||
-  surroundings.process?.env?.TESSARY_SERVICE_URL ||
-  'https://tessary.example'
-).replace(/\/+$/, '');
+    surroundings.process?.env?.TESSARY_SERVICE_URL ||
+    'https://tessary.example',
+  '/',
+);
 /** The address that publishes new versions of the application. */
 export const TESSARY_DOWNLOAD_ORIGIN = 'https://download.tessary.example';
 /** The public catalogue of what models can do. */
@@ -43,7 +44,7 @@ export function isTessaryProvider(provider: unknown): boolean {
   if (typeof row?.baseUrl !== 'string') return false;
   return (
     row.vendorKey === TESSARY_VENDOR_KEY &&
-    row.baseUrl.replace(/\/+$/, '') === TESSARY_BASE_URL &&
+    withoutEnd(row.baseUrl, '/') === TESSARY_BASE_URL &&
     AUTH_KINDS.includes(row.authKind) &&
     !row.extensionAgentKey &&
     !row.ownerPluginId &&

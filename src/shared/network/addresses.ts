@@ -1,3 +1,5 @@
+import { withoutEnd } from '#shared/values';
+
 /** The purposes of IP addresses. */
 export const ADDRESS_KINDS = [
   'invalid',
@@ -179,11 +181,7 @@ const METADATA_IPV6 = new Set(
 
 /** The host without brackets, trailing points and capitals. */
 export function bareHostname(host: string): string {
-  return host
-    .trim()
-    .toLowerCase()
-    .replace(/\.+$/, '')
-    .replace(/^\[(.*)\]$/, '$1');
+  return withoutEnd(host.trim().toLowerCase(), '.').replace(/^\[(.*)\]$/, '$1');
 }
 
 /** In any spelling, also inside an IPv6 address. */

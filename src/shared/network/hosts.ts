@@ -1,3 +1,4 @@
+import { withoutEnd } from '#shared/values';
 import {
   type AddressKind,
   bareHostname,
@@ -59,7 +60,7 @@ const isLiteral = (host: string) => host.includes(':') || parseIpv4(host) !== nu
 /** Whether everybody would reach the same host by this name or address. */
 export function isPublicHostname(value: unknown): boolean {
   if (typeof value !== 'string') return false;
-  const plain = value.trim().toLowerCase().replace(/\.+$/, '');
+  const plain = withoutEnd(value.trim().toLowerCase(), '.');
   const bracketed = /^\[(.*)\]$/.exec(plain)?.[1];
   if (bracketed !== undefined) {
     return bracketed.includes(':') && classifyIpLiteral(bracketed) === 'public';

@@ -1,3 +1,5 @@
+import { withoutEnd } from '#shared/values';
+
 /** Slashes one way, and nothing in front of the first name: how paths below a root are compared. */
 export function normalizeFsPath(value: unknown): string {
   return String(value ?? '')
@@ -38,13 +40,13 @@ export function fsGlobTest(pattern: string, platform: string): (path: string) =>
   const ignoresCase = platform === 'win32' || platform === 'darwin';
   const fold = (value: string) => (ignoresCase ? value.toLowerCase() : value);
   const isWholeTree = isWholeTreePattern(pattern);
-  const glob = fold(normalizeFsPath(pattern)).replace(/\/+$/, '/**');
-  const start = glob.replace(/(?:\/\*\*)+$/, '');
+  const glob = fold(normalizeFsPath(pattern)).replace(/(?<!\/)\/+$/, '/**');
+  const start = glob.replace(/(?<!\/\*\*)(?:\/\*\*)+$/, '');
   const isFolder = start !== glob;
   const parts = start.match(/(?<=^|\/)\*\*\/|\*\*|./gs) ?? [];
 
   return (value) => {
-    const path = fold(normalizeFsPath(value).replace(/\/+$/, ''));
+    const path = fold(withoutEnd(normalizeFsPath(value), '/'));
     if (path.split('/').includes('..')) return false;
     if (isWholeTree) return true;
     const places = parts.reduce((before, part) => advance(before, part, path), [true]);

@@ -1,4 +1,4 @@
-import { record } from '#shared/values';
+import { record, withoutEnd } from '#shared/values';
 import { isWholeTreePattern, normalizeFsPath } from './file-globs.ts';
 import {
   each,
@@ -47,7 +47,7 @@ const FS_DENY_FILE_PATTERNS =
   /^(?:\.env(?:\..*)?|\.npmrc|\.netrc|\.pypirc|\.git-credentials|id_(?:rsa|dsa|ecdsa|ed25519).*|.*\.(?:pem|p12|pfx|keystore))$/i;
 
 /** Windows opens ".npmrc" also as ".npmrc." and as ".npmrc::$DATA". */
-const asWindowsReads = (name: string) => name.replace(/:.*$/s, '').replace(/[. ]+$/, '');
+const asWindowsReads = (name: string) => withoutEnd(name.replace(/:.*$/s, ''), '. ');
 const isDenied = (pattern: RegExp, name: string) =>
   pattern.test(name) || pattern.test(asWindowsReads(name));
 

@@ -1,11 +1,11 @@
 import { isUserSuppliedHostname } from '#shared/network';
+import { withoutEnd } from '#shared/values';
 
 const REPO_NAME = /^[\w.][\w.-]*$/;
 
 /** The folder that a clone of a repository is made in, by the repository's path. */
 export function repoNameFromPath(path: string): string | undefined {
-  const name = path
-    .replace(/[\\/]+$/, '')
+  const name = withoutEnd(path, '\\/')
     .split(/[\\/]/)
     .at(-1)
     ?.replace(/\.git$/i, '');

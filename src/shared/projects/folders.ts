@@ -1,3 +1,5 @@
+import { withoutEnd } from '#shared/values';
+
 /** Trimmed, with "/" between the parts and none at the end, save in "/" and "C:/". */
 export function normalizeProjectPath(path: unknown): string {
   if (typeof path !== 'string') return '';
@@ -26,7 +28,7 @@ export function folderKey(path: string | null | undefined, platform: string): st
   const slashed = isOneName
     ? text
     : text.replaceAll('\\', '/').replace(/^\/\/\?\/(?=[a-z]:\/)/i, '');
-  const folder = slashed.replace(/(?<!^[a-z]:)\/+$/i, '') || '/';
+  const folder = withoutEnd(slashed, '/').replace(/^[a-z]:$/i, slashed.slice(0, 3)) || '/';
   return platform === 'win32' ? folder.toLowerCase() : folder;
 }
 

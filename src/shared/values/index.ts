@@ -48,3 +48,13 @@ export function cutText(text: string, limit: number, keep: 'start' | 'end' = 'st
 
 /** A text without the mark that some programs on Windows put at the beginning of a file. */
 export const withoutMark = (text: string): string => text.replace(/^\uFEFF/, '');
+
+/**
+ * A text without a row of certain characters at its end. An expression such as `/\/+$/` takes minutes
+ * where a long row of them stands before something else.
+ */
+export function withoutEnd(text: string, characters: string): string {
+  let end = text.length;
+  while (end > 0 && characters.includes(text.charAt(end - 1))) end -= 1;
+  return text.slice(0, end);
+}

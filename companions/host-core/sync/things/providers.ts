@@ -1,5 +1,5 @@
 import { type ProviderRow, TESSARY_BASE_URL, TESSARY_VENDOR_KEY } from '#shared/models';
-import { type Json, record } from '#shared/values';
+import { type Json, record, withoutEnd } from '#shared/values';
 import type { Core } from '../../core.ts';
 import { readStoredJson } from '../../database/stored-json.ts';
 import { type ProviderStore, providerFields, secretRef } from '../../providers/providers.ts';
@@ -29,7 +29,7 @@ export const isOwnProvider = ({
 }: Partial<ProviderRow>): boolean =>
   !ownerPluginId &&
   vendorKey !== TESSARY_VENDOR_KEY &&
-  baseUrl.replace(/\/+$/, '') !== TESSARY_BASE_URL;
+  withoutEnd(baseUrl, '/') !== TESSARY_BASE_URL;
 
 /** The providers that the user has set up, without their keys and the values of their headers. */
 export function providerThings(

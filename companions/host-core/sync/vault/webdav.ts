@@ -2,7 +2,7 @@ import { setImmediate as turn } from 'node:timers/promises';
 import { XMLParser } from 'fast-xml-parser';
 import { type Dispatcher, request } from 'undici';
 import { isRefusedByProxy } from '#shared/network';
-import { type JsonRecord, record, recordsOf } from '#shared/values';
+import { type JsonRecord, record, recordsOf, withoutEnd } from '#shared/values';
 import { SyncError, type SyncFailure } from '../failure.ts';
 import type { RemoteFile, RemoteFolder, VaultFolder } from './folder.ts';
 import { isVaultName } from './names.ts';
@@ -132,7 +132,7 @@ export class WebDav {
   constructor(connection: WebDavConnection) {
     this.#connection = connection;
     const folders = connection.directory.split('/').filter(Boolean).map(encodeURIComponent);
-    this.#root = [connection.endpoint.replace(/\/+$/, ''), ...folders].join('/');
+    this.#root = [withoutEnd(connection.endpoint, '/'), ...folders].join('/');
   }
 
   now(): number {

@@ -10,6 +10,7 @@ import {
   TESSARY_PROVIDER,
   TESSARY_VENDOR_KEY,
 } from '#shared/models';
+import { withoutEnd } from '#shared/values';
 import type { AccountSessionClient, SaveKey } from '../contract.ts';
 import { AccountError } from '../error.ts';
 import type { HostAccountVault } from '../vault/vault.ts';
@@ -49,7 +50,7 @@ export interface AgentKeyOptions {
 
 const isServiceRow = ({ ownerPluginId, vendorKey, baseUrl }: ProviderRow) =>
   !ownerPluginId &&
-  (vendorKey === TESSARY_VENDOR_KEY || baseUrl.replace(/\/+$/, '') === TESSARY_BASE_URL);
+  (vendorKey === TESSARY_VENDOR_KEY || withoutEnd(baseUrl, '/') === TESSARY_BASE_URL);
 
 export function createAgentKey({ host, http, vault }: AgentKeyOptions): AgentKey {
   /** The key that is known to be the provider's now. */

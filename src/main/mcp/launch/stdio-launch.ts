@@ -87,7 +87,7 @@ export function quoteWindowsCmdArg(argument: string): string {
     .replaceAll('%', '%%cd:~,%')
     .replaceAll('"', '""')
     // Before the closing quote, a single one would take it for a part of the text.
-    .replace(/\\+$/, '$&$&');
+    .replace(/(?<!\\)\\+$/, '$&$&');
   return `"${inner}"`;
 }
 

@@ -1,5 +1,5 @@
 import { isUserSuppliedHostname } from '#shared/network';
-import { type JsonRecord, trimmed } from '#shared/values';
+import { type JsonRecord, trimmed, withoutEnd } from '#shared/values';
 import { MCP_INITIALIZE_PARAMS } from '../client/transport.ts';
 import { ask } from './ask.ts';
 
@@ -18,7 +18,7 @@ const isLoopbackHostname = (host: string) =>
 
 /** A name with a dot at its end is the same. */
 const sameHostname = (left: string, right: string) =>
-  left.replace(/\.+$/, '') === right.replace(/\.+$/, '');
+  withoutEnd(left, '.') === withoutEnd(right, '.');
 
 /**
  * Throws for an address to which codes and tokens would go in the clear. The host that the user has
@@ -86,7 +86,7 @@ async function firstDocument(
   return undefined;
 }
 
-const pathOf = ({ pathname }: URL) => pathname.replace(/\/+$/, '');
+const pathOf = ({ pathname }: URL) => withoutEnd(pathname, '/');
 
 /** Addresses of a server's own document about sign-in: for its path, then for all of its host. */
 function resourceDocuments(server: string): string[] {

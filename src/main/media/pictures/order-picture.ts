@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { readBytes } from '#main/core';
 import { networkRefusalBehind } from '#shared/network';
-import { record, recordsOf } from '#shared/values';
+import { record, recordsOf, withoutEnd } from '#shared/values';
 import { MAX_IMAGE_BYTES, type Picture, pictureFailure, readPicture } from './picture.ts';
 import { Progress } from './progress.ts';
 
@@ -35,7 +35,7 @@ function imageGenerationUrl(baseUrl: string, what: string): URL {
   const url = URL.canParse(baseUrl) ? new URL(baseUrl) : undefined;
   const isPlain = url && !url.username && !url.password && !url.search && !url.hash;
   if (!isPlain || !/^https?:$/.test(url.protocol)) throw pictureFailure('IMAGE_INVALID_ENDPOINT');
-  url.pathname = `${url.pathname.replace(/\/+$/, '') || '/v1'}/images/${what}`;
+  url.pathname = `${withoutEnd(url.pathname, '/') || '/v1'}/images/${what}`;
   return url;
 }
 

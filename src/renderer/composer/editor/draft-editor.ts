@@ -210,7 +210,8 @@ export class DraftEditor {
     const filler = needsRoom && lastLeft === '\n' ? '\n' : '';
     // With a file at the end, the browser would lose the line breaks before it: they are put anew.
     const hasFileAtEnd = end >= before.length && filesIn(before.slice(start, end)).length > 0;
-    const [breaks = ''] = (text && hasFileAtEnd && /\n+$/.exec(before.slice(0, start))) || [];
+    const [breaks = ''] =
+      (text && hasFileAtEnd && /(?<!\n)\n+$/.exec(before.slice(0, start))) || [];
     const mode = element.contentEditable;
     // If this brings the keyboard here, the field selects what it knows to be selected.
     this.#selection = { start: start - breaks.length, end };

@@ -20,7 +20,7 @@ const MIN_FOLDED = 5;
 /** The rows of a hunk, and the texts of both its sides. */
 export function diffRows({ header, lines }: DiffHunk) {
   // A hunk without a place in the file ("@@ -41,4 +41,5 @@") has no line numbers.
-  const place = /^@@ -(\d+)\S* \+(\d+)/.exec(header);
+  const place = /^@@ -(\d+)(?!\d)\S* \+(\d+)/.exec(header);
   const sides = { old: [] as string[], now: [] as string[] };
   const starts = { old: Number(place?.[1]), now: Number(place?.[2]) };
   const rows = lines.map(({ type, text }): DiffRow => {

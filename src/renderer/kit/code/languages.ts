@@ -82,7 +82,7 @@ const LANGUAGES_BY_ENDING = new Map([
 
 /** The language that a file is written in, by its name; empty for plain text. */
 export function languageForPath(path: string): string {
-  const name = /[^/\\]*$/.exec(path)?.[0].toLowerCase() ?? '';
+  const name = path.split(/[/\\]/).at(-1)?.toLowerCase() ?? '';
   if (name.startsWith('dockerfile')) return 'docker';
   if (name === 'makefile') return 'make';
   const [, ending = ''] = /.\.([^.]*)$/.exec(name) ?? [];

@@ -9,7 +9,7 @@ export const fontStackFor = (family: string): string =>
 
 /** The first family of such a list. */
 export function primaryFontFamily(stack: string): string {
-  const quoted = /^\s*(['"])((?:\\.|(?!\1).)*)\1/.exec(stack)?.[2];
+  const quoted = /^\s*(['"])((?:\\.|(?!\1)[^\\])*)\1/.exec(stack)?.[2];
   return quoted?.replace(/\\(.)/g, '$1') ?? stack.split(',', 1)[0]?.trim() ?? '';
 }
 

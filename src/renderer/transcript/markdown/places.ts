@@ -1,4 +1,5 @@
 import { resolveWorkspacePath } from '#renderer/commands';
+import { withoutEnd } from '#shared/values';
 
 /** Text with its "%20" and the like resolved; nothing where that can't be done. */
 export function decodeAddress(address: string): string | undefined {
@@ -51,7 +52,7 @@ export function unwrapParenthesizedLink(address: string): string {
 
 /** Addresses. Whole ones come first, so that nothing within them counts as one of its own. */
 const BARE_ADDRESS =
-  /https?:\/\/\S+|(?<![\w@/.:-])(?:www\.(?:[\w-]+\.)*[\w-]+(?:[/?#][^\s<>"'()[\]{}]*)?|[\w.+-]+@(?:[\w-]+\.)+[a-z]{2,}(?![\w-]))/gi;
+  /https?:\/\/\S+|(?<![\w@/.:-])(?:www\.(?:[\w-]+\.)*[\w-]+(?:[/?#][^\s<>"'()[\]{}]*)?|(?<!\+)[\w.+-]+@(?:[\w-]+\.)+[a-z]{2,}(?![\w-]))/gi;
 
 /** A text, cut where it names a site as "www.…" or somebody's mail address. */
 export function splitBareAddresses(text: string): { text: string; url?: string }[] {
@@ -59,7 +60,7 @@ export function splitBareAddresses(text: string): { text: string; url?: string }
   let done = 0;
   for (const { 0: found, index } of text.matchAll(BARE_ADDRESS)) {
     if (/^https?:/i.test(found)) continue;
-    const address = found.replace(/[.,!?;:]+$/, '');
+    const address = withoutEnd(found, '.,!?;:');
     if (index > done) parts.push({ text: text.slice(done, index) });
     parts.push({
       text: address,

@@ -75,7 +75,7 @@ export function activitySummary(
 
 /** Thoughts for a single line, where headings, bold words and code look like all others. */
 export const withoutMarks = (thoughts: string): string =>
-  thoughts.replace(/^\s*#+\s+/gm, ' ').replace(/\*\*|`+/g, '');
+  thoughts.replace(/^[ \t]*#+\s+/gm, ' ').replace(/\*\*|`+/g, '');
 
 /** The subject of a step, for the line of a closed group. */
 export function activityPreview(item: ActivityItem): string {

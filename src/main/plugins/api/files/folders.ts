@@ -5,6 +5,7 @@ import process from 'node:process';
 import { setImmediate as nextTask } from 'node:timers/promises';
 import { pathIsWithin } from '#main/core';
 import { fsGlobTest, isDeniedFsPath, normalizeFsPath, type PluginFsRule } from '#shared/plugins';
+import { withoutEnd } from '#shared/values';
 import { denied, invalid, notFound } from '../api-error.ts';
 import { placeIn } from './roots.ts';
 
@@ -96,7 +97,7 @@ async function firstNames(
 /** Lists a folder, as far as the plugin may know it. Never asks the user. */
 export async function listFolder(visible: VisibleFolder, given: string): Promise<FsListEntry[]> {
   const { isProtected, signal } = visible;
-  const path = normalizeFsPath(given).replace(/\/+$/, '');
+  const path = withoutEnd(normalizeFsPath(given), '/');
   if (path.split('/').includes('..')) throw invalid('path must stay inside the root');
 
   const cannotList = () => notFound(`cannot list ${path || '.'}`);

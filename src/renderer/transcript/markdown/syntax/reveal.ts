@@ -8,7 +8,7 @@ import type { MarkdownChild, MarkdownNode } from './tree.ts';
  */
 
 /** Tags and marks of tasks that are drawn as what they mean. */
-const DRAWN_MARKS = /<\/?[a-z][a-z0-9]*\s*\/?>|^[\s>]*(?:[-*+]|\d+[.)])\s+\[[ xX]\]/gim;
+const DRAWN_MARKS = /<\/?[a-z][a-z0-9]*\s*\/?>|^[ \t>]*(?:[-*+]|\d+[.)])\s+\[[ xX]\]/gim;
 /** Addresses that are told beside the pointer. */
 const TOLD_ADDRESS = /^(?:https?:\/\/|mailto:|[\w./#-]+$)\S*$/i;
 
