@@ -209,7 +209,7 @@ function findCircles(graph) {
 }
 
 /** One line for every import that goes the wrong way. */
-export function wrongDirections() {
+function wrongDirections() {
   const files = ['src', 'companions'].flatMap(sourcesIn);
   const graph = new Map(files.map((file) => [file, importsOf(file)]));
   const broken = files

@@ -46,7 +46,7 @@ const TYPES: Record<number, string> = {
 };
 
 /** Pasted pictures travel inside the conversation, as text. */
-const BODY_LIMIT = 128 * 1024 * 1024;
+const MAX_BODY_BYTES = 128 * 1024 * 1024;
 
 /** Answers every request by the first route that fits. */
 export function createHttpServer(routes: Route[]): Server {
@@ -114,7 +114,7 @@ export async function readBody(request: IncomingMessage): Promise<Buffer<ArrayBu
   let size = 0;
   for await (const chunk of request) {
     size += chunk.length;
-    if (size > BODY_LIMIT) throw new ServiceError(413, 'The request is too large.');
+    if (size > MAX_BODY_BYTES) throw new ServiceError(413, 'The request is too large.');
     chunks.push(chunk);
   }
   return Buffer.concat(chunks);

@@ -8,7 +8,7 @@ import { hasProgram } from '../../src/platform/chromium/system/programs.ts';
 
 const run = promisify(execFile);
 
-const START_LIMIT_MS = 60_000;
+const START_TIMEOUT_MS = 60_000;
 
 const PROGRAMS = ['pulseaudio', 'pacat', 'espeak-ng', 'pocketsphinx_continuous'];
 
@@ -40,7 +40,7 @@ export async function startVirtualMicrophone(folder: string): Promise<VirtualMic
   });
   process.env.PULSE_SERVER = `unix:${socket}`;
   const choose = () => run('pactl', ['set-default-source', 'microphone']);
-  const deadline = Date.now() + START_LIMIT_MS;
+  const deadline = Date.now() + START_TIMEOUT_MS;
   while (Date.now() < deadline && !(await choose().catch(() => false))) await pause(50);
   // Without anything to play, sound comes in lumps of two seconds.
   const play = ['--playback', '--device=speech', '--latency-msec=20'];

@@ -17,7 +17,7 @@ const SHARE_WITHOUT_SUMMARY = 0.5;
 /** The same for what the model has not answered yet. */
 const SHARE_UNANSWERED = 0.8;
 /** Room that is kept for a reply, however long the model could make it. */
-const LONGEST_RESERVE = 20_000;
+const MAX_RESERVE = 20_000;
 /** Longest piece of one result or of one argument list that the summary is made from. */
 const MAX_PIECE_CHARS = 2_000;
 
@@ -25,7 +25,7 @@ const MAX_PIECE_CHARS = 2_000;
 export function contextLimit({ provider, maxTokens }: ModelTarget): number {
   const window = provider.modelConfig?.contextWindow || DEFAULT_WINDOW;
   const reply = maxTokens || provider.modelConfig?.maxTokens || DEFAULT_REPLY;
-  return Math.floor(window * 0.95 - Math.min(reply, LONGEST_RESERVE, window / 4));
+  return Math.floor(window * 0.95 - Math.min(reply, MAX_RESERVE, window / 4));
 }
 
 /** How many of the first entries can go so that the rest takes `tokens` at most. */
@@ -47,7 +47,7 @@ export function cutPoint(entries: readonly ContextEntry[], tokens: number): numb
  * The index of the first entry that the model has not answered yet: a message of the user, or the
  * results of its last calls, which stay with their reply.
  */
-export function unansweredFrom(entries: readonly ContextEntry[]): number {
+function unansweredFrom(entries: readonly ContextEntry[]): number {
   const last = entries.findLastIndex(({ role }) => role === 'assistant');
   return entries[last + 1]?.role === 'tool' ? last : last + 1;
 }

@@ -125,8 +125,8 @@ export function createModelClient(options: {
       if (reader.isWhole) return reader.finish();
       if (idle.signal.aborted) {
         const { reason } = idle.signal;
-        const limitMs = reason === 'nothing' ? idleMs : idleMs * PATIENCE_WITH_SIGNS;
-        const text = `The model sent ${reason} for ${Math.round(limitMs / 1000)} seconds`;
+        const timeoutMs = reason === 'nothing' ? idleMs : idleMs * PATIENCE_WITH_SIGNS;
+        const text = `The model sent ${reason} for ${Math.round(timeoutMs / 1000)} seconds`;
         throw new ModelFailure(ErrorCodes.TIMEOUT, text, { retriable: true });
       }
       throw modelFailure(error, provider, started);

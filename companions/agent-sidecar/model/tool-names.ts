@@ -11,7 +11,7 @@ const HASH_LENGTH = 8;
  * depends on the name alone: old calls go back to the model with it, also when other tools have come
  * and gone.
  */
-export function sentName(name: string): string {
+function sentName(name: string): string {
   if (name.length <= MAX_LENGTH) return name;
   const hash = createHash('sha256').update(name).digest('hex').slice(0, HASH_LENGTH);
   const beginning = `${name.split('_', 1)[0]?.slice(0, 8)}_${hash}_`;

@@ -27,14 +27,14 @@ function fits({ data }: ModelImage): boolean {
 /** A conversation that has come back from its transcript may have dozens of large ones. */
 const MAX_THREADS = 4;
 /** Some files are made so that decoding them takes for ever. */
-const LIMIT_MS = 60_000;
+const FIT_TIMEOUT_MS = 60_000;
 
 /** Other pictures are made anew by the program `threadFile`, beside the work of the sessions. */
 export function createPictureFitting(threadFile: URL): FitPictures {
   const shrink = async (pictures: ModelImage[], signal: AbortSignal): Promise<ModelImage[]> => {
     const thread = new Worker(threadFile, { workerData: pictures, env: {} });
     try {
-      const end = AbortSignal.any([signal, AbortSignal.timeout(LIMIT_MS)]);
+      const end = AbortSignal.any([signal, AbortSignal.timeout(FIT_TIMEOUT_MS)]);
       const [smaller] = await once(thread, 'message', { signal: end });
       return smaller;
     } catch {

@@ -9,7 +9,7 @@ import { MAX_PICTURE_BYTES } from './limits.ts';
 /** Decoded, a picture takes several bytes for each. */
 const MAX_PIXELS = 64_000_000;
 /** Models look at no more than about this, and can still read the text of a screen. */
-const LONGEST_SIDE = 1_600;
+const SCALED_SIDE = 1_600;
 const QUALITY = 80;
 
 /** How far a camera was turned, by the numbers that it writes into its pictures. */
@@ -47,7 +47,7 @@ function smaller(picture: ModelImage): ModelImage {
   const bytes = Buffer.from(picture.data, 'base64');
   const { width, height, orientation = 1 } = imageSize(bytes);
   if (width * height > MAX_PIXELS) return picture;
-  let image = scaled(PhotonImage.new_from_byteslice(bytes), LONGEST_SIDE);
+  let image = scaled(PhotonImage.new_from_byteslice(bytes), SCALED_SIDE);
   image = replaced(image, onWhite);
   const angle = TURNED[orientation];
   if (angle) image = replaced(image, () => rotate(image, angle));

@@ -15,7 +15,7 @@ export interface KeyStore {
 }
 
 /** Time for the user to unlock the store. */
-const PATIENCE_MS = 120_000;
+const UNLOCK_TIMEOUT_MS = 120_000;
 
 /** The file stands beside that of host-core. */
 const program = () => fileURLToPath(new URL('./host-core-key-store.mjs', import.meta.url));
@@ -23,7 +23,7 @@ const program = () => fileURLToPath(new URL('./host-core-key-store.mjs', import.
 async function ask(action: 'read' | 'keep', name: string, value = ''): Promise<string | null> {
   const child = spawn(process.execPath, [program(), action, name], {
     stdio: ['pipe', 'pipe', 'ignore'],
-    timeout: PATIENCE_MS,
+    timeout: UNLOCK_TIMEOUT_MS,
     killSignal: 'SIGKILL',
   });
   const kill = () => child.kill('SIGKILL');

@@ -7,7 +7,7 @@ export interface EarlyPacksOptions {
   /** Most text in one pack. */
   packBytes?: number;
   /** Most text that these packs take; the regular packs hold the rest. */
-  mostBytes: number;
+  maxBytes: number;
 }
 
 /**
@@ -29,10 +29,10 @@ export class EarlyPacks {
   }
 
   add(category: ConfigSyncCategory, record: PackRecord): void {
-    const { packBytes = PACK_BYTES, mostBytes } = this.#options;
+    const { packBytes = PACK_BYTES, maxBytes } = this.#options;
     const size = record.key.length + record.state.length;
     this.#allBytes += size;
-    if (this.#allBytes > mostBytes) return;
+    if (this.#allBytes > maxBytes) return;
     if (this.#category === category && this.#bytes + size > packBytes) this.#send(category);
     // Records that do not fill a pack go up with the rest.
     else if (this.#category !== category) this.#begin();

@@ -32,7 +32,7 @@ const CHANGE_MS = 3000;
 const RUN_AFTER_CHANGE_MS = 2000;
 const REGULAR_MS = 5 * 60_000;
 /** Longest run: the caller gives up some minutes later. */
-const PATIENCE_MS = 25 * 60_000;
+const RUN_TIMEOUT_MS = 25 * 60_000;
 /** A decision is answered after this time, also when an installation that follows goes on. */
 const DECISION_MS = 60_000;
 const PROGRESS_MS = 250;
@@ -287,7 +287,7 @@ export class SyncEngine {
   /** The run goes on when it takes longer than anybody waits. */
   async syncNow(): Promise<void> {
     const run = this.#inTurn(() => this.#run(true));
-    await within(run, PATIENCE_MS, () => {
+    await within(run, RUN_TIMEOUT_MS, () => {
       throw new SyncError('TIMEOUT', 'it takes longer, and goes on');
     });
   }

@@ -39,7 +39,7 @@ export interface LedgerOptions {
 
 type Begun = (category: ConfigSyncCategory, record: PackRecord) => void;
 
-export const MAX_RECORD_BYTES = 1024 * 1024;
+const MAX_RECORD_BYTES = 1024 * 1024;
 export const MAX_RECORDS = 100_000;
 
 /**

@@ -63,7 +63,7 @@ export function latest(...clocks: readonly Clock[]): Clock {
 export const seenIn = (versions: readonly Version[]): Clock =>
   latest(...versions.flatMap(({ dot: [run, count], past }) => [past, { [run]: count }]));
 
-export const seenOf = ({ gone, floor, members }: SharedRecord): Clock =>
+const seenOf = ({ gone, floor, members }: SharedRecord): Clock =>
   latest(gone, floor, seenIn(Object.values(members).flat()));
 
 export const isAlive = ({ members }: SharedRecord): boolean => Object.keys(members).length > 0;

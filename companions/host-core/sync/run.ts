@@ -65,7 +65,7 @@ export async function synchronise(options: RunOptions): Promise<RunResult> {
       assertGoesOn();
       return vault.putPack(...pack);
     },
-    mostBytes: PART_BYTES,
+    maxBytes: PART_BYTES,
     ...(options.earlyPackBytes && { packBytes: options.earlyPackBytes }),
   });
   const met = memory.get('met') ?? [];

@@ -1,7 +1,7 @@
 import * as z from 'zod';
 import { PERMISSION_MODES } from '#shared/chat';
 
-const LONGEST_TIMER_MS = 2 ** 31 - 1;
+const MAX_TIMER_MS = 2 ** 31 - 1;
 
 /** "inherit" leaves the decision to the session; what isn't understood allows the least. */
 const turnPermission = z
@@ -22,7 +22,7 @@ export const callSchema = z.object({
   timeoutMs: z
     .number()
     .positive()
-    .transform((limit) => Math.min(Math.ceil(limit), LONGEST_TIMER_MS))
+    .transform((limit) => Math.min(Math.ceil(limit), MAX_TIMER_MS))
     .optional()
     .catch(undefined),
   commandShell: z.string().optional(),

@@ -21,7 +21,7 @@ export class DesktopTools {
     const access = { kind: 'run' } as const;
     const contributed = contributedKind(call.toolName);
     if (contributed?.runsIn === 'desktop') {
-      return { access, run: (signal) => this.#run(call, contributed.limitMs, signal) };
+      return { access, run: (signal) => this.#run(call, contributed.timeoutMs, signal) };
     }
     // The desktop runs its own tools by itself, as the agent does with those of its extensions: both
     // only ask for permission here.
@@ -37,10 +37,10 @@ export class DesktopTools {
     return settle !== undefined;
   }
 
-  async #run(call: Call, limitMs: number, signal: AbortSignal): Promise<ToolOutput> {
+  async #run(call: Call, usualTimeoutMs: number, signal: AbortSignal): Promise<ToolOutput> {
     const { toolName, args, sessionId, toolCallId, turnId, mode, timeoutMs, supportsVision } = call;
     const executionId = randomUUID();
-    const timeout = AbortSignal.timeout(timeoutMs ?? limitMs);
+    const timeout = AbortSignal.timeout(timeoutMs ?? usualTimeoutMs);
     const stop = AbortSignal.any([signal, timeout]);
     try {
       const { ok, content, errorCode } = await new Promise<PluginExecutionResult>(

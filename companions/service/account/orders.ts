@@ -6,7 +6,7 @@ import { newSubscription, PLANS } from './plans.ts';
 import type { Order, Store, User } from './store.ts';
 
 /** `slow`: the payment page takes its time, and so does the money. */
-export const PAYMENT_METHODS = [
+const PAYMENT_METHODS = [
   { type: 'alipay', name: 'Alipay' },
   { type: 'wxpay', name: 'WeChat Pay' },
   { type: 'creem', name: 'Credit card' },

@@ -5,8 +5,7 @@ export const QUOTA_PER_DOLLAR = 500_000;
 export const YUAN_PER_DOLLAR = 7.2;
 const MONTH = 30 * 24 * 60 * 60;
 
-export const inQuota = (yuan: number): number =>
-  Math.round((yuan / YUAN_PER_DOLLAR) * QUOTA_PER_DOLLAR);
+const inQuota = (yuan: number): number => Math.round((yuan / YUAN_PER_DOLLAR) * QUOTA_PER_DOLLAR);
 
 export const PLANS = [
   {

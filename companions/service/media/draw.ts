@@ -17,7 +17,7 @@ export interface Scene {
 
 const FONT = '@fontsource-variable/hanken-grotesk/files/hanken-grotesk-latin-wght-normal.woff2';
 const FAMILY = 'Hanken Grotesk';
-const MOST_LINES = 6;
+const MAX_LINES = 6;
 const HILLS = 4;
 /** Between the points of their outlines. */
 const STEP = 8;
@@ -42,8 +42,8 @@ function linesOf(context: SKRSContext2D, text: string, width: number): string[] 
     if (context.measureText(longer).width <= width || !lines[last]) lines[last] = longer;
     else lines.push(word);
   }
-  if (lines.length <= MOST_LINES) return lines;
-  return [...lines.slice(0, MOST_LINES - 1), `${lines[MOST_LINES - 1]} …`];
+  if (lines.length <= MAX_LINES) return lines;
+  return [...lines.slice(0, MAX_LINES - 1), `${lines[MAX_LINES - 1]} …`];
 }
 
 /** A landscape whose colours and hills follow from the prompt, which stands below it. */

@@ -14,7 +14,7 @@ export interface MediaOptions {
 
 const PICTURE_COST = 20_000;
 const FILM_COST_PER_SECOND = 25_000;
-const LONGEST_SIDE = 1024;
+const MAX_SIDE = 1024;
 /** A film is drawn small: what matters is that there is one. */
 const FILM_HEIGHTS: Record<string, number> = { '768P': 360, '2K': 480 };
 const ID = /^[A-Za-z0-9][\w-]{0,159}$/;
@@ -120,7 +120,7 @@ export function mediaRoutes(options: MediaOptions): Route[] {
           exchange,
           exchange.params.action === 'edits',
         );
-        const size = sizeOf(fields.ratio, LONGEST_SIDE);
+        const size = sizeOf(fields.ratio, MAX_SIDE);
         await take(options, pictures, id, {
           kind: 'picture',
           prompt: promptOf(fields.prompt),

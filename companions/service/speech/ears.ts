@@ -7,7 +7,7 @@ import { promisify } from 'node:util';
 const run = promisify(execFile);
 
 const RECOGNIZER = 'pocketsphinx_continuous';
-const TIME_LIMIT_MS = 60_000;
+const RECOGNIZER_TIMEOUT_MS = 60_000;
 
 /**
  * The sentences that it understands, as they are spoken and as they are written. The model of the
@@ -40,7 +40,7 @@ export async function hearSentences(wave: Uint8Array, signal: AbortSignal): Prom
   try {
     await Promise.all([writeFile(file, wave), writeFile(grammar, GRAMMAR)]);
     const options = ['-infile', file, '-jsgf', grammar, '-logfn', join(folder, 'log')];
-    const { stdout } = await run(RECOGNIZER, options, { signal, timeout: TIME_LIMIT_MS });
+    const { stdout } = await run(RECOGNIZER, options, { signal, timeout: RECOGNIZER_TIMEOUT_MS });
     return written(stdout.trim().replace(/\s+/g, ' '));
   } catch (error) {
     if (signal.aborted) throw error;

@@ -10,7 +10,7 @@ const run = promisify(execFile);
 
 const MODEL = 'sensevoice-small';
 const COST_PER_SECOND = 10;
-const LONGEST_SPOKEN = 4096;
+const MAX_SPOKEN_LENGTH = 4096;
 
 async function readForm({ request }: Exchange): Promise<FormData> {
   const body = await readBody(request);
@@ -42,7 +42,7 @@ async function transcribe(exchange: Exchange, takeOrder: TakeOrder): Promise<voi
 async function speak({ request, response, signal }: Exchange, takeOrder: TakeOrder) {
   const { input, response_format: format = 'mp3' } = await readJson(request);
   const text = trimmed(input);
-  if (!text || text.length > LONGEST_SPOKEN) throw wrong('input', 'There must be a short text.');
+  if (!text || text.length > MAX_SPOKEN_LENGTH) throw wrong('input', 'There must be a short text.');
   if (format !== 'wav') throw wrong('response_format', "The only format here is 'wav'.");
   await takeOrder({ kind: 'speech', prompt: text, cost: text.length });
   const options = { signal, encoding: 'buffer', maxBuffer: 32 * 1024 * 1024 } as const;

@@ -8,7 +8,7 @@ const MAX_LENGTH = 100_000;
 const MAX_ANSWER_BYTES = 6 * MAX_LENGTH + 10_000;
 
 /** The service's announcement to everybody; an empty text when there is none. */
-export async function fetchPlatformNotice(): Promise<string> {
+async function fetchPlatformNotice(): Promise<string> {
   const response = await fetch(new URL('/api/notice', TESSARY_ORIGIN), {
     headers: { accept: 'application/json' },
     credentials: 'omit',

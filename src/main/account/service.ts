@@ -11,9 +11,9 @@ import type { AccountAuthService } from './sign-in.ts';
 /** A subscription counts this long without another question to the service. */
 const RECENT_MS = 60_000;
 /** After that, the service gets this long to say something else before it counts on. */
-const PATIENCE_MS = 2000;
+const ANSWER_TIMEOUT_MS = 2000;
 /** The first answer must come within this time, while nothing is known yet. */
-const FIRST_ANSWER_MS = 10_000;
+const FIRST_ANSWER_TIMEOUT_MS = 10_000;
 
 const LOAD_ERROR = 'account.unavailable';
 
@@ -135,7 +135,7 @@ export function createAccountService(options: AccountServiceOptions): AccountSer
   async function access(): Promise<AccountSnapshot> {
     const known = lastWord();
     if (known && known.age < RECENT_MS) return known.snapshot;
-    const answer = await inTime(ask('access'), known ? PATIENCE_MS : FIRST_ANSWER_MS);
+    const answer = await inTime(ask('access'), known ? ANSWER_TIMEOUT_MS : FIRST_ANSWER_TIMEOUT_MS);
     if (answer && !answer.loadError) return answer;
     // After a slow or missing answer, the last one counts anew for a while: nobody waits again.
     if (known && told) told.at = performance.now();
@@ -146,7 +146,7 @@ export function createAccountService(options: AccountServiceOptions): AccountSer
     snapshot,
     access,
     overview: async () =>
-      (await inTime(ask(), FIRST_ANSWER_MS)) ?? { ...base(), loadError: LOAD_ERROR },
+      (await inTime(ask(), FIRST_ANSWER_TIMEOUT_MS)) ?? { ...base(), loadError: LOAD_ERROR },
 
     async assertChatAllowed() {
       switch (accountAccess(await access(), Date.now() / 1000)) {

@@ -43,12 +43,12 @@ export class LocalToolRuns {
     if (this.#running.has(key)) throw new Error('duplicate local tool call');
     const controller = new AbortController();
     this.#running.set(key, controller);
-    const { limitMs = 0, marginMs = USUAL_MARGIN_MS } = factsOf(toolName);
+    const { timeoutMs = 0, marginMs = USUAL_MARGIN_MS } = factsOf(toolName);
     let timer: NodeJS.Timeout | undefined;
     const late = new Promise<never>((_, reject) => {
       timer = setTimeout(
         () => reject(new Error('host-local tool timeout')),
-        limitMs + marginMs,
+        timeoutMs + marginMs,
       ).unref();
     });
     try {

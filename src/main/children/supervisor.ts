@@ -9,7 +9,7 @@ export interface RestartPolicy {
   maxDelayMs: number;
 }
 
-export const DEFAULT_RESTART_POLICY: RestartPolicy = {
+const DEFAULT_RESTART_POLICY: RestartPolicy = {
   maxRestartsPerWindow: 3,
   windowMs: 120_000,
   baseDelayMs: 500,

@@ -15,7 +15,7 @@ import type { BootReport } from './start-up.ts';
 
 const PROBE_DELAY_MS = 800;
 /** How long the page may take to do as it is told. */
-const PAGE_TIME_MS = 3000;
+const PAGE_TIMEOUT_MS = 3000;
 
 /** A run that needs nobody: it does its work once the application is up, and quits. */
 type Automation = (application: DesktopApplication, report: BootReport) => Promise<void>;
@@ -66,7 +66,7 @@ const terminalRoad: Automation = async (application) => {
   });
   // The sample is no project to come back to.
   events.sessions.emit({ reason: 'terminal', projectPath: project });
-  const deadline = Date.now() + PAGE_TIME_MS;
+  const deadline = Date.now() + PAGE_TIMEOUT_MS;
   while (workspace.currentWorkspacePath() !== project && Date.now() < deadline) await wait(50);
 };
 

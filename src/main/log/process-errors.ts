@@ -56,7 +56,7 @@ export function ignoreBrokenStdio(): void {
   }
 }
 
-export function classifyMainProcessError(
+function classifyMainProcessError(
   kind: StrayErrorKind,
   error: unknown,
 ): Omit<MainProcessErrorRecord, 'detail'> {
@@ -82,13 +82,7 @@ function detailOf(error: unknown): string {
 }
 
 /** Prints the record to the error stream: the way until there is a log, and when it fails. */
-export function defaultEmit({
-  kind,
-  message,
-  code,
-  recoverable,
-  detail,
-}: MainProcessErrorRecord): void {
+function defaultEmit({ kind, message, code, recoverable, detail }: MainProcessErrorRecord): void {
   const json = safeJson({
     ts: new Date().toISOString(),
     level: 'error',

@@ -1,7 +1,7 @@
 export {
   BROWSER_PARTITION,
   createNetwork,
-  LARGEST_PLUGIN_MESSAGE,
+  MAX_PLUGIN_MESSAGE_BYTES,
   type Network,
 } from './network.ts';
 export type { ProxyPassword } from './proxy-password.ts';

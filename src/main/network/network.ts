@@ -36,7 +36,7 @@ export interface NetworkOptions {
 }
 
 /** For what web sockets bring to plugins, in bytes. */
-export const LARGEST_PLUGIN_MESSAGE = 1024 * 1024;
+export const MAX_PLUGIN_MESSAGE_BYTES = 1024 * 1024;
 
 /** The built-in browser's pages. */
 export const BROWSER_PARTITION = 'persist:work-browser';
@@ -113,7 +113,7 @@ export function createNetwork({
     guard,
     origin: 'plugin',
     proxyFor,
-    largestMessage: LARGEST_PLUGIN_MESSAGE,
+    maxMessageBytes: MAX_PLUGIN_MESSAGE_BYTES,
   });
   const ways = [ordinary, cautious, plugins];
   setGlobalDispatcher(ordinary.dispatcher);

@@ -6,8 +6,8 @@ import type { StandInFor } from './stand-ins.ts';
 
 /** The most patient requests wait this long; all others set a limit of their own. */
 const CONNECTION = {
-  headersTimeout: TOOLS.PlatformMedia.limitMs,
-  bodyTimeout: TOOLS.PlatformMedia.limitMs,
+  headersTimeout: TOOLS.PlatformMedia.timeoutMs,
+  bodyTimeout: TOOLS.PlatformMedia.timeoutMs,
 };
 
 /** Throws for a proxy that cannot be used. */
@@ -26,17 +26,17 @@ export interface TrafficOptions {
   /** None for plugins: they ask the real places, also while somebody works on the application. */
   standInFor?: StandInFor;
   /** For web sockets, in bytes. */
-  largestMessage?: number;
+  maxMessageBytes?: number;
 }
 
 /** Sends every request on the way that the settings ask for, or not at all. */
 export function createTraffic(options: TrafficOptions) {
-  const { guard, origin, proxyFor, standInFor, largestMessage } = options;
+  const { guard, origin, proxyFor, standInFor, maxMessageBytes } = options;
   const proxies = new Map<string, Dispatcher>();
   const direct = new Agent({
     ...CONNECTION,
     connect: { lookup: guard.lookupFor(origin) },
-    ...(largestMessage && { webSocket: { maxPayloadSize: largestMessage } }),
+    ...(maxMessageBytes && { webSocket: { maxPayloadSize: maxMessageBytes } }),
   });
 
   /** The proxy looks the name up again, so it is judged before. */

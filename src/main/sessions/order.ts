@@ -1,6 +1,5 @@
 /** The order of the texts' own characters, the same on every machine. */
-export const compareTexts = (left: string, right: string) =>
-  left === right ? 0 : left < right ? -1 : 1;
+const compareTexts = (left: string, right: string) => (left === right ? 0 : left < right ? -1 : 1);
 
 interface Changed {
   id: string;

@@ -5,7 +5,7 @@ import { safeVoiceError, voiceFailure } from './failures.ts';
 import { MAX_ASR_FILE_BYTES } from './wave-file.ts';
 
 const MODEL = 'sensevoice-small';
-const TIME_LIMIT_MS = 330_000;
+const TRANSCRIPTION_TIMEOUT_MS = 330_000;
 const RESPONSE_LIMIT = 1024 * 1024;
 
 async function readAnswer(response: Response): Promise<string> {
@@ -49,7 +49,7 @@ export async function transcribePlatformWav(
   body.set('model', MODEL);
   body.set('response_format', 'json');
   body.set('file', new Blob([wave], { type: 'audio/wav' }), 'recording.wav');
-  const limited = withTimeLimit(signal, TIME_LIMIT_MS);
+  const limited = withTimeLimit(signal, TRANSCRIPTION_TIMEOUT_MS);
   try {
     const response = await fetch(`${TESSARY_ORIGIN}/v1/audio/transcriptions`, {
       method: 'POST',

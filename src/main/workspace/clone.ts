@@ -8,7 +8,7 @@ import { runGitClone } from './git/run-git.ts';
 import { isFolder } from './managed-project.ts';
 
 const GIT_CLONE_TIMEOUT_MS = 10 * 60 * 1000;
-const LONGEST_MESSAGE = 280;
+const MAX_MESSAGE_LENGTH = 280;
 
 export interface CloneOptions {
   network: {
@@ -63,7 +63,7 @@ function failureOf(
   if (signal?.aborted) return new CodedError('TOOL_ABORTED', 'git clone was cancelled');
   if (isCut) return new CodedError('TIMEOUT', 'git clone timed out');
   const complaint = cloneComplaint(stderr) || failure || 'git clone failed';
-  const message = complaint.slice(0, LONGEST_MESSAGE);
+  const message = complaint.slice(0, MAX_MESSAGE_LENGTH);
   return NO_SIGN_IN.test(complaint)
     ? new CodedError('GIT_SIGN_IN', message, { place: host })
     : new CodedError('TOOL_FAILED', message);

@@ -11,7 +11,7 @@ import { ChromiumPage, type PageCollaborators } from './page/page.ts';
 import { ChromiumSession } from './sessions.ts';
 
 /** How long a new page waits to be told what to load. */
-const PATIENCE = 100;
+const FIRST_ADDRESS_TIMEOUT_MS = 100;
 
 const PAINT_TIME = 200;
 
@@ -138,7 +138,7 @@ export class ChromiumPages {
   async #open<Native>(page: ChromiumPage, carrier: PageCarrier<Native>): Promise<() => void> {
     const browser = await this.#with.browser();
     // Most pages are told at once where to go: then they open right there.
-    const first = await Promise.race([page.firstAddress, sleep(PATIENCE)]);
+    const first = await Promise.race([page.firstAddress, sleep(FIRST_ADDRESS_TIMEOUT_MS)]);
     const isOurs = first && (isFileAddress(first) || first.startsWith('data:'));
     const address = isOurs ? first : BLANK_PAGE;
     const attached = settleable<void>();

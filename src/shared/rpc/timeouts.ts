@@ -49,12 +49,12 @@ export function rpcTimeoutMs(method: string, params?: unknown): number {
   }
   if (method !== 'tools.execute') return DEFAULT_RPC_TIMEOUT_MS;
 
-  const { toolName, timeoutMs } = record(params) ?? {};
-  const { runsIn, limitMs, takesLimit } = factsOf(String(toolName));
-  if (limitMs === undefined) return DEFAULT_RPC_TIMEOUT_MS;
+  const call = record(params) ?? {};
+  const { runsIn, timeoutMs, takesTimeout } = factsOf(String(call.toolName));
+  if (timeoutMs === undefined) return DEFAULT_RPC_TIMEOUT_MS;
   const queueWaitMs = runsIn === 'desktop' ? TOOL_QUEUE_WAIT_MS : 0;
-  const usual = toolTimeout(limitMs, queueWaitMs);
-  return takesLimit ? executionRpcTimeoutMs(timeoutMs, usual, queueWaitMs) : usual;
+  const usual = toolTimeout(timeoutMs, queueWaitMs);
+  return takesTimeout ? executionRpcTimeoutMs(call.timeoutMs, usual, queueWaitMs) : usual;
 }
 
 const TIMEOUT_PREFIXES = [

@@ -25,11 +25,11 @@ export interface ToolFacts {
   /** Its argument `path` names a file, whose folder may have instructions for the agent. */
   opensFile?: boolean;
   /** How long the work may take. Without it, a call has the time of any other request. */
-  limitMs?: number;
-  /** A call can bring a limit of its own, as `timeoutMs`. */
-  takesLimit?: boolean;
+  timeoutMs?: number;
+  /** A call can bring a time-out of its own, by the same name. */
+  takesTimeout?: boolean;
   /**
-   * How long the desktop waits beyond `limitMs` for the user's answer, when it is not the usual
+   * How long the desktop waits beyond `timeoutMs` for the user's answer, when it is not the usual
    * time.
    */
   marginMs?: number;

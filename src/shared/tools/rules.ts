@@ -9,7 +9,7 @@ const isToolName = (name: string): name is ToolName => Object.hasOwn(TOOLS, name
  * The facts that all tools of plugins, of MCP servers or of extensions share, if the name is that
  * of one.
  */
-export const contributedKind = (name: string): (ToolFacts & { limitMs: number }) | undefined =>
+export const contributedKind = (name: string): (ToolFacts & { timeoutMs: number }) | undefined =>
   Object.entries(CONTRIBUTED).find(([start]) => name.startsWith(start))?.[1];
 
 /** The facts of any tool. One that came at run time adds what it says of itself. */

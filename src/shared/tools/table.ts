@@ -54,8 +54,8 @@ export const TOOLS = {
     whilePlanning: 'works',
     row: 'run',
     asks: 'permission.why.command',
-    limitMs: DEFAULT_COMMAND_TIMEOUT_MS,
-    takesLimit: true,
+    timeoutMs: DEFAULT_COMMAND_TIMEOUT_MS,
+    takesTimeout: true,
     subagents: 'on request',
   },
   Edit: {
@@ -90,7 +90,7 @@ export const TOOLS = {
     whilePlanning: 'TOOL_DISABLED_IN_PLAN',
     row: 'use',
     asks: 'permission.why.images',
-    limitMs: IMAGE_BATCH_TIMEOUT_MS,
+    timeoutMs: IMAGE_BATCH_TIMEOUT_MS,
   },
   PlatformMedia: {
     runsIn: 'desktop',
@@ -99,7 +99,7 @@ export const TOOLS = {
     whilePlanning: 'TOOL_DISABLED_IN_PLAN',
     row: 'use',
     asks: 'permission.why.media',
-    limitMs: PLATFORM_MEDIA_TIMEOUT_MS,
+    timeoutMs: PLATFORM_MEDIA_TIMEOUT_MS,
     marginMs: 160_000,
   },
   PluginScaffold: {
@@ -207,8 +207,8 @@ export const CONTRIBUTED = {
     risk: 'medium',
     whilePlanning: 'PLUGIN_DISABLED_IN_PLAN',
     asks: 'permission.why.plugin',
-    limitMs: DESKTOP_TOOL_DISPATCH_TIMEOUT_MS,
-    takesLimit: true,
+    timeoutMs: DESKTOP_TOOL_DISPATCH_TIMEOUT_MS,
+    takesTimeout: true,
     planSafeActions: [],
   },
   mcp_: {
@@ -218,8 +218,8 @@ export const CONTRIBUTED = {
     // Planning needs what servers know. They ask like everywhere.
     whilePlanning: 'works',
     asks: 'permission.why.mcp',
-    limitMs: DESKTOP_TOOL_DISPATCH_TIMEOUT_MS,
-    takesLimit: true,
+    timeoutMs: DESKTOP_TOOL_DISPATCH_TIMEOUT_MS,
+    takesTimeout: true,
   },
   extension_: {
     runsIn: 'sidecar',
@@ -228,7 +228,7 @@ export const CONTRIBUTED = {
     whilePlanning: 'TOOL_DISABLED_IN_PLAN',
     asks: 'permission.why.extension',
     // The question alone takes none.
-    limitMs: 1000,
+    timeoutMs: 1000,
   },
 } satisfies Record<string, ToolFacts>;
 

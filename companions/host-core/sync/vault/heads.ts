@@ -60,7 +60,7 @@ export function mergeHeads(heads: ReadonlyMap<string, Head>): Head {
 const dayOf = (at: number) => Math.floor(at / DAY_MS);
 
 /** The newest ones, and the last of each day for some months. */
-export function keptRevisions(revisions: readonly Revision[], now: number): Revision[] {
+function keptRevisions(revisions: readonly Revision[], now: number): Revision[] {
   return revisions.filter(({ at }, index) => {
     if (index >= revisions.length - KEPT_REVISIONS) return true;
     const next = revisions[index + 1];

@@ -14,8 +14,8 @@ import type { VaultKey } from './seal.ts';
 const FORMAT = 'TSYNC1';
 const CIPHER = 'aes-256-gcm';
 /** Less would be guessed too quickly; much more would keep a device busy for minutes. */
-const LEAST_COST = 17;
-const MOST_COST = 20;
+const MIN_COST = 17;
+const MAX_COST = 20;
 export const MIN_PASSWORD = 8;
 
 const text = z.string().max(512);
@@ -62,14 +62,14 @@ export async function wrapKey(
   }
   const salt = randomBytes(16);
   const nonce = randomBytes(12);
-  const cipher = createCipheriv(CIPHER, await wrappingKey(password, LEAST_COST, salt), nonce);
+  const cipher = createCipheriv(CIPHER, await wrappingKey(password, MIN_COST, salt), nonce);
   cipher.setAAD(bound({ vault: id, mode }));
   const sealed = [nonce, cipher.update(bytes), cipher.final(), cipher.getAuthTag()];
   const file: KeyFile = {
     format: FORMAT,
     vault: id,
     mode,
-    scrypt: { cost: LEAST_COST, salt: salt.toString('base64') },
+    scrypt: { cost: MIN_COST, salt: salt.toString('base64') },
     key: Buffer.concat(sealed).toString('base64'),
   };
   return JSON.stringify({ ...file, sha256: sumOf(file) });
@@ -93,7 +93,7 @@ export function readKeyFile(content: string): KeyFile | undefined {
 /** Fails with "PASSWORD" for another one than the vault was closed with. */
 export async function unwrapKey(file: KeyFile, password: string): Promise<VaultKey> {
   const { vault, scrypt: costs, key } = file;
-  if (costs.cost < LEAST_COST || costs.cost > MOST_COST) {
+  if (costs.cost < MIN_COST || costs.cost > MAX_COST) {
     throw new SyncError('UNSUPPORTED', 'the key file asks for too little or too much work');
   }
   const wrapping = await wrappingKey(password, costs.cost, Buffer.from(costs.salt, 'base64'));

@@ -32,7 +32,7 @@ const keyFor = ({ id, bytes }: VaultKey, purpose: string) =>
   Buffer.from(hkdfSync('sha256', bytes, Buffer.from(id, 'hex'), purpose, 32));
 
 /** Rounds a size up by an eighth at most, so that it tells little of what is inside. */
-export function paddedSize(size: number): number {
+function paddedSize(size: number): number {
   if (size < 2) return size;
   const exponent = Math.floor(Math.log2(size));
   const kept = Math.floor(Math.log2(exponent)) + 1;

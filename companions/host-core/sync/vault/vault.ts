@@ -45,7 +45,7 @@ const DAY_MS = 24 * 60 * 60_000;
 const LATE_LISTINGS = 3;
 const MISSING_PAUSE_MS = 20_000;
 /** A run of one change asks no more than this; what is left to clear away waits for the next. */
-const MOST_REQUESTS = 8;
+const MAX_REQUESTS = 8;
 
 /** The sealed files of a vault. None of them is ever written twice. */
 export class Vault {
@@ -215,7 +215,7 @@ export class Vault {
       }
     }
     for (const [kind, name] of files) {
-      if (folder.requests - since >= MOST_REQUESTS) break;
+      if (folder.requests - since >= MAX_REQUESTS) break;
       await folder.remove(kind, name);
       if (kind === 'heads') delete heads[name];
     }
@@ -283,7 +283,7 @@ export class Vault {
       ({ name, modifiedAt = readAt }) => !named.has(name) && readAt - modifiedAt >= KEPT_MS,
     );
     for (const { name } of mode === 'strict' && (await this.#isStill(rubbish)) ? rubbish : []) {
-      if (folder.requests - since >= MOST_REQUESTS) return lost;
+      if (folder.requests - since >= MAX_REQUESTS) return lost;
       await folder.remove('packs', name);
     }
     await this.keepKey();

@@ -37,7 +37,7 @@ function describe(shell: CommandShellOption | null): string {
     `Runs a command on the user's computer, in the project folder. It is read by ${shell?.label ?? 'the command shell'}, so write it in ${language} syntax.`,
     shell && SHELL_ADVICE[shell.id],
     "Every call starts anew: a changed folder or variable does not last. There is no input and no terminal, so pass the options by which programs don't ask.",
-    `A command is ended after ${TOOLS.Bash.limitMs / 1000} seconds unless \`timeoutMs\` allows more. Of a long output only the beginning and the end are shown.`,
+    `A command is ended after ${TOOLS.Bash.timeoutMs / 1000} seconds unless \`timeoutMs\` allows more. Of a long output only the beginning and the end are shown.`,
     'To leave a program running, such as a server, start it in the background with its output in a file.',
     'To read, search and change files, use the tools made for that: the user can follow and take back what they do.',
   ]
@@ -84,9 +84,9 @@ interface Failure {
 
 const STOPPED: Failure = { code: 'TOOL_ABORTED', text: 'The command was stopped by the user.' };
 
-const overdue = (limitMs: number): Failure => ({
+const overdue = (timeoutMs: number): Failure => ({
   code: 'TOOL_TIMEOUT',
-  text: `The command was ended after ${limitMs / 1000} seconds. Pass a larger \`timeoutMs\` if it needs more.`,
+  text: `The command was ended after ${timeoutMs / 1000} seconds. Pass a larger \`timeoutMs\` if it needs more.`,
 });
 
 function badEnd({ exitCode, signal }: CommandEnd): Failure | undefined {
@@ -127,18 +127,17 @@ export const createBash = ({ configuredShell, variables, onOutput }: BashCollabo
       command: z.string().min(1).max(MAX_PREVIEW_CHARS).describe('The command.'),
       timeoutMs: wholeNumber(1, MAX_TIMEOUT_MS)
         .optional()
-        .describe(`After how many milliseconds to end it. Default: ${TOOLS.Bash.limitMs}.`),
+        .describe(`After how many milliseconds to end it. Default: ${TOOLS.Bash.timeoutMs}.`),
     }),
 
-    async prepare({ command: line, timeoutMs }, caller) {
+    async prepare({ command: line, timeoutMs: wanted = TOOLS.Bash.timeoutMs }, caller) {
       const shell = shellFor(caller, configuredShell());
       const cwd = baseFolder(caller.session);
       const misread = misreadCommand(shell.id, line, cwd);
       if (misread) throw new CodedError('INVALID_ARGUMENT', misread);
       const program = findShell(shell.id) ?? shell.id;
       // Without a limit of its own, the caller waits no longer than the usual one.
-      const limitMs =
-        caller.timeoutMs ?? Math.min(timeoutMs ?? TOOLS.Bash.limitMs, TOOLS.Bash.limitMs);
+      const timeoutMs = caller.timeoutMs ?? Math.min(wanted, TOOLS.Bash.timeoutMs);
 
       return {
         access: { kind: 'run', command: line },
@@ -154,7 +153,7 @@ export const createBash = ({ configuredShell, variables, onOutput }: BashCollabo
               stderr: output.stderr.latest(SHOWN_CHARS),
             }),
           );
-          const timeout = AbortSignal.timeout(limitMs);
+          const timeout = AbortSignal.timeout(timeoutMs);
           const command = {
             program,
             args: shellArguments(shell.id, line),
@@ -169,7 +168,7 @@ export const createBash = ({ configuredShell, variables, onOutput }: BashCollabo
             look.stop,
           );
           if (signal.aborted) return report(output, end, STOPPED);
-          return report(output, end, timeout.aborted ? overdue(limitMs) : badEnd(end));
+          return report(output, end, timeout.aborted ? overdue(timeoutMs) : badEnd(end));
         },
       };
     },

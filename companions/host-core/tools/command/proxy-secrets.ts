@@ -1,7 +1,7 @@
 import { parseProxyUrl, proxyVariablesOf } from '#shared/network';
 
 /** A shorter password may be an ordinary word, and is hidden only where a user name leads it in. */
-const SHORTEST_ALONE = 8;
+const MIN_LENGTH_ALONE = 8;
 
 /**
  * Hides the passwords of the proxies that commands go through: `env` prints them, and some programs
@@ -16,7 +16,7 @@ export function proxySecretsHidden(env: NodeJS.ProcessEnv): (text: string) => st
     const typed = /\/\/[^/:]*:([^/]*)@/.exec(value)?.[1] ?? encodeURIComponent(password);
     for (const form of new Set([typed, encodeURIComponent(password), password])) {
       hidden.set(`:${form}@`, ':***@');
-      if (form.length >= SHORTEST_ALONE) hidden.set(form, '***');
+      if (form.length >= MIN_LENGTH_ALONE) hidden.set(form, '***');
     }
     hidden.set(Buffer.from(`${username}:${password}`).toString('base64'), '***');
   }

@@ -46,7 +46,7 @@ export async function realPlace(path: string, links = 0): Promise<string> {
   return realPlace(resolve(dirname(inParent), await readlink(inParent)), links + 1);
 }
 
-export function isWithin(folder: string, path: string): boolean {
+export function pathIsWithin(folder: string, path: string): boolean {
   const way = relative(folder, path);
   return way === '' || (way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way));
 }
@@ -93,9 +93,9 @@ export async function locate(session: ToolSession, given: string): Promise<Place
   );
   // A path in a private folder belongs to a root only when the root lies in there as well.
   const belongsTo = (root: string) =>
-    isWithin(root, path) &&
+    pathIsWithin(root, path) &&
     privateFolders.every(
-      (folder) => !isWithin(folder, path) || (folder !== root && isWithin(folder, root)),
+      (folder) => !pathIsWithin(folder, path) || (folder !== root && pathIsWithin(folder, root)),
     );
   const holds = async (folders: readonly string[] | undefined) => {
     for (const folder of folders ?? []) if (belongsTo(await realPlace(folder))) return true;
@@ -106,7 +106,7 @@ export async function locate(session: ToolSession, given: string): Promise<Place
     label: path,
     isFolder,
     isPrivate: false,
-    hidden: privateFolders.filter((folder) => folder !== path && isWithin(path, folder)),
+    hidden: privateFolders.filter((folder) => folder !== path && pathIsWithin(path, folder)),
   };
 
   if (session.projectPath) {
@@ -124,6 +124,6 @@ export async function locate(session: ToolSession, given: string): Promise<Place
     dirname(path) === (await realPlace(attachments.folder)) &&
     attachments.isOwn(basename(path));
   const freeToRead = isAttachment || (await holds(skillFolders));
-  const isPrivate = !freeToRead && privateFolders.some((folder) => isWithin(folder, path));
+  const isPrivate = !freeToRead && privateFolders.some((folder) => pathIsWithin(folder, path));
   return { ...place, root: 'outside', freeToRead, isPrivate };
 }

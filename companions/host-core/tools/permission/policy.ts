@@ -5,7 +5,7 @@ import type { PermissionMode, PermissionSentence } from '#shared/chat';
 import type { ToolDefinition } from '#shared/host';
 import { legibleName } from '#shared/legible';
 import { factsOf } from '#shared/tools';
-import { isWithin, type Place } from '../files/places.ts';
+import { type Place, pathIsWithin } from '../files/places.ts';
 import type { Access } from '../tool.ts';
 
 /** The question that the user has to answer before a call may run. */
@@ -28,7 +28,7 @@ export type Grant = { tool: string; about?: string } | { kind: 'read' | 'write';
 export const covers = (grant: Grant, wanted: Grant) =>
   'tool' in grant
     ? 'tool' in wanted && grant.tool === wanted.tool && grant.about === wanted.about
-    : 'path' in wanted && grant.kind === wanted.kind && isWithin(grant.path, wanted.path);
+    : 'path' in wanted && grant.kind === wanted.kind && pathIsWithin(grant.path, wanted.path);
 
 /** Folders whose files do more than be read, wherever they lie, and what they do. */
 const STEERING: Record<string, PermissionSentence['key']> = {
@@ -114,7 +114,7 @@ export function questionFor(
     const why = `${DOES[kind]}Outside` as const;
     const risk = kind === 'read' ? 'medium' : 'high';
     const folder = place.isFolder ? place.path : dirname(place.path);
-    if (isWithin(folder, homeFolder())) return alone(why, risk);
+    if (pathIsWithin(folder, homeFolder())) return alone(why, risk);
     return {
       risk,
       reason: { key: why, values: { file } },

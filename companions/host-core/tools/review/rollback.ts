@@ -5,7 +5,7 @@ import type { HostMethods } from '#shared/host';
 import type { FileChanges } from '../../sessions/file-changes.ts';
 import type { FileTurns } from '../files/file-turns.ts';
 import { fingerprint } from '../files/known-files.ts';
-import { isWithin, realPlace } from '../files/places.ts';
+import { pathIsWithin, realPlace } from '../files/places.ts';
 import { contentOf, isSameContent, type ReplaceFile } from '../files/replace.ts';
 import type { ReviewKeeper, Snapshot } from './keeper.ts';
 
@@ -13,7 +13,7 @@ type RollbackStatus = ReturnType<HostMethods['review.rollback']>['status'];
 
 /** Removes the folders that a change made for its file, as far as nothing else came into them. */
 async function removeEmptyFolders(from: string, upTo: string) {
-  for (let folder = from; isWithin(upTo, folder); folder = dirname(folder)) {
+  for (let folder = from; pathIsWithin(upTo, folder); folder = dirname(folder)) {
     try {
       await rmdir(folder);
     } catch {

@@ -8,7 +8,7 @@ import { type IgnoreRule, ignoreRules } from './ignore-rules.ts';
 const MAX_BYTES = 128 * 1024;
 
 /** A folder may have any number of entries, and everybody waits for this. */
-const LONGEST_MS = 500;
+const MATCH_TIMEOUT_MS = 500;
 
 interface Level {
   base: string;
@@ -47,7 +47,7 @@ function isIgnored(path: string, isFolder: boolean, levels: readonly Level[]): b
  */
 export async function ignoredIn(folder: string): Promise<(entry: string) => boolean> {
   const levels = await rulesFor(folder);
-  const end = performance.now() + LONGEST_MS;
+  const end = performance.now() + MATCH_TIMEOUT_MS;
   const isIgnoredInTime = (path: string, isFolder: boolean) =>
     performance.now() < end && isIgnored(path, isFolder, levels);
 

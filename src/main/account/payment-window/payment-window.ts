@@ -16,7 +16,7 @@ export interface PaymentWindowOptions {
 }
 
 /** A page that has shown nothing by then counts as one that cannot be loaded. */
-const LOAD_LIMIT_MS = 60_000;
+const LOAD_TIMEOUT_MS = 60_000;
 
 const unavailable = (message: string) => new AccountError('checkout_unavailable', message);
 
@@ -120,7 +120,7 @@ export function createPaymentWindow(options: PaymentWindowOptions): PaymentWindo
       });
       try {
         const shown = showFirstPage(window.page, order).then(() => true);
-        if (!(await inTime(shown, LOAD_LIMIT_MS)))
+        if (!(await inTime(shown, LOAD_TIMEOUT_MS)))
           throw unavailable('The payment page took too long');
         // A form leaves nothing to see until the payment page answers, which may take long.
         window.show();

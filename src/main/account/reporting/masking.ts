@@ -4,7 +4,7 @@ import { messageOf } from '#shared/errors';
 import { type JsonRecord, record } from '#shared/values';
 
 /** An event holds more than can be looked through for secrets. */
-export class ReportingPayloadLimitError extends Error {}
+class ReportingPayloadLimitError extends Error {}
 
 const BUDGET = 256 * 1024;
 const TEXT_COST = 3;

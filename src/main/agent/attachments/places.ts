@@ -20,7 +20,7 @@ export const STORE = 'attachments';
 
 export const scratchFolder = ({ dataDir, sessionId }: SessionPlaces) =>
   join(dataDir, 'scratch', sessionId);
-export const storeFolder = ({ dataDir }: SessionPlaces) => join(dataDir, STORE);
+const storeFolder = ({ dataDir }: SessionPlaces) => join(dataDir, STORE);
 
 function candidate({ dataDir, projectPath }: SessionPlaces, path: string): string | undefined {
   if (isAbsolute(path)) return path;

@@ -18,7 +18,7 @@ const ARCH_NAMES: Record<string, string> = {
   x86: 'ia32',
 };
 
-export function normalizeMachineArch(raw: string): string {
+function normalizeMachineArch(raw: string): string {
   const name = raw.trim().toLowerCase();
   return ARCH_NAMES[name] ?? name;
 }

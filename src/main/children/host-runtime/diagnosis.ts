@@ -13,7 +13,7 @@ export interface SchemaVersions {
 }
 
 /** A newer build has written the stored data. No restart cures that. */
-export class DbSchemaTooNewError extends Error implements SchemaVersions {
+class DbSchemaTooNewError extends Error implements SchemaVersions {
   override readonly name = 'DbSchemaTooNewError';
   readonly code = DB_SCHEMA_TOO_NEW_STATUS;
   readonly errorCode = 'HOST_UNAVAILABLE';

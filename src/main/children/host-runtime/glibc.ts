@@ -40,7 +40,7 @@ function glibcAtLeast(version: GlibcVersion, minimum: GlibcVersion): boolean {
 }
 
 /** The C library that this process runs with; null when it cannot be told. */
-export function readRuntimeGlibcVersion(report?: unknown): GlibcVersion | null {
+function readRuntimeGlibcVersion(report?: unknown): GlibcVersion | null {
   try {
     const header = record(record(report ?? process.report.getReport())?.header);
     return parseGlibcVersion(header?.glibcVersionRuntime);

@@ -31,7 +31,7 @@ export interface Answer {
 const MARK = 'wexa-host-errand';
 const RETRY_MS = 500;
 /** A program that was told to end may take ten seconds for that, and a service five to answer. */
-const PATIENCE_MS = 30_000;
+const END_TIMEOUT_MS = 30_000;
 
 export const errandArguments = (errand: Errand) => [MARK, JSON.stringify(errand)];
 
@@ -51,7 +51,7 @@ export async function untilFree(
 ): Promise<Answer | undefined> {
   if (hasSingleInstanceLock) return undefined;
   const file = answerFile(application.folder('userData'), id);
-  const deadline = performance.now() + PATIENCE_MS;
+  const deadline = performance.now() + END_TIMEOUT_MS;
   while (performance.now() < deadline) {
     const content = await readFile(file, 'utf8').catch(() => undefined);
     if (content !== undefined) {

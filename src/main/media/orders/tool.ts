@@ -183,7 +183,7 @@ async function answer(
     cwd: directory,
     apiKey: progress.apiKey,
     signal,
-    timeoutMs: TOOLS.PlatformMedia.limitMs,
+    timeoutMs: TOOLS.PlatformMedia.timeoutMs,
     python: options.python,
   });
   const result = readOutput(run.stdout);

@@ -4,12 +4,12 @@ import { TASKBAR_UNREAD_OVERLAY_SIZE as SIZE } from './picture.ts';
 
 const FONT = '"Segoe UI", sans-serif';
 const START_SIZES = [50, 31, 24];
-const SMALLEST_SIZE = 15;
+const MIN_SIZE = 15;
 const PNG_ADDRESS = 'data:image/png;base64,';
 const PNG_SIGNATURE = Buffer.from([137, 80, 78, 71, 13, 10, 26, 10]);
 
 /** Draws the badge in the system's own letters; its value is the picture's data address. */
-export function buildTaskbarUnreadOverlayCanvasScript(count: number): string | undefined {
+function buildTaskbarUnreadOverlayCanvasScript(count: number): string | undefined {
   const label = formatTaskbarUnreadOverlayLabel(count);
   if (!label) return undefined;
   const isSingle = label.length === 1;
@@ -31,7 +31,7 @@ export function buildTaskbarUnreadOverlayCanvasScript(count: number): string | u
       context.font = '600 ' + size + 'px ${FONT}';
       return context.measureText(label).width <= ${0.78 * SIZE};
     };
-    while (!fits() && size > ${SMALLEST_SIZE}) size -= 1;
+    while (!fits() && size > ${MIN_SIZE}) size -= 1;
     context.translate(${SIZE / 2}, ${SIZE / 2 - (isSingle ? 2 : 0)});
     context.scale(${isSingle ? '1.1, 1.03' : '1, 1'});
     context.fillText(label, 0, 0);

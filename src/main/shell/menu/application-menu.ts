@@ -23,7 +23,7 @@ const SEPARATOR: MenuItem = { type: 'separator' };
 const roles = (...names: MenuRole[]): MenuItem[] => names.map((role) => ({ role }));
 
 /** The menu bar of macOS. */
-export function buildApplicationMenuTemplate({
+function buildApplicationMenuTemplate({
   platform,
   locale = 'en',
   keybindings,

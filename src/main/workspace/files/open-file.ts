@@ -37,7 +37,7 @@ async function isSameFile(alias: string, target: string): Promise<boolean> {
  * Stored attachments have no ending, by which players know a film. Gives one a second name that has
  * it; where there can be no links, a copy.
  */
-export async function openableMp4Path(
+async function openableMp4Path(
   dataDir: string,
   target: string,
   mimeType: string | undefined,

@@ -11,7 +11,7 @@ import { Connection } from './connection.ts';
 import { prepareProfile } from './profile.ts';
 import { rootSwitches } from './switches.ts';
 
-const CLOSE_TIME = 3_000;
+const CLOSE_TIMEOUT_MS = 3_000;
 /** The browser may still write to a profile this long after its last window has closed. */
 const LAST_WORDS_MS = 3_000;
 
@@ -167,7 +167,7 @@ export class BrowserProcess {
   async close(): Promise<void> {
     this.#isClosing = true;
     this.connection.browser.post('Browser.close');
-    const timer = setTimeout(() => this.kill(), CLOSE_TIME);
+    const timer = setTimeout(() => this.kill(), CLOSE_TIMEOUT_MS);
     await this.ended;
     clearTimeout(timer);
   }

@@ -15,7 +15,7 @@ import { isConfined } from '../find-browser.mjs';
 export const PASSING = 'passing-';
 
 /** How long a browser may take to end after its application. */
-const ENDING_TIME = 4_000;
+const END_TIMEOUT_MS = 4_000;
 
 /**
  * The folder in which the browser notes the address of every page, whatever becomes of its profile.
@@ -113,10 +113,10 @@ export async function freeFolder(folder: string, mayKill: boolean): Promise<void
   const start = performance.now();
   for (let pid = await keeperOf(folder); pid; pid = await keeperOf(folder)) {
     const waited = performance.now() - start;
-    if (waited > ENDING_TIME * (mayKill ? 2 : 1)) {
+    if (waited > END_TIMEOUT_MS * (mayKill ? 2 : 1)) {
       throw new CodedError('BROWSER_FAILED', 'an earlier browser still uses the folder');
     }
-    if (waited > ENDING_TIME) kill(pid);
+    if (waited > END_TIMEOUT_MS) kill(pid);
     await sleep(50);
   }
   for (const name of readdirSync(folder)) {

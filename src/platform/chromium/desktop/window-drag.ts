@@ -4,7 +4,7 @@ import type { WindowModel } from '../../support/window-model.ts';
 import type { Grip, WindowMessage } from '../page/scripts/messages.ts';
 
 /** A window after the pointer that holds it has moved by a way. */
-export function pulled(from: Rectangle, grip: Grip, way: Point, minimum: Size): Rectangle {
+function pulled(from: Rectangle, grip: Grip, way: Point, minimum: Size): Rectangle {
   if (grip.x === 0 && grip.y === 0) return { ...from, x: from.x + way.x, y: from.y + way.y };
   const width = Math.max(minimum.width, from.width + grip.x * way.x);
   const height = Math.max(minimum.height, from.height + grip.y * way.y);

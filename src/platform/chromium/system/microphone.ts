@@ -15,7 +15,7 @@ function run() {
 }`;
 
 /** No sound system that works takes as long to answer. */
-const ANSWER_LIMIT_MS = 10_000;
+const ANSWER_TIMEOUT_MS = 10_000;
 
 export interface SystemMicrophone extends MicrophoneAccess {
   /** macOS: learns what the user has decided so far. */
@@ -37,7 +37,7 @@ async function startThread(
       void thread.terminate();
       reject(new Error('the sound system does not answer'));
     };
-    const timer = setTimeout(giveUp, ANSWER_LIMIT_MS).unref();
+    const timer = setTimeout(giveUp, ANSWER_TIMEOUT_MS).unref();
     thread.on('error', reject);
     thread.once('message', () => resolve());
     void ended.then(() => {
@@ -86,7 +86,7 @@ export function createMicrophone(threadFile: string): SystemMicrophone {
         async close() {
           isClosing = true;
           thread.postMessage('close');
-          const giveUp = setTimeout(() => void thread.terminate(), ANSWER_LIMIT_MS).unref();
+          const giveUp = setTimeout(() => void thread.terminate(), ANSWER_TIMEOUT_MS).unref();
           await ended;
           clearTimeout(giveUp);
         },

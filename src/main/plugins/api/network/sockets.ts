@@ -1,5 +1,5 @@
 import type { Dispatcher } from 'undici';
-import { LARGEST_PLUGIN_MESSAGE } from '#main/network';
+import { MAX_PLUGIN_MESSAGE_BYTES } from '#main/network';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
 import { loggableUrl } from '#shared/network';
 import { record } from '#shared/values';
@@ -154,8 +154,8 @@ export function createPluginSockets({
         const socket = entryOf(call, socketId);
         const frame = frameOf(data);
         const size = sizeOf(frame);
-        if (size > LARGEST_PLUGIN_MESSAGE) {
-          const limit = `the ${LARGEST_PLUGIN_MESSAGE} byte limit`;
+        if (size > MAX_PLUGIN_MESSAGE_BYTES) {
+          const limit = `the ${MAX_PLUGIN_MESSAGE_BYTES} byte limit`;
           throw apiError('LIMIT_EXCEEDED', `frame of ${size} bytes exceeds ${limit}`);
         }
         if (socket.waiting + size > MAX_BUFFERED_BYTES) {

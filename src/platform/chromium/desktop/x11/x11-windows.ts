@@ -10,7 +10,7 @@ import type { XServer } from './server.ts';
 import { X11View } from './x11-view.ts';
 import { X11Window } from './x11-window.ts';
 
-const WINDOW_TIME = 10_000;
+const WINDOW_TIMEOUT_MS = 10_000;
 
 /**
  * Windows on an X server. The browser shows each window as soon as it has made it; so each is
@@ -90,7 +90,7 @@ export class X11Windows implements WindowSystem {
   }: OpenOptions): Promise<{ target: NewTarget; id: number }> {
     const appeared = settleable<number>();
     const late = () => appeared.reject(new Error('the browser opened no window'));
-    const timer = setTimeout(late, WINDOW_TIME);
+    const timer = setTimeout(late, WINDOW_TIMEOUT_MS);
     // The browser names its windows after the addresses that they open with.
     const mark = new URL(address).host || 'text_html';
     this.#expected = { mark, take: appeared.resolve };

@@ -51,7 +51,7 @@ function run([json]) {
 }`;
 
 /** The system's own question window has no room for more buttons. */
-const MOST_BUTTONS = 3;
+const MAX_BUTTONS = 3;
 
 async function chooseFiles(options: object): Promise<string[]> {
   return JSON.parse(await osascript(FILE_SCRIPT, options));
@@ -68,7 +68,7 @@ export const macDialogs: NativeDialogs = {
     return chooseFiles({ title, isSaving: true, ...(await splitStart(defaultPath)) });
   },
   async ask({ type, message, detail = '', buttons, defaultId = 0, cancelId = 0 }) {
-    if (buttons.length > MOST_BUTTONS) return undefined;
+    if (buttons.length > MAX_BUTTONS) return undefined;
     const question = { type, title: message, message: detail, buttons, defaultId, cancelId };
     return Number(await osascript(QUESTION_SCRIPT, question));
   },

@@ -30,7 +30,7 @@ export interface XDisplayLink {
 }
 
 const CONNECT_TIMEOUT_MS = 3000;
-const STANDSTILL_LIMIT_MS = 500;
+const STANDSTILL_TIMEOUT_MS = 500;
 
 /** The worker is a program of the build, beside the main one. */
 const WORKER_FILE = fileURLToPath(new URL('./x11-worker.mjs', import.meta.url));
@@ -91,7 +91,7 @@ export async function connectDisplay(file = WORKER_FILE): Promise<XDisplayLink |
     askNow(name, ...args) {
       if (!isOpen) return undefined;
       const id = post(name, args, true);
-      const deadline = Date.now() + STANDSTILL_LIMIT_MS;
+      const deadline = Date.now() + STANDSTILL_TIMEOUT_MS;
       for (;;) {
         const seen = Atomics.load(counter, 0);
         // Answers that came too late for an earlier question lie here, too.
