@@ -48,10 +48,14 @@ export function useKeptFocus(
     const moveOn = () => {
       const left = rows && row >= 0 ? within(element, rows) : [];
       const controls = within(left[row] ?? left.at(-1) ?? element);
-      const isUsable = (control: HTMLElement) => !control.matches(':disabled');
-      const next =
-        controls.slice(place).find(isUsable) ?? controls.slice(0, place).findLast(isUsable);
-      leave(next, left.length > 0);
+      const isUsable = (control: HTMLElement) =>
+        control.tabIndex >= 0 && !control.matches(':disabled');
+      const before = controls.slice(0, place).findLast(isUsable);
+      const after = controls.slice(place).find(isUsable);
+      const isInRow = left.length > 0;
+      // Anything may stand where another part of the page was, such as a button that deletes.
+      const isElsewhere = !isInRow && !last?.isConnected;
+      leave(isElsewhere ? (before ?? after) : (after ?? before), isInRow);
     };
     const giveBack = () => {
       if (!last || !isLost()) return;

@@ -28,7 +28,11 @@ export function ListPage({
   children,
 }: ListPageProps) {
   const page = useRef<HTMLDivElement>(null);
-  useKeptFocus(page, { rows: 'li' });
+  // A form that has taken the place of the list was opened by the button at its top.
+  useKeptFocus(page, {
+    rows: 'li',
+    otherwise: () => page.current?.querySelector('button')?.focus(),
+  });
   return (
     <div ref={page} className="list-page">
       <header>
