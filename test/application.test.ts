@@ -55,6 +55,22 @@ it('has what was written a second before the page was lost, and the caret where 
   await page.evaluate(`document.execCommand('selectAll'), document.execCommand('delete')`);
 });
 
+it('sends and keeps what is written once the browser has closed its database, as on a full disk', async () => {
+  const origin = await page.evaluate('location.origin');
+  await page.debugger.attach();
+  await page.debugger.send('Storage.clearDataForOrigin', { origin, storageTypes: 'indexeddb' });
+  await page.debugger.detach();
+  await prompt('say all is well');
+  await see('.assistant-turn-fragment', 'all is well');
+  await type('.composer-input', 'and on it goes');
+  // The database is back after two seconds.
+  await new Promise((over) => setTimeout(over, 3000));
+  await losePage();
+  await see('.composer-input', 'and on it goes');
+  await page.evaluate(`document.execCommand('selectAll'), document.execCommand('delete')`);
+  await click('New task');
+});
+
 it('edits a file of an open folder at the word of a person who allows it', async () => {
   const project = join(whole.folder, 'project');
   await mkdir(project);

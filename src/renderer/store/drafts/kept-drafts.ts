@@ -11,6 +11,8 @@ const DATABASE = 'wexa.desktop.drafts';
 const DRAFTS = 'drafts';
 /** The time between two writes while somebody types. */
 const WRITE_DELAY_MS = 400;
+/** The time until the next try when the disk is full. */
+const RETRY_MS = 2000;
 
 const outcomeOf = <Value>(request: IDBRequest<Value>) =>
   new Promise<Value>((resolve, reject) => {
@@ -33,6 +35,19 @@ async function readAll(database: IDBDatabase): Promise<Map<string, ComposerDraft
   return new Map(keys.map((key, index) => [String(key), values[index] as ComposerDraft]));
 }
 
+function writeDrafts(database: IDBDatabase, keys: Iterable<string>): IDBTransaction {
+  const transaction = database.transaction(DRAFTS, 'readwrite', { durability: 'strict' });
+  const drafts = transaction.objectStore(DRAFTS);
+  for (const key of keys) {
+    const draft = getDraft(key);
+    if (isEmptyDraft(draft)) drafts.delete(key);
+    else drafts.put(draft, key);
+  }
+  // A page that goes away takes with it what is not committed.
+  transaction.commit();
+  return transaction;
+}
+
 const sendingIn = (drafts: object) => Object.keys(drafts).filter(isSending).join();
 
 /**
@@ -40,26 +55,46 @@ const sendingIn = (drafts: object) => Object.keys(drafts).filter(isSending).join
  * exist nowhere else: a prompt taken back from the queue, or dictated words. When a prompt goes or
  * arrives, nothing waits: one that has arrived must not be found here and sent again.
  */
-function keepWriting(database: IDBDatabase): void {
-  let written = useDrafts.getState();
+function keepWriting(opened: IDBDatabase): void {
+  let database = opened;
+  let seen = useDrafts.getState();
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let mending: Promise<void> | undefined;
+  /** Those whose last change is not on disk. */
+  const unwritten = new Set<string>();
+
+  /** The browser closes the database for good when the disk is full, so it is opened anew. */
+  async function mend(): Promise<void> {
+    database.close();
+    await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+    database = await openDatabase().catch(() => database);
+    mending = undefined;
+    writeUnwritten();
+  }
+  function writeUnwritten(): void {
+    if (mending || unwritten.size === 0) return;
+    const keys = [...unwritten];
+    const fail = () => {
+      for (const key of keys) unwritten.add(key);
+      mending ??= mend();
+    };
+    // Whoever changes a draft must not hear of a failure here: a prompt on its way would be lost.
+    try {
+      writeDrafts(database, keys).onabort = fail;
+      unwritten.clear();
+    } catch {
+      fail();
+    }
+  }
   /** Answers whether anything had changed. */
   const write = () => {
     const now = useDrafts.getState();
-    const keys = new Set([...Object.keys(written), ...Object.keys(now)]);
-    const changed = [...keys].filter((key) => written[key] !== now[key]);
-    written = now;
-    if (changed.length === 0) return false;
-    const transaction = database.transaction(DRAFTS, 'readwrite', { durability: 'strict' });
-    const drafts = transaction.objectStore(DRAFTS);
-    for (const key of changed) {
-      const draft = getDraft(key);
-      if (isEmptyDraft(draft)) drafts.delete(key);
-      else drafts.put(draft, key);
-    }
-    // A page that goes away takes with it what is not committed.
-    transaction.commit();
-    return true;
+    const keys = new Set([...Object.keys(seen), ...Object.keys(now)]);
+    const changed = [...keys].filter((key) => seen[key] !== now[key]);
+    seen = now;
+    for (const key of changed) unwritten.add(key);
+    writeUnwritten();
+    return changed.length > 0;
   };
   const writeFurther = () => {
     timer = write() ? setTimeout(writeFurther, WRITE_DELAY_MS) : undefined;
