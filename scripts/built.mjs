@@ -19,8 +19,9 @@ const KEPT_MS = 3 * 24 * 60 * 60 * 1000;
  */
 export function fingerprint(kind) {
   const hash = createHash('sha256').update(kind);
-  for (const file of ['package.json', 'package-lock.json'])
+  for (const file of ['package.json', 'package-lock.json']) {
     hash.update(readFileSync(join(projectRoot, file)));
+  }
   for (const folder of SOURCES) {
     const entries = readdirSync(join(projectRoot, folder), {
       recursive: true,

@@ -58,8 +58,9 @@ export async function ensurePackages() {
   runtime();
   if (process.platform === 'win32') {
     // npm would run these scripts on our Node.js, and Windows replaces no program that runs.
-    for (const name of ['node', 'node.cmd', 'node.ps1'])
+    for (const name of ['node', 'node.cmd', 'node.ps1']) {
       rmSync(join(projectRoot, 'node_modules', '.bin', name), { force: true });
+    }
   }
   writeFileSync(STAMP, hash);
 }

@@ -20,20 +20,23 @@ function faultOf(text, original, others) {
 /** One line for every fault in the notes of a language. */
 function faultsIn(translation, english) {
   const faults = [];
-  if (Object.keys(translation).join() !== english.map(({ version }) => version).join())
+  if (Object.keys(translation).join() !== english.map(({ version }) => version).join()) {
     faults.push('has other versions than English, or another order');
+  }
 
   const known = new Map();
   for (const { version, highlights } of english) {
     const texts = translation[version] ?? [];
-    if (texts.length !== highlights.length)
+    if (texts.length !== highlights.length) {
       faults.push(`${version}: has ${texts.length} highlights, not ${highlights.length}`);
+    }
     for (const [index, text] of texts.entries()) {
       const original = highlights[index];
       const fault = faultOf(text, original, texts.slice(0, index));
       if (fault) faults.push(`${version}: "${text}" ${fault}`);
-      if ((known.get(original) ?? text) !== text)
+      if ((known.get(original) ?? text) !== text) {
         faults.push(`${version}: "${text}" is worded otherwise in a newer version`);
+      }
       known.set(original, text);
     }
   }

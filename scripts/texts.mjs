@@ -22,8 +22,9 @@ function faultOf(locale, key, text, english, term = '') {
   const original = english[key];
   if (original === undefined) return 'is no text of the application';
   if (text === original) return 'says the same as English: leave it out';
-  if (edgesOf(text) !== edgesOf(original))
+  if (edgesOf(text) !== edgesOf(original)) {
     return 'begins or ends with other blanks than in English';
+  }
   if (text.includes('...') && !term.includes('...')) return 'has three points in place of "…"';
   const wanted = wantedMarks(locale, key, original, english);
   return wanted.includes(marksOf(text)) ? undefined : `needs the marks ${wanted[0] || 'none'}`;

@@ -47,6 +47,7 @@ beforeEach(async () => {
       find: () => undefined,
       hasLater: () => false,
       begin: () => undefined,
+      giveUp: () => undefined,
       settle: () => undefined,
       forget: () => undefined,
     },

@@ -28,8 +28,8 @@ import { createProjectHandlers, createProjects } from './projects/projects.ts';
 import type { KeyStore } from './providers/key-store.ts';
 import { createPluginProviders } from './providers/of-plugins.ts';
 import { createProviderStore } from './providers/providers.ts';
+import { createSealer } from './providers/sealer.ts';
 import { createSecrets } from './providers/secrets.ts';
-import { createVault } from './providers/vault.ts';
 import { createScheduledTasks } from './scheduled/tasks.ts';
 import { createIndexing } from './search/indexing.ts';
 import { createSearchHandlers } from './search/search.ts';
@@ -132,8 +132,8 @@ export function createStore(
   const { agentsFolder = join(dataDir, 'agents') } = options;
 
   const settings = createSettingsStore(core);
-  const vault = createVault(join(dataDir, 'host-core.key'), keyStore);
-  const secrets = createSecrets(core, vault);
+  const sealer = createSealer(join(dataDir, 'host-core.key'), keyStore);
+  const secrets = createSecrets(core, sealer);
   const providers = createProviderStore(core, { secrets, settings });
   const projects = createProjects(core);
   const groups = createProjectGroups(core);
@@ -202,7 +202,7 @@ export function createStore(
       agentsFolder,
     },
     instructionsFile: options.instructionsFile ?? join(dataDir, 'AGENTS.md'),
-    opening: () => vault.opening(),
+    opening: () => sealer.opening(),
     proxyVariables: tools.proxyVariables,
     isProxyScripted: tools.isProxyScripted,
   });
@@ -274,7 +274,7 @@ export function createStore(
       ...noticed(servers, sync.noticed),
       ...sync.tasks,
     },
-    waitsFor: (method) => (needsSecrets(method) ? vault.opening() : undefined),
+    waitsFor: (method) => (needsSecrets(method) ? sealer.opening() : undefined),
     stop() {
       sync.stop();
       tools.stop();

@@ -117,8 +117,9 @@ export function createCalls(port: Port): Calls {
     outside: (run) => context.run(undefined, run),
     cancelInvocation,
     cancelAll(reason) {
-      for (const invocationId of [...invocations.keys()])
+      for (const invocationId of [...invocations.keys()]) {
         cancelInvocation({ invocationId, reason });
+      }
     },
   };
 }

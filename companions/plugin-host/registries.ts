@@ -89,8 +89,9 @@ export function registrationMembers(calls: Calls, registries: Registries): [stri
     async function register(given: unknown): Promise<unknown> {
       const fields = (given ?? {}) as Fields;
       const name = nameOf(fields[key]);
-      if (typeof name !== 'string' || !name)
+      if (typeof name !== 'string' || !name) {
         throw new Error(`${what}${separator}${key} is required`);
+      }
       const run = fields[work];
       if (!isFunction(run)) throw new Error(`${what}${separator}${work} must be a function`);
       // The application may call it before it has answered.

@@ -92,8 +92,9 @@ const folder = mkdtempSync(join(tmpdir(), 'tessary-index-'));
 for (let index = 0; index < FOLDERS; index += 1) {
   const inner = join(folder, `part-${index % 20}`, `area-${index}`);
   mkdirSync(inner, { recursive: true });
-  for (let file = 0; file < FILES / FOLDERS; file += 1)
+  for (let file = 0; file < FILES / FOLDERS; file += 1) {
     writeFileSync(join(inner, `file-${file}.ts`), '');
+  }
 }
 execFileSync('git', ['init', '-q'], { cwd: folder });
 

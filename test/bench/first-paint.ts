@@ -74,8 +74,9 @@ async function paints(page: string): Promise<{ first: number; largest: number }>
         if (entryType === 'largest-contentful-paint') times.largest = startTime;
       }
     };
-    for (const type of ['paint', 'largest-contentful-paint'])
+    for (const type of ['paint', 'largest-contentful-paint']) {
       new PerformanceObserver(note).observe({ type, buffered: true });
+    }
     setTimeout(() => resolve(times), 1500);
   })`);
   window.destroy();

@@ -29,8 +29,9 @@ it('does without single settings and providers that are damaged', async () => {
   const settings = { theme: 'dark', language: 'de', fontScale: 1, imageGeneration: null };
   await host.request('settings.set', { ...settings, ofAPlugin: [1] });
   const provider = { baseUrl: 'http://a', authKind: 'none' };
-  for (const name of ['Cut', 'Whole'])
+  for (const name of ['Cut', 'Whole']) {
     await host.request('providers.create', { ...provider, name });
+  }
   await host.end();
 
   const store = new SqliteDatabase(join(folder, 'host-core.sqlite'));

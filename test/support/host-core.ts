@@ -45,8 +45,9 @@ export class HostCore {
     readonly dataDir: string,
     { fileBlocks, home }: HostCoreOptions = {},
   ) {
-    if (!existsSync(HOST_CORE))
+    if (!existsSync(HOST_CORE)) {
       throw new Error(`run "npm run build" first: ${HOST_CORE} is missing`);
+    }
     const options = {
       env: {
         ...process.env,

@@ -68,8 +68,9 @@ export function faultsOf(story: Story, dataDir: string): string[] {
   );
   for (const { content, taken } of said) {
     const times = prompts.filter((prompt) => prompt === content).length;
-    if (times > 1 || (taken && times === 0))
+    if (times > 1 || (taken && times === 0)) {
       faults.push(`"${content}" stands there ${times} times`);
+    }
   }
   expectOrder(
     'what was said',

@@ -81,8 +81,9 @@ class Server {
         const isLast = ask();
         // Some servers keep what came before the connection ended.
         const kept = isLast && killAt % 2 ? content.subarray(0, content.length / 2) : content;
-        if (!isLast || killAt % 3)
+        if (!isLast || killAt % 3) {
           server.files[folder].set(name, { content: kept, at: server.time });
+        }
         return dying(isLast, true);
       },
       async remove(folder, name) {

@@ -2,8 +2,8 @@ import { MAY_HAVE_TAKEN_EFFECT } from '#shared/chat';
 import { CodedError, ErrorCodes, messageOf, stableCode } from '#shared/errors';
 import { factsOf } from '#shared/tools';
 import { record } from '#shared/values';
+import { untilAborted } from '#shared/waiting';
 import type { ToolRequest } from '../context/conversation.ts';
-import { orAborted } from '../model/pause.ts';
 import { type AgentTool, resultRecord, type ToolOutcome } from '../tools/tool.ts';
 import type { AgentEvents } from './events.ts';
 import type { MutationBudget } from './mutations.ts';
@@ -42,7 +42,7 @@ async function runCall(call: ToolRequest, context: CallsContext): Promise<ToolOu
       events.emit({ type: 'tool_update', toolCallId: call.id, partialResult });
     };
     const asked = { toolCallId: call.id, supportsVision, signal, update };
-    return await orAborted(tool.run(args, asked), signal);
+    return await untilAborted(tool.run(args, asked), signal);
   };
 
   let outcome: ToolOutcome;

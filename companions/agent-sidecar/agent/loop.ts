@@ -1,7 +1,7 @@
 import { type AppError, CodedError, ErrorCodes, messageOf, stableCode } from '#shared/errors';
 import { ModelFailure } from '#shared/model-requests';
 import { record } from '#shared/values';
-import { readPictures, type ToolRequest } from '../context/conversation.ts';
+import { picturesEntry, type ToolRequest } from '../context/conversation.ts';
 import { contextText } from '../context/results.ts';
 import type { ModelReply } from '../model/client.ts';
 import type { ConversationImage } from '../pictures/kept.ts';
@@ -126,7 +126,7 @@ export class AgentLoop {
       endsTurn ||= outcome.endsTurn ?? false;
     });
     const read = calls.flatMap(({ id }) => pictures.get(id) ?? []);
-    if (read.length > 0) conversation.add(readPictures(read));
+    if (read.length > 0) conversation.add(picturesEntry(read));
     if (this.lostReplies >= MAX_LOST_REPLIES) {
       const names = [...new Set(calls.map(({ name }) => name))].join(', ');
       throw new CodedError(ErrorCodes.UNKNOWN_TOOLS_ONLY, `The model keeps calling ${names}`);

@@ -67,6 +67,21 @@ export class ReplyRequest {
     }
   }
 
+  /** Gives new pictures the form in which they are sent, and keeps those that tools have read. */
+  private async fitPictures(signal: AbortSignal): Promise<void> {
+    const { conversation, scratchDir } = this.work;
+    await conversation.fitPictures(async (pictures) => {
+      const fitted = await this.services.fitPictures(pictures, signal);
+      const read = pictures.flatMap(({ file }, index) => {
+        const picture = fitted[index];
+        return file && picture ? { ...picture, file } : [];
+      });
+      // Without its file, the agent is told after a restart that it can read the picture again.
+      if (read.length > 0) await keepPictures(scratchDir, read).catch(() => {});
+      return fitted;
+    });
+  }
+
   private async ask(): Promise<ModelReply> {
     const { work } = this;
     const signal = AbortSignal.any([work.signal, this.steered.signal]);
@@ -75,18 +90,7 @@ export class ReplyRequest {
     const { sessionId, parentToolCallId } = work.events.origin;
     let silent = true;
     work.activity({ phase: 'waiting-model' });
-    if (target.provider.supportsVision) {
-      await work.conversation.fitPictures(async (pictures) => {
-        const fitted = await this.services.fitPictures(pictures, signal);
-        const read = pictures.flatMap(({ file }, index) => {
-          const picture = fitted[index];
-          return file && picture ? { ...picture, file } : [];
-        });
-        // Without its file, the agent is told after a restart that it can read the picture again.
-        if (read.length > 0) await keepPictures(work.scratchDir, read).catch(() => {});
-        return fitted;
-      });
-    }
+    if (target.provider.supportsVision) await this.fitPictures(signal);
     return await this.services.model.reply({
       target,
       system,

@@ -84,7 +84,7 @@ const MAX_IMAGE_CHARS = 20_000_000;
 const HIDDEN_IMAGES = '[Pictures that came with this cannot be shown to you.]';
 
 /** Results are texts for the service, so what they show comes behind them. */
-export const readPictures = (images: ConversationImage[]): UserEntry => ({
+export const picturesEntry = (images: ConversationImage[]): UserEntry => ({
   role: 'user',
   text: 'The pictures that your calls read, in their order:',
   images,

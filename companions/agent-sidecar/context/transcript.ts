@@ -12,7 +12,7 @@ import { keptPicturePath } from '../pictures/kept.ts';
 import { MAX_IMAGES } from '../pictures/limits.ts';
 import { promptText } from '../prompts/origin.ts';
 import { approvedPrompt } from '../prompts/system.ts';
-import { type ContextEntry, readPictures, type UserEntry } from './conversation.ts';
+import { type ContextEntry, picturesEntry, type UserEntry } from './conversation.ts';
 import { contextText } from './results.ts';
 
 const STORED_IMAGE = /^attachments\/([0-9a-f]{64})$/;
@@ -104,9 +104,9 @@ const PICTURES_GONE =
 const SOME_GONE = 'Some of them are gone. Read them again to see them.';
 
 /** What calls have shown the agent, as far as it is still there. */
-function seenPictures(count: number, images: ModelImage[]): UserEntry {
+function pastPicturesEntry(count: number, images: ModelImage[]): UserEntry {
   if (images.length === 0) return { role: 'user', text: PICTURES_GONE };
-  const entry = readPictures(images);
+  const entry = picturesEntry(images);
   return images.length < count ? { ...entry, text: `${entry.text}\n${SOME_GONE}` } : entry;
 }
 
@@ -121,7 +121,7 @@ export async function contextFromTranscript(
   let seen = 0;
   let kept: ModelImage[] = [];
   const endCalls = () => {
-    if (seen > 0) entries.push(seenPictures(seen, kept));
+    if (seen > 0) entries.push(pastPicturesEntry(seen, kept));
     seen = 0;
     kept = [];
   };

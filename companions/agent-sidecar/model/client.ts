@@ -10,9 +10,9 @@ import {
 } from '#shared/model-requests';
 import type { LaunchProvider } from '#shared/sidecar';
 import { type JsonRecord, record } from '#shared/values';
+import { untilAborted } from '#shared/waiting';
 import { limitEvents } from './event-limit.ts';
 import { FORMATS } from './formats/index.ts';
-import { orAborted } from './pause.ts';
 import type { ModelReply, ReplyDelta } from './reply.ts';
 import { withOwnNames, withSentNames } from './tool-names.ts';
 
@@ -116,7 +116,7 @@ export function createModelClient(options: {
     });
     try {
       // A stopped reply ends at once, not when its connection has heard of it.
-      await orAborted(reading, end);
+      await untilAborted(reading, end);
       // An aborted stream ends like a finished one.
       end.throwIfAborted();
       return reader.finish();

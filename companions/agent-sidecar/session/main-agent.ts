@@ -6,6 +6,7 @@ import {
   type TokenUsage,
 } from '#shared/chat';
 import type { SidecarParams } from '#shared/sidecar';
+import { untilAborted } from '#shared/waiting';
 import type { AgentEvents } from '../agent/events.ts';
 import type { Inbox } from '../agent/inbox.ts';
 import {
@@ -19,7 +20,7 @@ import { contextLimit } from '../context/compaction.ts';
 import type { Conversation } from '../context/conversation.ts';
 import type { Extensions } from '../extensions/extensions.ts';
 import type { ModelTarget } from '../model/client.ts';
-import { orAborted, pause } from '../model/pause.ts';
+import { pause } from '../model/pause.ts';
 import { systemPrompt } from '../prompts/system.ts';
 import type { Delegations } from '../subagents/delegations.ts';
 import { createSubagentStarter } from '../subagents/start.ts';
@@ -90,12 +91,12 @@ export class MainAgent implements AgentWork {
     if (mode !== 'agent' && options.params.projectPath) {
       // A session that can not be asked for approval plans all the same, and says its plan.
       const planning = enterPlanning({ ...services, events: options.events }, mode);
-      await orAborted(
+      await untilAborted(
         planning.catch(() => undefined),
         options.signal,
       );
     }
-    await orAborted(options.extensions.update(options.params), options.signal);
+    await untilAborted(options.extensions.update(options.params), options.signal);
     await agent.equip();
     return agent;
   }

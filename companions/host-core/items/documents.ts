@@ -163,10 +163,12 @@ export function createDocuments(kind: DocumentKind, agentsFolder: string): Docum
   }
 
   async function requireFree(id: string, place: Place): Promise<void> {
-    if (!isId(id) || !canBeWritten(id))
+    if (!isId(id) || !canBeWritten(id)) {
       throw new CodedError('INVALID_ARGUMENT', `"${id}" can't be the name of a file`);
-    if (await isTaken(id, place))
+    }
+    if (await isTaken(id, place)) {
       throw new CodedError('NAME_TAKEN', `"${id}" already exists`, { place: id });
+    }
   }
 
   const sourceOf = ({ path }: ItemDocument) =>

@@ -149,7 +149,7 @@ export function createMcpServers(
   });
 
   /** Of the service. It lies in no file. */
-  function marketData(): McpServerRecord {
+  function marvaneMcp(): McpServerRecord {
     const { enabled = false } = choices.of(MARVANE_MCP_ID, {});
     return { ...MARVANE_MCP, enabled, scope: GLOBAL_SCOPE };
   }
@@ -177,7 +177,7 @@ export function createMcpServers(
 
   const list = async (place: Place) => {
     const own = (await servers.list(place)).map(facts);
-    return place.level === 'project' ? own : [marketData(), ...own];
+    return place.level === 'project' ? own : [marvaneMcp(), ...own];
   };
 
   return {
@@ -195,7 +195,7 @@ export function createMcpServers(
     'mcp.active': accept(inProject, async ({ projectPath }) => {
       const own = await servers.active(projectPath ?? null);
       return {
-        servers: [marketData(), ...own.map(facts)].filter((server) =>
+        servers: [marvaneMcp(), ...own.map(facts)].filter((server) =>
           isActiveInProject(server, projectPath),
         ),
       };
@@ -204,7 +204,7 @@ export function createMcpServers(
       const { id, enabled, scope: where, level, projectPath, ...given } = server;
       if (isBuiltinMarvaneMcp(server)) {
         choices.change(id, {}, { enabled });
-        return { server: marketData() };
+        return { server: marvaneMcp() };
       }
       const place = placeOf({ level, projectPath });
       await save(id, given, place, enabled);
@@ -219,7 +219,7 @@ export function createMcpServers(
       async ({ id, enabled, agreedTo, ...where }) => {
         if (isBuiltinMarvaneMcp({ id })) {
           choices.change(id, {}, { enabled });
-          return { server: marketData() };
+          return { server: marvaneMcp() };
         }
         const place = placeOf(where);
         const server = await servers.get(id, place);

@@ -2,7 +2,7 @@ import * as z from 'zod';
 import type { Core } from '../core.ts';
 import { accept, type StoreHandlers } from '../server/handlers.ts';
 import { id } from '../server/params.ts';
-import type { Vault } from './vault.ts';
+import type { Sealer } from './sealer.ts';
 
 /** Texts that are stored sealed, by name. */
 export interface Secrets {
@@ -21,7 +21,7 @@ export interface Secrets {
   >;
 }
 
-export function createSecrets({ database }: Core, vault: Vault): Secrets {
+export function createSecrets({ database }: Core, sealer: Sealer): Secrets {
   const find = database.prepare<[string], { sealed: Buffer }>(
     'SELECT sealed FROM secrets WHERE ref = ?',
   );
@@ -33,15 +33,15 @@ export function createSecrets({ database }: Core, vault: Vault): Secrets {
 
   const read = (ref: string) => {
     const secret = find.get(ref);
-    return secret ? vault.open(ref, secret.sealed) : null;
+    return secret ? sealer.open(ref, secret.sealed) : null;
   };
   const write = (ref: string, value: string) => {
-    if (value) put.run(ref, vault.seal(ref, value));
+    if (value) put.run(ref, sealer.seal(ref, value));
     else remove.run(ref);
   };
   const has = (ref: string) => {
     const secret = find.get(ref);
-    return secret !== undefined && vault.mayOpen(ref, secret.sealed);
+    return secret !== undefined && sealer.mayOpen(ref, secret.sealed);
   };
 
   const named = z.object({ secretRef: id });

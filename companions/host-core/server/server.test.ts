@@ -15,8 +15,9 @@ it('refuses an answer that the main process could not read, and goes on', async 
     stop() {},
   });
   const answers = text(output);
-  for (const method of ['long', 'short'])
+  for (const method of ['long', 'short']) {
     input.write(`${JSON.stringify({ id: method, method })}\n`);
+  }
   input.end();
   await server.finished;
   output.end();

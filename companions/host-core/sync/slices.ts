@@ -1,8 +1,8 @@
 import { setImmediate as turn } from 'node:timers/promises';
 import type { Database } from 'better-sqlite3';
 
-/** Others wait so long at most. */
-const SLICE_MS = 8;
+/** Others wait so long at most while long work goes on. */
+export const SLICE_MS = 8;
 
 /**
  * Does the same with each item, in one transaction after the other. Others get their turn between.

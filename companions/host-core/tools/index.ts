@@ -52,8 +52,10 @@ export interface ToolHandlers {
   stop(calls?: CallFilter): void;
   /** Forgets what the user has allowed for the rest of the session. */
   forgetPermissions(sessionId: string): void;
-  /** Stops a session's calls and drops all that is kept for it. For sessions that are deleted. */
-  /** An heir, which shows the same changes, can still take them back. */
+  /**
+   * Stops the calls of a session that is deleted, and drops all that is kept for it. An heir, which
+   * shows the same changes, can still take them back.
+   */
   forgetSession(sessionId: string, heir?: string): void;
 }
 

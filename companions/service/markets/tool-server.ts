@@ -36,8 +36,9 @@ async function resultOf(
   { method, params = {} }: z.output<typeof message>,
   tools: readonly ServedTool[],
 ): Promise<unknown> {
-  if (method === 'initialize')
+  if (method === 'initialize') {
     return { protocolVersion: '2025-06-18', capabilities: { tools: {} } };
+  }
   if (method === 'tools/list') return { tools: tools.map(described) };
   const tool = tools.find(({ name }) => method === 'tools/call' && name === params.name);
   if (!tool) return {};

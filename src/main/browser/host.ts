@@ -171,8 +171,9 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   });
   dock.onChange(applyGuest);
   contributions.onChange((kinds) => {
-    if (kinds.includes('plugins') && !contributions.find('plugins', BROWSER_PLUGIN_ID))
+    if (kinds.includes('plugins') && !contributions.find('plugins', BROWSER_PLUGIN_ID)) {
       disposeGuest();
+    }
   });
 
   /** The page that a call is about: the one of a tab, of the agent's session, or on screen. */
@@ -220,8 +221,9 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       const isMeant = (page: BrowserPage) =>
         page.sessionId === sessionId && (tabId === undefined || page.tabId === tabId);
       end(pages.filter(isMeant));
-      if (tabId === undefined || selectedTabs.get(sessionId) === tabId)
+      if (tabId === undefined || selectedTabs.get(sessionId) === tabId) {
         selectedTabs.delete(sessionId);
+      }
       for (const key of locations.keys()) {
         const [session, tab] = JSON.parse(key);
         if (session === sessionId && (tabId === undefined || tab === tabId)) locations.delete(key);

@@ -20,4 +20,3 @@ export * from './scratch.ts';
 export * from './session-projects.ts';
 export * from './state.ts';
 export * from './time-limit.ts';
-export * from './until-aborted.ts';

@@ -60,8 +60,9 @@ export async function listRepository(
 
   const skills = new Map<string, SkillCatalogEntry>();
   for (const { path } of recordsOf(tree)) {
-    if (typeof path !== 'string' || !SKILL_FILE.test(path) || path.startsWith('template/'))
+    if (typeof path !== 'string' || !SKILL_FILE.test(path) || path.startsWith('template/')) {
       continue;
+    }
     const folder = path.replace(SKILL_FILE, '');
     // A repository may be a single skill.
     const name = folder.split('/').at(-1) || repository;

@@ -105,10 +105,11 @@ export async function readSystemProxy({
 }: SystemProxyOptions = {}): Promise<SystemProxy> {
   try {
     if (platform === 'darwin') return readMacSettings(await run('scutil', ['--proxy']));
-    if (platform === 'win32')
+    if (platform === 'win32') {
       return readWindowsSettings(
         await run(windowsProgram('reg.exe', process.env), ['query', REGISTRY_KEY]),
       );
+    }
     const schema = 'org.gnome.system.proxy';
     return readLinuxSettings(await run('gsettings', ['list-recursively', schema]));
   } catch {

@@ -52,7 +52,8 @@ export class ShownNotifications {
     this.#dismissedIds.delete(id);
     this.#dismissedIds.add(id);
     const [oldest] = this.#dismissedIds;
-    if (this.#dismissedIds.size > MAX_DISMISSED_TASK_NOTIFICATION_IDS && oldest)
+    if (this.#dismissedIds.size > MAX_DISMISSED_TASK_NOTIFICATION_IDS && oldest) {
       this.#dismissedIds.delete(oldest);
+    }
   }
 }

@@ -27,8 +27,9 @@ export async function append(
     const kind = REFUSALS.find(([words]) => words.test(`${stableCode(error)}: ${text}`))?.[1];
     if (!kind) throw error;
     // The stored message is older: the reply has gone on since, or an answer got lost.
-    if (kind === 'duplicate' && !message.replace)
+    if (kind === 'duplicate' && !message.replace) {
       return append(host, { ...message, replace: true });
+    }
     return { kind, text };
   }
 }

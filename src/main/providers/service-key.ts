@@ -79,8 +79,9 @@ export async function provideDevelopmentService(
       await discover(value ?? '');
       return true;
     } catch (error) {
-      if (error instanceof ModelFailure && error.errorCode === 'PROVIDER_UNAUTHORIZED')
+      if (error instanceof ModelFailure && error.errorCode === 'PROVIDER_UNAUTHORIZED') {
         return false;
+      }
       throw error;
     }
   };

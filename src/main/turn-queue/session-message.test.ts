@@ -29,8 +29,8 @@ it.each([
     sessionMessageId: ' m ',
     ...request,
   });
-  if (typeof outcome === 'string')
+  if (typeof outcome === 'string') {
     await expect(result).rejects.toMatchObject({ errorCode: outcome });
-  else if (outcome) await expect(result).resolves.toMatchObject(outcome);
+  } else if (outcome) await expect(result).resolves.toMatchObject(outcome);
   else await expect(result).resolves.toBeUndefined();
 });

@@ -14,8 +14,9 @@ export async function resolveSessionMessageInput(
   const refuse = (code: string, message: string) => new CodedError(code, message);
 
   const messageId = request.sessionMessageId.trim();
-  if (!messageId)
+  if (!messageId) {
     throw refuse('INVALID_ARGUMENT', 'A session collaboration message ID is required');
+  }
   if (EDITS.some((member) => request[member] !== undefined)) {
     const problem = 'Session collaboration messages cannot be edited or regenerated';
     throw refuse('INVALID_ARGUMENT', problem);

@@ -35,8 +35,9 @@ function setUp() {
       if (account.refusal) throw account.refusal;
       const { epoch } = account;
       return () => {
-        if (epoch !== account.epoch)
+        if (epoch !== account.epoch) {
           throw new CodedError('auth_required', 'Account session changed');
+        }
       };
     },
   });

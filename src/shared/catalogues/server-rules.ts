@@ -58,13 +58,15 @@ function* requiredEnvError({ transport, requiredEnv }: JsonRecord): Broken {
     }
     if (seen.has(name)) yield `duplicate requiredEnv name ${name}`;
     seen.add(name);
-    if (isGiven(description) && !isString(description))
+    if (isGiven(description) && !isString(description)) {
       yield 'requiredEnv descriptions must be strings';
+    }
     if (isGiven(optional) && typeof optional !== 'boolean') {
       yield 'requiredEnv optional must be boolean';
     }
-    if (isGiven(defaultValue) && !isString(defaultValue))
+    if (isGiven(defaultValue) && !isString(defaultValue)) {
       yield 'requiredEnv defaultValue must be a string';
+    }
   }
 }
 
@@ -84,8 +86,9 @@ function* entryShapeError(entry: JsonRecord): Broken {
   const has = (field: string) => isGiven(entry[field]);
   if (has('args') && !isStringArray(entry.args)) yield 'args must be an array of strings';
   if (has('env') && !isStringRecord(entry.env)) yield 'env must be an object of strings';
-  if (has('headers') && !isStringRecord(entry.headers))
+  if (has('headers') && !isStringRecord(entry.headers)) {
     yield 'headers must be an object of strings';
+  }
   if (has('headerBindings')) yield* headerBindingsError(entry);
   if (has('prerequisites') && !isStringArray(entry.prerequisites)) {
     yield 'prerequisites must be an array of strings';

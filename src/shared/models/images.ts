@@ -46,8 +46,9 @@ export function imageGenerationBindings(
 ): ImageGenerationBinding[] {
   const bindings: ImageGenerationBinding[] = [];
   for (const binding of [...(candidates ?? []), active]) {
-    if (binding && !bindings.some((kept) => sameImageGenerationBinding(kept, binding)))
+    if (binding && !bindings.some((kept) => sameImageGenerationBinding(kept, binding))) {
       bindings.push(binding);
+    }
   }
   return bindings;
 }

@@ -29,8 +29,9 @@ export function isRelaxedNetworkPolicy(settings: unknown): boolean {
 }
 
 export function validateNetworkPolicy(value: unknown): Checked<NetworkPolicy> {
-  if (value === undefined || value === null)
+  if (value === undefined || value === null) {
     return { ok: true, value: { ...DEFAULT_NETWORK_POLICY } };
+  }
   const policy = record(value);
   if (!policy) return { ok: false, error: 'networkPolicy must be an object' };
   const { mode, insecureNoticeAcknowledged } = policy;

@@ -34,8 +34,9 @@ export function sanitizeThemeCss(
   const { code, references, isMalformed } = scanCss(css);
   if (/@import(?!\w)/i.test(code)) return fail('must not use @import');
   if (/<\/?\s*style|<!--/i.test(code)) return fail('must not contain markup');
-  if (/javascript\s*:|expression\s*\(/i.test(code))
+  if (/javascript\s*:|expression\s*\(/i.test(code)) {
     return fail('must not contain script expressions');
+  }
 
   let clean = '';
   let done = 0;

@@ -8,6 +8,7 @@ import type {
   PluginUpdate,
 } from '#shared/host';
 import { record } from '#shared/values';
+import { untilAborted } from '#shared/waiting';
 import type { Core } from '../../core.ts';
 import { accept, type TaskHandlers } from '../../server/handlers.ts';
 import { id, optionalText } from '../../server/params.ts';
@@ -80,14 +81,6 @@ const isFound = (plugin: CataloguePlugin, query: string, category: string) =>
     .toLowerCase()
     .includes(query.toLowerCase());
 
-/** Leaves the work to itself once the signal says so. */
-function unlessCancelled<Answer>(signal: AbortSignal, work: Promise<Answer>): Promise<Answer> {
-  return new Promise((resolve, reject) => {
-    signal.addEventListener('abort', () => reject(cancelled()));
-    work.then(resolve, reject);
-  });
-}
-
 const byDownloads = (left: CataloguePlugin, right: CataloguePlugin) =>
   (right.downloads ?? 0) - (left.downloads ?? 0) || left.name.localeCompare(right.name);
 
@@ -117,7 +110,7 @@ export function createMarket({
     running.set(pluginId, job);
     try {
       notify('plugin.installProgress', { pluginId, phase: 'resolve' });
-      const catalogue = await unlessCancelled(job.signal, catalogues.current());
+      const catalogue = await untilAborted(catalogues.current(), job.signal, cancelled);
       const wanted = versionOf(pluginOf(catalogue, pluginId), version);
       const bytes = await downloadPackage({
         fetches,

@@ -4,6 +4,7 @@ import { type Dispatcher, request } from 'undici';
 import { isRefusedByProxy } from '#shared/network';
 import { type JsonRecord, record, recordsOf, withoutEnd } from '#shared/values';
 import { SyncError, type SyncFailure } from '../failure.ts';
+import { SLICE_MS } from '../slices.ts';
 import type { RemoteFile, RemoteFolder, VaultFolder } from './folder.ts';
 import { isVaultName } from './names.ts';
 
@@ -63,9 +64,6 @@ const MAX_ENTRY_LENGTH = 64 * 1024;
 const ENTRY_START = /<(?:[\w.-]+:)?response[\s>]/;
 const ENTRY_END = /<\/(?:[\w.-]+:)?response\s*>/g;
 
-/** Others wait so long at most. */
-const SLICE_MS = 8;
-
 /** The entries of a listing, one by one: read at once, a long one would hold everybody up. */
 function* entriesOf(listing: string): Generator<JsonRecord> {
   let from = 0;
@@ -115,8 +113,9 @@ function failureOf(answer: Answer, now: number): SyncError {
 function brokenOff(error: unknown): SyncError {
   if (error instanceof SyncError) return error;
   const code = String(record(error)?.code ?? record(record(error)?.cause)?.code ?? '');
-  if (/TIMEOUT|TIMEDOUT/.test(code))
+  if (/TIMEOUT|TIMEDOUT/.test(code)) {
     return new SyncError('TIMEOUT', `the server is silent (${code})`);
+  }
   const what = isRefusedByProxy(error) ? 'the proxy refuses the connection' : 'no connection';
   return new SyncError('NETWORK', code ? `${what} (${code})` : what);
 }

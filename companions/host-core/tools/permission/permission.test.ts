@@ -161,8 +161,9 @@ describe('a permission request', () => {
     const test = asking();
     test.bench.answer = 'allow-session';
     const other = join(test.bench.folder, 'other');
-    for (const name of ['a.txt', 'b.txt', 'deep/c.txt'])
+    for (const name of ['a.txt', 'b.txt', 'deep/c.txt']) {
       test.bench.write(join('../other', name), 'x');
+    }
     await test.bench.call('Read', { path: join(other, 'a.txt') });
     await test.bench.call('Read', { path: join(other, 'b.txt') });
     await test.bench.call('Read', { path: join(other, 'deep/c.txt') });

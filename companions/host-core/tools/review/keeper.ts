@@ -24,8 +24,10 @@ export interface ReviewKeeper {
   find(snapshotId: string): Snapshot | undefined;
   /** Whether a later change of the file stands that has left it with the same content. */
   hasLater(snapshotId: string): boolean;
-  /** Remembers that the change is being taken back, or that it was not after all. */
-  begin(snapshotId: string, isBegun: boolean): void;
+  /** Remembers that the change is being taken back. */
+  begin(snapshotId: string): void;
+  /** The change was not taken back after all. */
+  giveUp(snapshotId: string): void;
   /** Remembers that the change is taken back, and lets its content go. */
   settle(snapshotId: string): void;
   /** Drops all that belongs to a session, or gives it to its heir. */
@@ -90,7 +92,7 @@ export function createReviewKeeper(database: Database, limits = LIMITS): ReviewK
   const settle = database.prepare(
     'UPDATE snapshots SET rolled_back = 1, before = NULL, size = ? WHERE id = ?',
   );
-  const begin = database.prepare('UPDATE snapshots SET rolled_back = ? WHERE id = ?');
+  const mark = database.prepare('UPDATE snapshots SET rolled_back = ? WHERE id = ?');
   const handOver = database.prepare('UPDATE snapshots SET session_id = ? WHERE session_id = ?');
   const forget = database.prepare('DELETE FROM snapshots WHERE session_id = ?');
   const total = database.prepare('SELECT coalesce(sum(size), 0) FROM snapshots').pluck();
@@ -129,8 +131,8 @@ export function createReviewKeeper(database: Database, limits = LIMITS): ReviewK
       );
     },
     hasLater: (snapshotId) => later.get(snapshotId) !== undefined,
-    begin: (snapshotId, isBegun) =>
-      void begin.run(ROLLBACKS.indexOf(isBegun ? 'begun' : undefined), snapshotId),
+    begin: (snapshotId) => void mark.run(ROLLBACKS.indexOf('begun'), snapshotId),
+    giveUp: (snapshotId) => void mark.run(ROLLBACKS.indexOf(undefined), snapshotId),
     settle: (snapshotId) => void settle.run(ROW_BYTES, snapshotId),
     forget(sessionId, heir) {
       if (heir) handOver.run(heir, sessionId);

@@ -37,12 +37,12 @@ async function putBack(
   if (!content || fingerprint(content) !== after) return 'conflict';
   // What a later change has led back to is that one's to take back, or its own past would be lost.
   if (reviews.hasLater(id)) return 'conflict';
-  reviews.begin(id, true);
+  reviews.begin(id);
   if (before) {
     try {
       await replaceFile(path, content, before);
     } catch (error) {
-      reviews.begin(id, false);
+      reviews.giveUp(id);
       if (error instanceof CodedError) return 'conflict';
       throw error;
     }

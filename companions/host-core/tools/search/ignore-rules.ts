@@ -74,12 +74,16 @@ function nameOf(text: string): Name {
   let hasSets = true;
   for (let at = 0; at < text.length; at += 1) {
     const letter = text.charAt(at);
-    const set: ReturnType<typeof setAt> = hasSets && letter === '[' ? setAt(text, at) : undefined;
-    if (letter === '[') hasSets = set !== undefined;
-    if (set) {
-      name.push(set.sign);
-      at = set.end;
-    } else if (letter === '*') name.push(ANY);
+    if (letter === '[' && hasSets) {
+      const set = setAt(text, at);
+      if (set) {
+        name.push(set.sign);
+        at = set.end;
+        continue;
+      }
+      hasSets = false;
+    }
+    if (letter === '*') name.push(ANY);
     else if (letter === '?') name.push(() => true);
     else if (letter === '\\') {
       at += 1;

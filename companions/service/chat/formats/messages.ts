@@ -34,8 +34,9 @@ function readTurn(turn: JsonRecord, place: string, model: string): ChatMessage[]
   for (const [index, block] of blocks.entries()) {
     const at = `${place}.content.${index}`;
     const isAllowed = (role === 'user' ? USER_BLOCKS : ASSISTANT_BLOCKS).has(`${block.type}`);
-    if (!isAllowed)
+    if (!isAllowed) {
       throw wrong('messages', `${at}: a block of type '${block.type}' is out of place`);
+    }
     switch (block.type) {
       case 'text':
         if (typeof block.text !== 'string' || !block.text.trim()) {

@@ -120,8 +120,9 @@ export function createPaymentWindow(options: PaymentWindowOptions): PaymentWindo
       });
       try {
         const shown = showFirstPage(window.page, order).then(() => true);
-        if (!(await inTime(shown, LOAD_TIMEOUT_MS)))
+        if (!(await inTime(shown, LOAD_TIMEOUT_MS))) {
           throw unavailable('The payment page took too long');
+        }
         // A form leaves nothing to see until the payment page answers, which may take long.
         window.show();
       } catch {

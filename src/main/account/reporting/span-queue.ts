@@ -20,8 +20,9 @@ export class SpanQueue {
 
   /** Takes room for what is being gathered, or gives it back. Fails when there is none left. */
   reserve(delta: number): void {
-    if (delta > 0 && !this.#hasRoom(delta))
+    if (delta > 0 && !this.#hasRoom(delta)) {
       throw new ReportingCapacityError('Reporting retention limit');
+    }
     this.#gatheredBytes += delta;
   }
 

@@ -45,8 +45,9 @@ export async function readProjectTexts(
 ): Promise<{ projectInstructions?: InstructionChain; projectMemory?: string }> {
   try {
     const { context } = await host.call('project.group.context', { path });
-    if (!context)
+    if (!context) {
       return { projectInstructions: chain, projectMemory: await readMemory(host, path) };
+    }
     return {
       projectInstructions: withGroupInstructions(chain, path, context),
       projectMemory: trimmed(context.memory?.content),

@@ -185,8 +185,9 @@ export function createEventPersistence(options: EventPersistenceOptions): EventP
     // Host-core may be lost before it has heard of the turn. The plan is carried out all the same.
     if (executionId) plans.executions.settle(executionId, { status: outcome, errorCode });
     await plans.finishTurn(sessionId, status, errorCode, { turnId });
-    if (executionId)
+    if (executionId) {
       await plans.executions.finishApprovedExecution(executionId, outcome, errorCode);
+    }
   }
 
   function persist(envelope: AgentEventEnvelope): void {

@@ -69,8 +69,9 @@ export function createEndpoint({ token, answer }: { token: string; answer: Answe
     const { method, url = '' } = request;
     if (method === 'OPTIONS') return { status: 204, headers: PREFLIGHT_HEADERS };
     if (!/^\/mcp\/?(?:\?|$)/.test(url)) return refused(404, 'not found');
-    if (!isAuthorized(request))
+    if (!isAuthorized(request)) {
       return refused(401, 'unauthorized', { 'WWW-Authenticate': 'Bearer' });
+    }
     if (method === 'DELETE') {
       const isEnded = sessions.delete(headerOf(request, 'mcp-session-id') ?? '');
       return isEnded ? { status: 204 } : unknownSession;

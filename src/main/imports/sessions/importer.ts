@@ -45,8 +45,9 @@ export function truncateTitle(text: string): string {
  * session's id, and so of the path of its scratch folder.
  */
 export function safeId(value: unknown): string | undefined {
-  if (typeof value !== 'string' || !value || /[\\/:*?"<>|\p{Cc}]|[. ]$/u.test(value))
+  if (typeof value !== 'string' || !value || /[\\/:*?"<>|\p{Cc}]|[. ]$/u.test(value)) {
     return undefined;
+  }
   return value;
 }
 

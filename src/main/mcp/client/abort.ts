@@ -1,4 +1,4 @@
-import { untilAborted } from '#main/core';
+import { untilAborted } from '#shared/waiting';
 import { mcpError } from './transport.ts';
 
 export const callAborted = () => mcpError('TOOL_ABORTED', 'mcp tool call aborted');

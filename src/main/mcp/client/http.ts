@@ -122,8 +122,9 @@ export function createHttpTransport(
         throw mcpError('HTTP_ERROR', `mcp server returned ${status}`, failure);
       }
       const target = redirectTarget(response, address);
-      if (hop === MAX_MCP_REDIRECTS)
+      if (hop === MAX_MCP_REDIRECTS) {
         throw mcpError('HTTP_REDIRECT', `too many redirects: ${shown(new URL(url))}`);
+      }
       if (!isHome(target)) session = undefined;
       address = target;
     }

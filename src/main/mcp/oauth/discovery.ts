@@ -149,8 +149,9 @@ export async function discoverMetadata(
   }
   assertTlsProtectedUrl(authorizationEndpoint, 'authorization_endpoint', server);
   assertTlsProtectedUrl(tokenEndpoint, 'token_endpoint', server);
-  if (registrationEndpoint)
+  if (registrationEndpoint) {
     assertTlsProtectedUrl(registrationEndpoint, 'registration_endpoint', server);
+  }
   const scopesSupported = found?.scopes_supported ?? about?.scopes_supported;
   return {
     resource,

@@ -1,6 +1,6 @@
-import { untilAborted } from '#main/core';
 import { stableCode } from '#shared/errors';
 import type { ImageGenerationItem } from '#shared/media';
+import { untilAborted } from '#shared/waiting';
 import type { CallOrders } from './order-book.ts';
 import { fetchOrderedPicture, generateOneImage, type ImageEndpoint } from './order-picture.ts';
 import type { Picture } from './picture.ts';

@@ -68,8 +68,9 @@ export function imageCauseCodes(error: unknown): string[] {
     const fields = cause instanceof Error ? cause : record(cause);
     if (!fields) continue;
     const { code, name, errors, cause: deeper } = fields as Record<string, unknown>;
-    for (const text of [code, name])
+    for (const text of [code, name]) {
       if (typeof text === 'string' && CODE.test(text)) codes.add(text);
+    }
     const next = [deeper, ...(Array.isArray(errors) ? errors.slice(0, MAX_SIBLINGS) : [])];
     for (const found of next) if (causes.size < MAX_CAUSES) causes.add(found);
   }

@@ -116,13 +116,15 @@ export function createImageGenerationTool(options: ImageToolOptions): LocalToolH
     if (!provider?.enabled || !provider.baseUrl || !isOffered) return UNAVAILABLE;
     assertTessaryProvider(provider);
     const { value: apiKey } = await host.call('providers.getSecret', { id: providerId });
-    if (!apiKey?.trim())
+    if (!apiKey?.trim()) {
       return imageGenerationFailure('IMAGE_AUTH_FAILED', 'The image provider needs an API key.');
+    }
 
     const { path } = await host.call('session.getScratchPath', { sessionId });
     const scratchPath = await openScratch(dataDir, sessionId, path);
-    if (!scratchPath)
+    if (!scratchPath) {
       return imageGenerationFailure('INVALID_ARGUMENT', 'Invalid image output directory.');
+    }
     signal.throwIfAborted();
     const { session } = await host.call('session.get', { id: sessionId, messageLimit: 1 });
     if (!session) return GONE;

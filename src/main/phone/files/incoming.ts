@@ -67,8 +67,9 @@ export async function readIncomingFiles(
     if (createHash('sha256').update(bytes).digest('hex') !== sha256) {
       throw new Error('Incoming content changed');
     }
-    if (mime === 'video/mp4' && !hasKnownBrand(bytes))
+    if (mime === 'video/mp4' && !hasKnownBrand(bytes)) {
       throw new Error('Unsupported incoming container');
+    }
     files.push(identify(bytes, [mime]));
   }
   return files;

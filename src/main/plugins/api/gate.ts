@@ -1,7 +1,7 @@
-import { untilAborted } from '#main/core';
 import type { Page } from '#platform';
 import { CodedError } from '#shared/errors';
 import { hostApiFacts, isHostApiName, type PluginPermission } from '#shared/plugins';
+import { untilAborted } from '#shared/waiting';
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import type { Audit } from './audit.ts';
 import type { Handlers, HostCall, PluginToolInvocation } from './handler.ts';

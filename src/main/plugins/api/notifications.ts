@@ -47,8 +47,9 @@ export function createNotificationHandlers(
   };
 
   async function showPluginNativeNotification(title: string, body: string) {
-    if (!notifications.isSupported)
+    if (!notifications.isSupported) {
       return { shown: false, permission: getPluginNotificationPermission() };
+    }
     const outcome = new Promise<boolean>((resolve) => {
       try {
         const notification = notifications.show({ title, body });

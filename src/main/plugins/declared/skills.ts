@@ -61,8 +61,9 @@ export function createSkillRegistration(options: { contributions: Contributions;
       if (code === 'TOO_LARGE') {
         throw new CodedError('INVALID_ARGUMENT', `skill document too large: ${id}`);
       }
-      if (code === 'EMPTY')
+      if (code === 'EMPTY') {
         throw new CodedError('INVALID_ARGUMENT', `skill document is empty: ${id}`);
+      }
       throw new CodedError('NOT_FOUND', `skill document missing: ${id}`);
     }
   }
@@ -72,8 +73,9 @@ export function createSkillRegistration(options: { contributions: Contributions;
     const { fields } = await read(run, path);
     const skillId = trimmed(String(declared.id ?? '')) ?? skillIdFromPath(path);
     const id = pluginSkillId(run.id, skillId);
-    if (contributions.find('skills', id))
+    if (contributions.find('skills', id)) {
       throw new CodedError('DUPLICATE', `${id} is there already`);
+    }
     const name = (textOf(declared.name) ?? fields.get('name') ?? '').trim() || skillId;
     const description = textOf(declared.description) ?? fields.get('description') ?? '';
     run.ended.throwIfAborted();

@@ -29,8 +29,12 @@ export function repairImportedExtensionWrapper(folder: string): void {
     const manifest = record(JSON.parse(readFileSync(manifestFile, 'utf8')));
     if (!String(manifest?.id).startsWith(IMPORTED_PLUGIN_ID_PREFIX)) return;
     if (manifest?.main !== LEGACY_IMPORTED_PLUGIN_MAIN) return;
-    if (!isGeneratedImportedWrapper(old) || (existsSync(next) && !isGeneratedImportedWrapper(next)))
+    if (
+      !isGeneratedImportedWrapper(old) ||
+      (existsSync(next) && !isGeneratedImportedWrapper(next))
+    ) {
       return;
+    }
     writeFileSync(next, IMPORTED_PLUGIN_WRAPPER_SOURCE);
     const changed = { ...manifest, main: IMPORTED_PLUGIN_MAIN };
     writeFileSync(manifestFile, `${JSON.stringify(changed, null, 2)}\n`);

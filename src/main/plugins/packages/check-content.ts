@@ -43,8 +43,9 @@ async function skillFinding(dir: string, path: string): Promise<Finding | undefi
     return error('skill.escapes', message);
   }
   const file = join(dir, path);
-  if (!(await fileExists(file)))
+  if (!(await fileExists(file))) {
     return error('skill.missing', `skill file "${path}" does not exist`);
+  }
   const text = await readFile(file, 'utf8');
   if (text.trim() === '') return error('skill.empty', `skill file "${path}" is empty`);
   if (/^\uFEFF?---[ \t]*\r?\n/.test(text)) return undefined;

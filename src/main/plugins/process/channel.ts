@@ -198,8 +198,9 @@ export function createChannel(options: ChannelOptions): Channel {
       if (closed) return;
       if (process.isBehind) {
         deafSince ??= performance.now();
-        if (performance.now() - deafSince > DEAF_MS)
+        if (performance.now() - deafSince > DEAF_MS) {
           options.onLost('it does not read its messages');
+        }
         return;
       }
       deafSince = undefined;

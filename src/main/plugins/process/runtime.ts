@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import process from 'node:process';
 import type { Contributions } from '#main/contributions';
-import { createInOrder, inTime, minimalChildEnv, untilAborted } from '#main/core';
+import { createInOrder, inTime, minimalChildEnv } from '#main/core';
 import type { UtilityProcesses } from '#platform';
 import { messageOf, stableCode } from '#shared/errors';
 import type { PluginServiceState } from '#shared/ipc';
@@ -13,6 +13,7 @@ import {
   pluginFolderName,
   resolveFsAccess,
 } from '#shared/plugins';
+import { untilAborted } from '#shared/waiting';
 import type { Audit } from '../api/audit.ts';
 import { createGate } from '../api/gate.ts';
 import type { Handlers } from '../api/handler.ts';

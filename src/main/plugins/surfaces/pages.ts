@@ -107,8 +107,9 @@ export function createPluginPages(options: PluginPagesOptions): PluginPages {
     const control = surfaces.get(page)?.controlWindow;
     if (page.isDestroyed) return undefined;
     if (!control) throw new Error('invalid panel window control invoker');
-    if (!isPluginPanelWindowControlAction(action))
+    if (!isPluginPanelWindowControlAction(action)) {
       throw new Error('unsupported panel window control action');
+    }
     return { maximized: control(action) };
   });
 
@@ -171,8 +172,9 @@ export function createPluginPages(options: PluginPagesOptions): PluginPages {
 
     tell(event, payload, only) {
       for (const { page, run } of surfaces.values()) {
-        if (!page.isDestroyed && (!only || run === only))
+        if (!page.isDestroyed && (!only || run === only)) {
           page.send(pluginPageEvent(event), payload);
+        }
       }
     },
   };

@@ -47,8 +47,9 @@ export function buildTraySessionGroups(
   const seen = new Set<string>();
   for (const session of sortSessions(sessions, sessionMeta, sort)) {
     const { id, projectPath } = session;
-    if (seen.has(id) || archivedProjectPaths.includes(folderKey(projectPath, process.platform)))
+    if (seen.has(id) || archivedProjectPaths.includes(folderKey(projectPath, process.platform))) {
       continue;
+    }
     seen.add(id);
     if (running.has(id)) groups.running.push(session);
     else if (Object.hasOwn(outcomes, id)) groups.unread.push(session);

@@ -103,8 +103,9 @@ export function createFileAccess(options: FileAccessOptions): FileAccess {
 
     async show(call, path) {
       const rule = roots.ruleOf(call.run, 'read');
-      if (!isAbsolute(path) || rule.root !== 'workspace')
+      if (!isAbsolute(path) || rule.root !== 'workspace') {
         return this.resolveFsRequest(call, 'read', path);
+      }
 
       const places = await Promise.all(
         projectFolders(call.run.id).map(async (folder): Promise<ResolvedFsPath[]> => {

@@ -235,9 +235,9 @@ function addToken(builder: TreeBuilder, token: Token, { offsetOf, lineAt }: Line
     const { head, rows, line } = token.meta as unknown as LaterRows;
     const attributes = { head, laterRows: rows, laterStart: offsetOf(line) };
     builder.open({ tag: 'table', attributes, ...place });
-  } else if (nesting > 0)
+  } else if (nesting > 0) {
     builder.open({ tag: token.tag, attributes: attributesOf(token), ...place });
-  else if (nesting < 0) builder.close();
+  } else if (nesting < 0) builder.close();
   else addInline(builder, token);
 }
 

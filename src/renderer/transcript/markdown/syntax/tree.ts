@@ -58,9 +58,9 @@ export class TreeBuilder {
   add(child: MarkdownChild): void {
     const { children } = this.#open.at(-1) ?? this;
     const last = children.at(-1);
-    if (typeof child === 'string' && typeof last === 'string')
+    if (typeof child === 'string' && typeof last === 'string') {
       children[children.length - 1] = last + child;
-    else children.push(child);
+    } else children.push(child);
   }
 
   open(node: Omit<MarkdownNode, 'children'>, isHtml = false): void {

@@ -27,8 +27,9 @@ export function showFilePicker(
   const cancel = element('button', { className: 'quiet', textContent: texts.cancel });
   const newFolder = element('button', { className: 'quiet', textContent: texts.newFolder });
   const filter = element('select', { title: texts.filter });
-  for (const { name: label } of picker.filters)
+  for (const { name: label } of picker.filters) {
     filter.append(element('option', { textContent: label }));
+  }
   filter.append(element('option', { textContent: texts.allFiles }));
 
   const list = createFileList({

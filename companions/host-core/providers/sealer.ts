@@ -19,7 +19,7 @@ const RETRY_MS = 15_000;
  * where there is one that works, else in a file. While the key store cannot be opened, sealing and
  * opening fail with "KEY_STORE_CLOSED", and everything stays as it is.
  */
-export interface Vault {
+export interface Sealer {
   /** `name` belongs to the text: what was sealed under another name does not open. */
   seal(name: string, text: string): Buffer;
   /** Null when the key is lost, was another one, or the text was changed since. */
@@ -34,7 +34,7 @@ const closed = () =>
   new CodedError('KEY_STORE_CLOSED', "the system's key store is locked or does not answer");
 
 /** The key is made when something is first sealed. */
-export function createVault(keyFile: string, keyStore?: KeyStore): Vault {
+export function createSealer(keyFile: string, keyStore?: KeyStore): Sealer {
   let known: Buffer | undefined;
   /** The key store is open, and has the key no more. */
   let isLost = false;
@@ -51,7 +51,7 @@ export function createVault(keyFile: string, keyStore?: KeyStore): Vault {
       if (key && key.length === KEY_BYTES) known ??= key;
       else if (value !== undefined) isLost = true;
     } catch {
-      // The vault stays closed for now.
+      // The key store stays closed for now.
     } finally {
       question.isOver = true;
     }

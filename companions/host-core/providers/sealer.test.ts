@@ -4,11 +4,11 @@ import { join } from 'node:path';
 import process from 'node:process';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { KeyStore } from './key-store.ts';
-import { createVault } from './vault.ts';
+import { createSealer } from './sealer.ts';
 
 let folder: string;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'vault-'));
+  folder = mkdtempSync(join(tmpdir(), 'sealer-'));
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -17,23 +17,23 @@ afterEach(() => {
 
 it('opens a secret only under its own name, unchanged and with its own key', () => {
   const file = join(folder, 'key');
-  const sealed = createVault(file).seal('provider:a', 'sécret');
+  const sealed = createSealer(file).seal('provider:a', 'sécret');
   if (process.platform !== 'win32') expect(statSync(file).mode & 0o777).toBe(0o600);
 
-  const vault = createVault(file);
-  expect(vault.open('provider:a', sealed)).toBe('sécret');
-  expect(vault.open('provider:b', sealed)).toBeNull();
+  const sealer = createSealer(file);
+  expect(sealer.open('provider:a', sealed)).toBe('sécret');
+  expect(sealer.open('provider:b', sealed)).toBeNull();
   const changed = Buffer.from(sealed);
   changed[changed.length - 1] = (changed.at(-1) ?? 0) ^ 1;
-  expect(vault.open('provider:a', changed)).toBeNull();
-  expect(createVault(join(folder, 'other')).open('provider:a', sealed)).toBeNull();
+  expect(sealer.open('provider:a', changed)).toBeNull();
+  expect(createSealer(join(folder, 'other')).open('provider:a', sealed)).toBeNull();
 });
 
 it('sets a damaged key aside for a new one', () => {
   const file = join(folder, 'key');
   writeFileSync(file, 'short');
-  const sealed = createVault(file).seal('a', 'b');
-  expect(createVault(file).open('a', sealed)).toBe('b');
+  const sealed = createSealer(file).seal('a', 'b');
+  expect(createSealer(file).open('a', sealed)).toBe('b');
   expect(readFileSync(`${file}.damaged`, 'utf8')).toBe('short');
 });
 
@@ -63,32 +63,32 @@ it('moves its key to a key store that works, and waits for one that does not ope
   const file = join(folder, 'key');
   const { entries, state, keyStore } = createKeyStore();
   state.mood = 'locked';
-  const sealed = createVault(file, keyStore).seal('a', 'secret');
+  const sealed = createSealer(file, keyStore).seal('a', 'secret');
   await vi.advanceTimersByTimeAsync(10_000);
   expect(readFileSync(file)).toHaveLength(32);
 
   state.mood = 'open';
   const key = readFileSync(file).toString('base64');
-  expect(createVault(file, keyStore).open('a', sealed)).toBe('secret');
+  expect(createSealer(file, keyStore).open('a', sealed)).toBe('secret');
   await vi.advanceTimersByTimeAsync(10_000);
   expect([...entries.values()]).toEqual([key]);
   expect(readFileSync(file, 'utf8')).toMatch(/^{"keyStoreEntry":/);
 
   for (const mood of ['hanging', 'locked'] as const) {
     state.mood = mood;
-    const vault = createVault(file, keyStore);
-    const opening = vault.opening();
+    const sealer = createSealer(file, keyStore);
+    const opening = sealer.opening();
     await vi.advanceTimersByTimeAsync(3000);
     await opening;
-    expect(vault.mayOpen('a', sealed)).toBe(true);
-    expect(() => vault.open('a', sealed)).toThrow('key store');
-    expect(() => vault.seal('b', 'new')).toThrow('key store');
+    expect(sealer.mayOpen('a', sealed)).toBe(true);
+    expect(() => sealer.open('a', sealed)).toThrow('key store');
+    expect(() => sealer.seal('b', 'new')).toThrow('key store');
     if (mood === 'hanging') continue;
     state.mood = 'open';
     await vi.advanceTimersByTimeAsync(15_000);
-    expect(() => vault.open('a', sealed)).toThrow('key store');
+    expect(() => sealer.open('a', sealed)).toThrow('key store');
     await vi.advanceTimersByTimeAsync(0);
-    expect(vault.open('a', sealed)).toBe('secret');
+    expect(sealer.open('a', sealed)).toBe('secret');
   }
 });
 
@@ -96,12 +96,12 @@ it('begins anew only when the key store has lost the key', async () => {
   vi.useFakeTimers();
   const file = join(folder, 'key');
   const { entries, keyStore } = createKeyStore();
-  const sealed = createVault(file, keyStore).seal('a', 'secret');
+  const sealed = createSealer(file, keyStore).seal('a', 'secret');
   await vi.advanceTimersByTimeAsync(10_000);
   entries.clear();
-  const vault = createVault(file, keyStore);
-  await vault.opening();
-  expect(vault.open('a', sealed)).toBeNull();
-  expect(vault.mayOpen('a', sealed)).toBe(false);
-  expect(vault.open('a', vault.seal('a', 'new'))).toBe('new');
+  const sealer = createSealer(file, keyStore);
+  await sealer.opening();
+  expect(sealer.open('a', sealed)).toBeNull();
+  expect(sealer.mayOpen('a', sealed)).toBe(false);
+  expect(sealer.open('a', sealer.seal('a', 'new'))).toBe('new');
 });
