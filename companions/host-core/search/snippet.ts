@@ -11,7 +11,8 @@ function placeOf(text: string, query: string): number {
   const exact = plain.indexOf(query.trim().toLowerCase());
   if (exact >= 0) return exact;
   const words = folded(query).match(/[\p{L}\p{N}]+/gu) ?? [];
-  const places = words.map((word) => folded(text).indexOf(word)).filter((place) => place >= 0);
+  const searched = folded(text);
+  const places = words.map((word) => searched.indexOf(word)).filter((place) => place >= 0);
   return places.length > 0 ? Math.min(...places) : 0;
 }
 

@@ -4,7 +4,7 @@ export const slug = (text: string, between = /[^a-z0-9]+/g): string =>
     .trim()
     .toLowerCase()
     .replace(between, '-')
-    .replace(/^-+|-+$/g, '');
+    .replace(/^-+|(?<!-)-+$/g, '');
 
 /** The key of a remote host that was paired at its address. */
 export function synthesizeHostKey(url: string, label: string): string {

@@ -99,7 +99,7 @@ export function mcpIdFromName(name: string): string {
     .trim()
     .toLowerCase()
     .replace(/[^a-z0-9_-]+/g, '-');
-  const id = plain.replace(/^-+|-+$/g, '').slice(0, 64);
+  const id = plain.replace(/^-+|(?<!-)-+$/g, '').slice(0, 64);
   return /^[a-z]/.test(id) ? id : '';
 }
 
