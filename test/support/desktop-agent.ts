@@ -166,6 +166,7 @@ export async function startDesktopAgent(
     agentExtensions: { cancelPrompts() {} },
     userMcp: createUserMcpRuntime({
       logger,
+      readServers: async () => [],
       getValidAccessToken: async () => undefined,
       marvaneCredential: () => Promise.reject(new Error('no key')),
     }),

@@ -36,6 +36,8 @@ export function composeMcp(options: McpOptions): {
   const { backends, logger, state, network, sendToRenderer, events, ends } = options;
   const userMcp = createUserMcpRuntime({
     logger,
+    readServers: async (projectPath) =>
+      (await backends.host().call('mcp.active', { projectPath })).servers,
     getValidAccessToken: (server) => mcpOAuth.getValidAccessToken(server),
     marvaneCredential: () => marvaneCredential(backends.getHost),
     onLateChange: (pluginId) => events.plugins.emit({ reason: 'mcp', pluginId }),

@@ -10,7 +10,14 @@ export type PhoneConnection = ReturnType<typeof createPhoneConnection>;
 export function createPhoneConnection(options: PhoneConnectionOptions) {
   const ports = createPhonePorts(options);
   const link = new PhoneConnectionService(ports);
-  options.events.agent.event((news) => link.observe(news));
-  options.events.turns.event((end) => link.turnEnded(end));
+  const { agent, turns, plans, sessions } = options.events;
+  agent.event((news) => link.observe(news));
+  turns.event((end) => link.turnEnded(end));
+  plans.event(({ sessionId, state }) => {
+    if (state === 'awaiting_approval') link.planSubmitted(sessionId);
+  });
+  sessions.event(({ reason, sessionId }) => {
+    if (reason === 'delete' && sessionId) link.sessionDeleted(sessionId);
+  });
   return { link, projects: ports.projects };
 }

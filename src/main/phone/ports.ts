@@ -21,7 +21,7 @@ export interface PhoneConnectionOptions {
   dataDir: string;
   backends: Pick<Backends, 'host'>;
   logger: Pick<Logger, 'app'>;
-  events: Pick<MainEvents, 'agent' | 'turns' | 'sessions'>;
+  events: Pick<MainEvents, 'agent' | 'turns' | 'plans' | 'sessions'>;
   invoke: InvokeInternal;
   assertChatAccount(): Promise<() => void>;
   prepareTranscriber: PrepareTranscriber;

@@ -8,11 +8,14 @@ const onLateChange = vi.fn();
 const webServers: McpWebServer[] = [];
 let runtime: UserMcpRuntime;
 let token: string | undefined;
+let stored: McpServerRecord[] = [];
 
 beforeEach(() => {
   token = undefined;
+  stored = [];
   runtime = createUserMcpRuntime({
     logger,
+    readServers: async () => stored,
     getValidAccessToken: async () => token,
     marvaneCredential: () => Promise.reject(new Error('MARVANE_KEY_REQUIRED')),
     onLateChange,
@@ -116,6 +119,22 @@ it('keeps the servers of the last five projects running', async () => {
   expect([own, shared].map(handshakes)).toEqual([1, 1]);
   for (const project of ['/2', '/3', '/4', '/5', '/6', '/1']) await begin(project);
   expect([own, shared].map(handshakes)).toEqual([2, 1]);
+});
+
+it('serves a turn that other projects have outrun, or whose server was changed meanwhile', async () => {
+  const [former, changed] = [at('notes', await startWeb()), at('notes', await startWeb())];
+  stored = [former];
+  runtime.setRecords(stored, '/1');
+  await namesFor('/1');
+  for (const project of ['/2', '/3', '/4', '/5', '/6']) runtime.setRecords([], project);
+  await echo('/1');
+
+  stored = [changed];
+  runtime.setRecords(stored, '/1');
+  await echo('/1');
+  stored = [];
+  runtime.invalidate('notes');
+  await expect(echo('/1')).rejects.toMatchObject({ errorCode: 'TOOL_NOT_FOUND' });
 });
 
 it('connects anew with another sign-in, and says when one is wanted', async () => {

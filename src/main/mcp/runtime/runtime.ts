@@ -60,6 +60,8 @@ export interface UserMcpRuntime {
 
 export interface UserMcpRuntimeOptions {
   logger: Pick<Logger, 'app'>;
+  /** The servers that are active in a project now. */
+  readServers(projectPath: string | null): Promise<McpServerRecord[]>;
   getValidAccessToken: UserMcpEntryOptions['getValidAccessToken'];
   /** The key for the service's own server. */
   marvaneCredential: MarvaneMcpClientOptions['resolveCredential'];
@@ -103,7 +105,7 @@ const byName = (left: McpToolInfo, right: McpToolInfo) =>
   left.name < right.name ? -1 : Number(left.name > right.name);
 
 export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRuntime {
-  const { logger, getValidAccessToken, marvaneCredential, onLateChange } = options;
+  const { logger, readServers, getValidAccessToken, marvaneCredential, onLateChange } = options;
   /** By project, the latest last; "" has those of no project. */
   const lists = new Map<string, McpServerRecord[]>();
   /** By the key of the server. */
@@ -164,7 +166,16 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
     }
   }
 
-  function findTool(fullName: string, projectPath: string | null | undefined) {
+  function setRecords(listed: McpServerRecord[], projectPath: string | null): void {
+    touch(projectPath ?? undefined, structuredClone(listed));
+    const [oldest] = lists.keys();
+    if (lists.size > MAX_PROJECTS && oldest !== undefined) lists.delete(oldest);
+    // The first prompt need not wait for it.
+    if (listed.some(({ transport }) => transport === 'stdio')) void probedLoginPath();
+    closeUnlisted();
+  }
+
+  function findDiscovered(fullName: string, projectPath: string | null) {
     for (const server of activeIn(projectPath)) {
       const tools = entries.get(keyOf(server))?.discoveredTools ?? [];
       const tool = tools
@@ -172,18 +183,25 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
         .find(({ name }) => userMcpToolName(server.id, name) === fullName);
       if (tool) return { server, tool };
     }
+    return undefined;
+  }
+
+  /**
+   * A turn can outlast what it was offered from: enough other projects were worked in since, or the
+   * server was changed and is only starting.
+   */
+  async function findTool(fullName: string, projectPath: string | null) {
+    const known = findDiscovered(fullName, projectPath);
+    if (known) return known;
+    setRecords(await readServers(projectPath), projectPath);
+    await Promise.all(activeIn(projectPath).map((server) => entryOf(server).connect()));
+    const found = findDiscovered(fullName, projectPath);
+    if (found) return found;
     throw mcpError('TOOL_NOT_FOUND', `unknown mcp tool: ${fullName}`);
   }
 
   return {
-    setRecords(listed, projectPath) {
-      touch(projectPath ?? undefined, structuredClone(listed));
-      const [oldest] = lists.keys();
-      if (lists.size > MAX_PROJECTS && oldest !== undefined) lists.delete(oldest);
-      // The first prompt need not wait for it.
-      if (listed.some(({ transport }) => transport === 'stdio')) void probedLoginPath();
-      closeUnlisted();
-    },
+    setRecords,
 
     async toolsForProject(projectPath) {
       const active = activeIn(projectPath);
@@ -211,7 +229,8 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
       calls.run(
         sessionId,
         async (signal) => {
-          const { server, tool } = findTool(fullName, projectPath);
+          const project = projectPath ?? null;
+          const { server, tool } = await unlessAborted(() => findTool(fullName, project), signal);
           touch(projectPath ?? undefined);
           const entry = entryOf(server);
           const tools = await unlessAborted(() => entry.connect(), signal);

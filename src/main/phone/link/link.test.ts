@@ -209,6 +209,7 @@ describe('a task', () => {
     const request = { type: 'tool_permission_request' } as AgentEvent;
     await phone.does(request);
     await phone.does(request);
+    phone.link.planSubmitted('session');
     expect(phone.link.status()).toMatchObject({ busy: true, approvalRequired: true });
     await phone.says('a', 'I look.');
     await phone.says('b', 'High tide is at noon.');
@@ -216,6 +217,20 @@ describe('a task', () => {
     await phone.ends();
     expect(phone.replies()).toEqual([said('approval'), 'I look.\n\nHigh tide is at noon.']);
     expect(phone.link.status()).toMatchObject({ busy: false, approvalRequired: false });
+  });
+
+  it('tells that a plan waits at the desktop, and begins anew once its conversation is deleted', async () => {
+    const phone = await createPhone();
+    await phone.write('make a plan');
+    phone.link.planSubmitted('another session');
+    expect(phone.replies()).toEqual([]);
+    phone.link.planSubmitted('session');
+    expect(phone.replies()).toEqual([said('approval')]);
+    await phone.ends();
+    phone.link.sessionDeleted('another session');
+    expect(phone.link.status().sessionId).toBe('session');
+    phone.link.sessionDeleted('session');
+    expect(phone.link.status().sessionId).toBeUndefined();
   });
 
   it('answers with the last words when there were many', async () => {

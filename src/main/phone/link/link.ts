@@ -56,4 +56,13 @@ export class PhoneConnectionService {
   turnEnded(end: TurnEnded): void {
     this.#pairing?.turnEnded(end);
   }
+
+  /** The agent has submitted a plan in the session, and waits for the user. */
+  planSubmitted(sessionId: string): void {
+    this.#pairing?.planSubmitted(sessionId);
+  }
+
+  sessionDeleted(sessionId: string): void {
+    this.#pairing?.sessionDeleted(sessionId);
+  }
 }

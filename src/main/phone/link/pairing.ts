@@ -117,6 +117,15 @@ export class Pairing {
     this.#task?.turnEnded(end);
   }
 
+  planSubmitted(sessionId: string): void {
+    this.#task?.planSubmitted(sessionId);
+  }
+
+  /** The next message begins another conversation. */
+  sessionDeleted(sessionId: string): void {
+    if (this.state.sessionId === sessionId) delete this.state.sessionId;
+  }
+
   /** Fails once somebody else has signed in since the pairing. */
   assertAccount(): void {
     this.#assertAccount();

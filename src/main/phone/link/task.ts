@@ -98,6 +98,10 @@ export class PhoneTask {
     });
   }
 
+  planSubmitted(sessionId: string): void {
+    this.#heard(sessionId, undefined, () => this.#askAtDesktop());
+  }
+
   #heard(sessionId: string, turnId: string | undefined, note: () => void): void {
     if (!this.#isPrompted || sessionId !== this.#sessionId || this.#isOver) return;
     if (this.#turnId) {
@@ -195,9 +199,7 @@ export class PhoneTask {
       }
       case 'tool_permission_request':
       case 'asktool_request':
-        this.#pairing.state.approvalRequired = true;
-        if (!this.#hasAsked) this.#reply('approval', false);
-        this.#hasAsked = true;
+        this.#askAtDesktop();
         return;
       case 'tool_start':
         if (!isMediaTool(event.toolName)) return;
@@ -213,6 +215,12 @@ export class PhoneTask {
         }
       }
     }
+  }
+
+  #askAtDesktop(): void {
+    this.#pairing.state.approvalRequired = true;
+    if (!this.#hasAsked) this.#reply('approval', false);
+    this.#hasAsked = true;
   }
 
   async #finish(hasFailed: boolean): Promise<void> {
