@@ -75,6 +75,18 @@ describe('a task on another machine', () => {
     await see('main', join(whole.folder, 'elsewhere'));
   });
 
+  it('is written with the help of this machine, but offers nothing that only this one has', async () => {
+    await type('.composer-input', '/');
+    await see('[role=option]', '/compact');
+    expect(await js(`document.querySelector('.composer-ac-list').innerText`)).not.toContain(
+      'imagegen',
+    );
+    await type('.composer-input', 'look at the tides');
+    await press('[aria-label="Enhance prompt"]');
+    await see('[aria-label="Undo enhancement"]');
+    await type('.composer-input', '');
+  });
+
   it('goes on when the window is gone, and is whole in the next one', async () => {
     await prompt('be slow for 3 seconds, then say done');
     await see('main', 'This answer');

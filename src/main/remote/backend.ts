@@ -166,6 +166,9 @@ export function createRemoteBackend(options: RemoteBackendOptions): SessionBacke
     if (attachments?.length) {
       throw unavailable('this remote host does not accept attachments');
     }
+    if ((prompt.truncateFromMessageId ?? prompt.truncateBefore) !== undefined) {
+      throw new CodedError('UNSUPPORTED', 'Messages on another machine can not be replaced');
+    }
     const key = given({ idempotencyKey });
     return request('turn/start', {
       sessionId: hostSessionId,

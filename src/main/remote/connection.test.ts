@@ -72,7 +72,7 @@ async function connect(answers: Answers = {}) {
 
 const turn = (id: string, more = {}) => ({ accepted: true, turn: { id, sessionId: 's', ...more } });
 
-it('refuses files before anything is sent, and takes none for none', async () => {
+it('refuses what it can not carry out before anything is sent, and takes no files for none', async () => {
   const { call, asked } = await connect({ 'turn/start': turn('t') });
   const prompt = { sessionId: ID, content: 'Hello' };
   const refused = { errorCode: 'CAPABILITY_UNAVAILABLE' };
@@ -80,6 +80,9 @@ it('refuses files before anything is sent, and takes none for none', async () =>
     refused,
   );
   await expect(call('agentSteer', { sessionId: ID })).rejects.toMatchObject(refused);
+  await expect(
+    call('agentPrompt', { ...prompt, truncateFromMessageId: 'm' }),
+  ).rejects.toMatchObject({ errorCode: 'UNSUPPORTED' });
   expect(asked).toEqual([]);
   expect(await call('agentPrompt', { ...prompt, attachments: [], messageId: 'm' })).toEqual({
     accepted: true,

@@ -137,6 +137,10 @@ export function createSuggestionSource<Value>(read: () => Promise<Value>, now = 
 
 export const composerCommands = createSuggestionSource(() => api.composerCommands());
 
+/** The skills, templates and extensions of this machine do nothing for a task on another one. */
+export const isForAnyMachine = ({ kind }: ComposerCommand): boolean =>
+  kind === 'builtin' || kind === 'plugin';
+
 let lastFiles: { workspacePath: string; files: WorkspaceFileIndex } | undefined;
 
 /** Shows the files of a project as they were last known, and then as they are. */

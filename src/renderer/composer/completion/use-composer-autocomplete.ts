@@ -3,8 +3,11 @@ import { useShallow } from 'zustand/react/shallow';
 import {
   addFileToken,
   changeDraft,
+  draftSessionId,
+  findSession,
   getDraft,
   isImageReference,
+  isKeptHere,
   useAppStore,
   useDrafts,
 } from '#renderer/store';
@@ -19,6 +22,7 @@ import { makeFileReference, projectOfPrompt } from '../references.ts';
 import {
   composerCommands,
   describedCommand,
+  isForAnyMachine,
   type Suggestion,
   type SuggestionLists,
   showWorkspaceFiles,
@@ -75,7 +79,11 @@ export interface Autocomplete {
 }
 
 /** The lists for one kind of word, as long as one is written. Nothing until they are there. */
-function useLists(mode: ComposerToken['mode'] | undefined, workspacePath: string | undefined) {
+function useLists(
+  mode: ComposerToken['mode'] | undefined,
+  workspacePath: string | undefined,
+  isHere: boolean,
+) {
   const [lists, setLists] = useState<SuggestionLists>({});
   useEffect(() => {
     if (!mode) return;
@@ -85,7 +93,10 @@ function useLists(mode: ComposerToken['mode'] | undefined, workspacePath: string
     };
     if (mode === 'slash') {
       composerCommands(workspacePath).then(
-        ({ commands }) => show({ commands: commands.map(describedCommand) }),
+        ({ commands }) => {
+          const offered = isHere ? commands : commands.filter(isForAnyMachine);
+          show({ commands: offered.map(describedCommand) });
+        },
         () => show({ commands: [] }),
       );
     } else if (workspacePath) {
@@ -97,7 +108,7 @@ function useLists(mode: ComposerToken['mode'] | undefined, workspacePath: string
       isCurrent = false;
       setLists({});
     };
-  }, [mode, workspacePath]);
+  }, [mode, workspacePath, isHere]);
   return lists;
 }
 
@@ -124,7 +135,8 @@ export function useComposerAutocomplete(key: string, enabled: boolean): Completi
   const place = token && placeOf(token);
   if (dismissed !== undefined && dismissed !== place) setDismissed(undefined);
   const open = dismissed === place ? undefined : token;
-  const lists = useLists(open?.mode, workspacePath);
+  const isHere = useAppStore((state) => isKeptHere(findSession(state, draftSessionId(key))));
+  const lists = useLists(open?.mode, workspacePath, isHere);
 
   const drawn = useDeferredValue(open);
   const drawnItems = useMemo(() => drawn && suggestionsFor(drawn, lists), [drawn, lists]);

@@ -1,7 +1,14 @@
 import { create } from 'zustand';
 import { focusComposer } from '#renderer/commands';
 import { api, translator } from '#renderer/foundation';
-import { draftSessionId, getDraft, useDrafts } from '#renderer/store';
+import {
+  draftSessionId,
+  findSession,
+  getDraft,
+  isKeptHere,
+  useAppStore,
+  useDrafts,
+} from '#renderer/store';
 import { reinsertFileTokens, stripFileTokens } from '#shared/composer';
 import { ErrorCodes, messageOf } from '#shared/errors';
 import { record } from '#shared/values';
@@ -49,9 +56,10 @@ export async function enhancePrompt(key: string, model: EnhancementModel): Promi
   const isWanted = () =>
     useEnhancements.getState()[key] === request && getDraft(key).text === source;
   try {
-    const sessionId = draftSessionId(key);
+    const session = findSession(useAppStore.getState(), draftSessionId(key));
     const { enhancedDraft } = await api.enhancePrompt({
-      ...(sessionId && { sessionId }),
+      // A model of this machine does it, also for a task on another one.
+      ...(session && isKeptHere(session) && { sessionId: session.id }),
       draft: stripFileTokens(source, fileReferences),
       ...model,
     });
