@@ -168,6 +168,19 @@ it('chooses the model of a new conversation', async () => {
   await phone.expectAnswer('No conversation history to compact');
 });
 
+it('goes on in another conversation once the desktop has taken its own away', async () => {
+  const { invokeInternal } = whole.application;
+  const elsewhere = join(whole.folder, 'elsewhere');
+  mkdirSync(elsewhere);
+  const sessionId = await findSession();
+  await invokeInternal('sessionMoveProject', { sessionId, projectPath: elsewhere });
+  await phone.write('say moved');
+  await phone.expectAnswer('moved');
+  await invokeInternal('sessionDelete', await findSession());
+  await phone.write('say deleted');
+  await phone.expectAnswer('deleted');
+});
+
 it('says that the connection is gone when the connector dies, and connects anew', async () => {
   await press('[data-nav="phone"]');
   process.kill((await phone.view()).pid, 'SIGKILL');

@@ -17,7 +17,7 @@ export function createPhoneConnection(options: PhoneConnectionOptions) {
     if (state === 'awaiting_approval') link.planSubmitted(sessionId);
   });
   sessions.event(({ reason, sessionId }) => {
-    if (reason === 'delete' && sessionId) link.sessionDeleted(sessionId);
+    if (sessionId && (reason === 'delete' || reason === 'move')) link.sessionGone(sessionId);
   });
   return { link, projects: ports.projects };
 }

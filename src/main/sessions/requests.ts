@@ -75,7 +75,11 @@ export function registerSessionIpc(options: SessionIpcOptions): void {
     events.sessions.emit({ reason: 'delete', sessionId, isAnswered: true });
     return answer;
   });
-  registrar.handle('sessionMoveProject', announced('move', changes.move));
+  registrar.handle('sessionMoveProject', async (request) => {
+    const answer = await changes.move(request);
+    events.sessions.emit({ reason: 'move', sessionId: request.sessionId, isAnswered: true });
+    return answer;
+  });
   registrar.handle('sessionConfigure', announced('configure', changes.configure));
 
   registrar.handle('sessionReplaceMessages', transcripts.replace);

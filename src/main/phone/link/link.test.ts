@@ -219,7 +219,7 @@ describe('a task', () => {
     expect(phone.link.status()).toMatchObject({ busy: false, approvalRequired: false });
   });
 
-  it('tells that a plan waits at the desktop, and begins anew once its conversation is deleted', async () => {
+  it('tells that a plan waits at the desktop, and begins anew once its conversation is gone', async () => {
     const phone = await createPhone();
     await phone.write('make a plan');
     phone.link.planSubmitted('another session');
@@ -227,9 +227,9 @@ describe('a task', () => {
     phone.link.planSubmitted('session');
     expect(phone.replies()).toEqual([said('approval')]);
     await phone.ends();
-    phone.link.sessionDeleted('another session');
+    phone.link.sessionGone('another session');
     expect(phone.link.status().sessionId).toBe('session');
-    phone.link.sessionDeleted('session');
+    phone.link.sessionGone('session');
     expect(phone.link.status().sessionId).toBeUndefined();
   });
 

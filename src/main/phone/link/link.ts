@@ -62,7 +62,8 @@ export class PhoneConnectionService {
     this.#pairing?.planSubmitted(sessionId);
   }
 
-  sessionDeleted(sessionId: string): void {
-    this.#pairing?.sessionDeleted(sessionId);
+  /** The session was deleted, or belongs to another project now. */
+  sessionGone(sessionId: string): void {
+    this.#pairing?.sessionGone(sessionId);
   }
 }

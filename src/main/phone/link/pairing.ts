@@ -122,7 +122,7 @@ export class Pairing {
   }
 
   /** The next message begins another conversation. */
-  sessionDeleted(sessionId: string): void {
+  sessionGone(sessionId: string): void {
     if (this.state.sessionId === sessionId) delete this.state.sessionId;
   }
 
