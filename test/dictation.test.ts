@@ -51,6 +51,21 @@ describe.runIf(canSpeak)('somebody who speaks', () => {
     expect(await microphone.listeners()).toBe(0);
   });
 
+  it('is left alone by an agent that begins a session elsewhere', async () => {
+    const { application } = whole;
+    await page.evaluate(`document.execCommand('selectAll'), document.execCommand('delete')`);
+    page.pressKey(TOGGLE);
+    await expectPhase('listening');
+    await microphone.speak('list the files');
+    const { session } = await application.invokeInternal('sessionCreate', { title: 'Elsewhere' });
+    application.events.sessions.emit({ reason: 'mcp.session', selectSessionId: session.id });
+    await eventually(async () =>
+      expect(await page.evaluate('document.body.innerText')).toContain('Elsewhere'),
+    );
+    page.pressKey(TOGGLE);
+    await eventually(async () => expect(await draft()).toMatch(/\w/));
+  });
+
   it('is no longer heard after Escape, nor on another page', async () => {
     const before = String(await draft());
     page.pressKey(TOGGLE);

@@ -6,3 +6,4 @@ export { CommandKindIcon, ModeIcon } from './icons.tsx';
 export { ModelThinkingMenu } from './menus/model-menu.tsx';
 export { PermissionModeMenu } from './menus/permission-menu.tsx';
 export { forgetHeldPrompt, releaseHeldPrompt } from './sending/held-prompt.ts';
+export { isDictating } from './voice/dictation.ts';

@@ -1,5 +1,5 @@
 import { reopenSidebar, runMenuCommand, showErrorToast, useWindowState } from '#renderer/commands';
-import { composerCommands } from '#renderer/composer';
+import { composerCommands, isDictating } from '#renderer/composer';
 import { api, translator } from '#renderer/foundation';
 import {
   type AppState,
@@ -38,7 +38,13 @@ const OTHERS_AT_WORK: ReadonlySet<string> = new Set([
   'remote.session.created',
 ]);
 
-const isWriting = () => !isEmptyDraft(getDraft(draftKey(store().activeSessionId)));
+/** In the composer, aloud, or in another field, such as for an answer or a setting. */
+function isWriting(): boolean {
+  const { activeElement: field } = document;
+  const isField = field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement;
+  const draft = getDraft(draftKey(store().activeSessionId));
+  return !isEmptyDraft(draft) || isDictating() || (isField && field.value !== '');
+}
 
 /**
  * Whoever writes is left where they are: the rest of the sentence would go into another session.

@@ -79,6 +79,12 @@ export async function finishDictation(): Promise<void> {
 export const canRetry = ({ phase, durationSeconds }: VoiceState) =>
   phase === 'error' && durationSeconds > 0;
 
+/** Whether there is a recording whose words would be lost with its draft. */
+export function isDictating(): boolean {
+  const state = useDictation.getState();
+  return isActivePhase(state.phase) || canRetry(state);
+}
+
 /** Has what was kept written down after all. */
 export async function retryDictation(): Promise<void> {
   if (canRetry(useDictation.getState())) await transcribe();
