@@ -55,7 +55,7 @@ it('says why a message cannot be stored, in the words that the sender waits for'
   expect((await read(sessionId)).messages).toMatchObject([{ content: 'again' }]);
 });
 
-it('shows the task behind a message of a helper, and cuts long texts when asked', async () => {
+it('shows the task behind a message of a subagent, and cuts long texts when asked', async () => {
   const sessionId = await newSession('u1');
   await append(sessionId, message('task', 'done', { role: 'tool', toolResult: 'r'.repeat(50) }));
   await append(sessionId, message('a1', 'x'.repeat(50), { parentToolCallId: 'task' }));

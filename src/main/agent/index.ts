@@ -9,7 +9,7 @@ export type { ChatModel, ResolveChatModel } from './launch/chat-model.ts';
 export type { UserExtensions } from './launch/extensions.ts';
 export { createSessionLaunchRuntime, type SessionLaunchRuntime } from './launch/launch.ts';
 export { createFolderInstructions } from './launch/project.ts';
-export { createSubagentModelResolver } from './launch/subagent-model.ts';
+export { createSubagentModelResolver } from './launch/subagent-models.ts';
 export { createPlanRuntime } from './plans/runtime.ts';
 export type * from './ports.ts';
 export { createAgentAnnouncer } from './runtime/agent-events.ts';

@@ -115,12 +115,12 @@ it.each([
   ['tessary/', 'empty model id'],
   ['acme/x', 'no provider matches "acme"'],
   ['tessary/gpt-6-sol', 'model "gpt-6-sol" on provider "Service" is not enabled for delegation'],
-])('refuses the model %s for a helper: %s', async (key, message) => {
+])('refuses the model %s for a subagent: %s', async (key, message) => {
   const answer = setUp().sidecar.answer('provider.resolveSubagentModel', { key });
   await expect(answer).rejects.toThrow(message);
 });
 
-it('finds the model that was chosen for a helper', async () => {
+it('finds the model that was chosen for a subagent', async () => {
   const { sidecar, host } = setUp();
   const ask = () => sidecar.answer('provider.resolveSubagentModel', { key: 'Tessary/GPT-6-luna' });
   expect(await ask()).toMatchObject({ id: 'p', modelId: 'GPT-6-luna', apiKey: 'key' });

@@ -14,7 +14,7 @@ import { record } from '#shared/values';
 import { createProxyEnvironment } from './environment.ts';
 import { createFetchPublic, type PublicOrigin } from './fetch-public.ts';
 import { createGuard, type GuardOptions } from './guard.ts';
-import { createNetworkPolicy } from './policy.ts';
+import { createNetworkPolicy, type PolicyInForce } from './policy.ts';
 import { createProxyPassword, type ProxyPassword } from './proxy-password.ts';
 import { createProxyTest } from './proxy-test.ts';
 import type { StandInFor } from './stand-ins.ts';
@@ -48,13 +48,7 @@ const rulesOf = ({ mode, url = '', bypass }: NetworkProxySettings): ProxyRules =
  * The way out of this process. From here on every `fetch` goes through the proxy of the settings
  * and stays within the network policy.
  */
-export interface Network {
-  /** Whether the policy lets more through than the strict one. */
-  relaxedNetworkPolicyEnabled(): boolean;
-  /** Whether endpoints that the user typed may be reached without encryption. */
-  allowInsecureUserEndpointsEnabled(): boolean;
-  /** Call it before such a request. The user is told once, until they have said that they know. */
-  noteInsecureUserEndpoint(host: string): void;
+export interface Network extends PolicyInForce {
   /** The proxy in force, as the settings name it. */
   currentNetworkProxy(): NetworkProxySettings;
   /**

@@ -21,7 +21,7 @@ export interface ReadyPluginModel {
   label: string;
   /** The user's own name for it. */
   alias?: string;
-  /** The user lets agents choose it for a helper. */
+  /** The user lets agents choose it for a subagent. */
   availableForSubagents: boolean;
   /** True for one model at most. */
   isDefault: boolean;

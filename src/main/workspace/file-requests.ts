@@ -26,7 +26,7 @@ import { PickedFiles } from './files/picked-files.ts';
 import { listPullRequests } from './git/pull-requests.ts';
 import { collectWorkspaceDiff } from './git/workspace-diff.ts';
 import type { ProjectGroups } from './project-groups.ts';
-import { registerVideoPreviewIpc, type VideoCommandOptions } from './video-requests.ts';
+import { registerVideoPreviewIpc, type VideoPreviewIpcOptions } from './video-requests.ts';
 
 /** Remembers what was pasted lately. */
 export interface ClipboardHistory {
@@ -35,11 +35,11 @@ export interface ClipboardHistory {
   recordPastedClipboardFiles(files: readonly PastedFile[]): void;
 }
 
-export interface FileCommandOptions {
+export interface FileIpcOptions {
   registrar: Pick<IpcRegistrar, 'handle' | 'handleWithEvent' | 'assertMainWindowSender'>;
   backends: Backends;
   dialogs: Pick<Dialogs, 'open' | 'messageBox' | 'save'>;
-  schemes: VideoCommandOptions['schemes'];
+  schemes: VideoPreviewIpcOptions['schemes'];
   system: Pick<SystemShell, 'openPath' | 'showItemInFolder'>;
   state: Pick<MainWindowState, 'mainWindow'> & Pick<ApplicationAppearanceState, 'updaterLocale'>;
   dataDir: string;
@@ -56,7 +56,7 @@ const IMAGES = {
 };
 
 /** Answers what pages ask of files: to show them, to find them, and to add them to a prompt. */
-export function registerFileCommands(options: FileCommandOptions): void {
+export function registerFileIpc(options: FileIpcOptions): void {
   const { registrar, backends, dialogs, system, state, dataDir, groups, clipboardHistory } =
     options;
   const openFile = createFileOpener({ dialogs, system, state, dataDir });

@@ -2,7 +2,7 @@ import { askAgain, type Ends } from '#main/core';
 import { type CloneCommandOptions, createCloneCommands } from './clone-commands.ts';
 import type { CommandPalette } from './command-palette.ts';
 import type { ComposerCommandService } from './composer.ts';
-import { type FileCommandOptions, registerFileCommands } from './file-requests.ts';
+import { type FileIpcOptions, registerFileIpc } from './file-requests.ts';
 import { createProjectFolderPicker, type FolderPickerOptions } from './folder-picker.ts';
 import { createProjectRecords } from './project-records.ts';
 import { createProjectCommands, type ProjectCommandOptions } from './projects.ts';
@@ -11,10 +11,10 @@ export interface WorkspaceIpcOptions
   extends Omit<FolderPickerOptions, 'dialogs'>,
     Omit<ProjectCommandOptions, 'pickFolders' | 'system' | 'groups'>,
     Omit<CloneCommandOptions, 'pickFolders'>,
-    Omit<FileCommandOptions, 'dialogs' | 'state' | 'system' | 'groups'> {
-  dialogs: FolderPickerOptions['dialogs'] & FileCommandOptions['dialogs'];
-  system: ProjectCommandOptions['system'] & FileCommandOptions['system'];
-  groups: ProjectCommandOptions['groups'] & FileCommandOptions['groups'];
+    Omit<FileIpcOptions, 'dialogs' | 'state' | 'system' | 'groups'> {
+  dialogs: FolderPickerOptions['dialogs'] & FileIpcOptions['dialogs'];
+  system: ProjectCommandOptions['system'] & FileIpcOptions['system'];
+  groups: ProjectCommandOptions['groups'] & FileIpcOptions['groups'];
   ends: Pick<Ends, 'add'>;
   composer: Pick<ComposerCommandService, 'buildComposerCommands'>;
   palette: CommandPalette;
@@ -65,7 +65,7 @@ export function registerWorkspaceIpc(options: WorkspaceIpcOptions): void {
   registrar.handle('statsGetTokenUsageHistory', (request) =>
     backends.host().call('stats.getTokenUsageHistory', request ?? {}),
   );
-  registerFileCommands(options);
+  registerFileIpc(options);
   registrar.handle('commandPaletteSearch', (query) => ({
     commands: palette.search(String(query ?? ''), currentWorkspacePath()),
   }));

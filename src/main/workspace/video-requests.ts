@@ -2,7 +2,7 @@ import { dialogOwner, type IpcRegistrar, type MainWindowState } from '#main/core
 import type { Dialogs, Page, UrlSchemes } from '#platform';
 import { VIDEO_SCHEME, VideoPreviewService } from './files/video-previews.ts';
 
-export interface VideoCommandOptions {
+export interface VideoPreviewIpcOptions {
   registrar: Pick<IpcRegistrar, 'handleWithEvent' | 'assertMainWindowSender'>;
   dialogs: Pick<Dialogs, 'save'>;
   schemes: Pick<UrlSchemes, 'handle'>;
@@ -11,7 +11,7 @@ export interface VideoCommandOptions {
 
 /** Plays videos of the disk in the conversation. */
 export function registerVideoPreviewIpc(
-  { registrar, dialogs, schemes, state }: VideoCommandOptions,
+  { registrar, dialogs, schemes, state }: VideoPreviewIpcOptions,
   resolvePath: (path: string) => Promise<string | undefined>,
 ): void {
   const previews = new VideoPreviewService({

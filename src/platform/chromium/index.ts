@@ -4,7 +4,7 @@ import type { Shell } from '../contract/index.ts';
 import { SystemApplication } from '../support/application.ts';
 import type { NotificationOutcomes } from '../support/notification-outcomes.ts';
 import { RequestTable } from '../support/page-requests.ts';
-import { BrowserHost } from './browser/browser-host.ts';
+import { SharedBrowser } from './browser/shared-browser.ts';
 import { browserSwitches } from './browser/switches.ts';
 import { HeadlessWindows, VisibleWindows } from './desktop/protocol-windows.ts';
 import type { WindowSystem } from './desktop/window-system.ts';
@@ -92,7 +92,7 @@ export function createShell(options: ShellOptions): Shell {
   /** macOS: when the user last began to log out. */
   let leftAt = Number.NEGATIVE_INFINITY;
 
-  const browser = new BrowserHost({
+  const browser = new SharedBrowser({
     userDataFolder: () => application.folder('userData'),
     isOnlyInstance: () => system.lock.isHeld,
     firstProfile: sessions.default,

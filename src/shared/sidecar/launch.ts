@@ -35,7 +35,7 @@ export interface SidecarParams {
   subagents: SubagentDefinition[];
   /** By "<provider key>/<model id>". */
   subagentProviders: Record<string, SubagentProviderRecord>;
-  /** The keys of the models that the agent itself may choose for a helper. */
+  /** The keys of the models that the agent itself may choose for a subagent. */
   subagentModelKeys: string[];
 }
 
@@ -58,7 +58,7 @@ export interface LaunchProvider {
   modelConfig?: ModelConfig;
 }
 
-/** The provider and model of a helper agent; what is absent is the same as for the turn itself. */
+/** The provider and model of a subagent; what is absent is the same as for the turn itself. */
 export interface SubagentProviderRecord
   extends Omit<LaunchProvider, 'baseUrl' | 'authKind' | 'apiStyle' | 'supportsVision'>,
     Partial<Pick<LaunchProvider, 'baseUrl' | 'authKind' | 'apiStyle' | 'supportsVision'>> {}
@@ -94,7 +94,7 @@ export interface LaunchExtension {
   root: string;
 }
 
-/** A helper agent that the main one can hand a task to. */
+/** A subagent that the main one can hand a task to. */
 export interface SubagentDefinition {
   name: string;
   description: string;

@@ -321,7 +321,7 @@ it.each<[string, FakeHost['answers'], string[], string | undefined]>([
   expect(projectMemory).toBe(memory);
 });
 
-it('names the models that helpers may use, each in a way that means only one', async () => {
+it('names the models that subagents may use, each in a way that means only one', async () => {
   const models = [
     { id: 'gpt-6-luna', availableForSubagents: true },
     { id: 'gpt-6-sol' },

@@ -1,7 +1,13 @@
-import { findSubagentProviderSource, resolveSubagentProviders } from '#main/prompts';
+import type { SubagentModelResolver } from '#main/children';
+import type { Backends } from '#main/core';
+import {
+  findSubagentProviderSource,
+  resolveSubagentProviders,
+  subagentProviderLookupError,
+} from '#main/prompts';
 import type { ProviderCatalogRuntime } from '#main/providers';
 import type { HostClient } from '#shared/host';
-import { type ProviderRow, platformMediaKind } from '#shared/models';
+import { findProviderModel, type ProviderRow, platformMediaKind } from '#shared/models';
 import type { SidecarParams, SubagentDefinition } from '#shared/sidecar';
 import { trimmed } from '#shared/values';
 import { launchProvider } from './chat-model.ts';
@@ -19,7 +25,7 @@ function providerKey(row: ProviderRow, rows: readonly ProviderRow[]): string {
   return findSubagentProviderSource(alias, rows) === row ? alias : row.id;
 }
 
-/** The models that helper agents are pinned to, and those that the agent may choose for them. */
+/** The models that subagents are pinned to, and those that the agent may choose for them. */
 export async function resolveSubagentModels({
   host,
   rows,
@@ -63,4 +69,29 @@ export async function resolveSubagentModels({
     }
   }
   return { subagentProviders: providers, subagentModelKeys, diagnostics };
+}
+
+/** Finds the model that the agent has chosen for a subagent while the turn runs. */
+export function createSubagentModelResolver({
+  backends,
+  providers: { listRuntimeProviders, effectiveModel },
+}: {
+  backends: Backends;
+  providers: Pick<ProviderCatalogRuntime, 'listRuntimeProviders' | 'effectiveModel'>;
+}): SubagentModelResolver {
+  return async (key) => {
+    const slash = key.indexOf('/');
+    const [alias, modelId] = [key.slice(0, slash), key.slice(slash + 1)];
+    if (slash <= 0) throw new Error('invalid model key');
+    if (!modelId) throw new Error('empty model id');
+    const rows = await listRuntimeProviders();
+    const row = findSubagentProviderSource(alias, rows);
+    if (!row) throw new Error(subagentProviderLookupError(alias, rows));
+    if (!findProviderModel(row, modelId)?.availableForSubagents) {
+      throw new Error(`model "${modelId}" on provider "${row.name}" is not enabled for delegation`);
+    }
+    const secret = await backends.getHost()?.call('providers.getSecret', { id: row.id });
+    if (!secret?.value) throw new Error(`provider "${row.name}" has no API key`);
+    return launchProvider(row, modelId, secret.value, effectiveModel(row, modelId));
+  };
 }

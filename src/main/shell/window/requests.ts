@@ -19,7 +19,7 @@ const invalid = (message: string) => new CodedError('INVALID_ARGUMENT', message)
 
 const isOneOf = (list: readonly string[], value: unknown) => list.includes(value as string);
 
-export interface WindowCommandOptions {
+export interface WindowIpcOptions {
   state: MainProcessState;
   windows: Pick<Windows, 'ofPage'>;
   platform: NodeJS.Platform;
@@ -32,7 +32,7 @@ export interface WindowCommandOptions {
 }
 
 /** Answers the page's requests about its window: title bar, menus, background. */
-export function registerWindowIpc(registrar: IpcRegistrar, options: WindowCommandOptions): void {
+export function registerWindowIpc(registrar: IpcRegistrar, options: WindowIpcOptions): void {
   const { state, platform } = options;
 
   const mainWindow = (): ShellWindow => {

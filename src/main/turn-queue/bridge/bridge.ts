@@ -82,17 +82,17 @@ export interface AgentHostBridge {
     /** Queues a prompt, or starts it when the session is free: then its position is 0. */
     push(request: QueuePushRequest): Promise<QueueSummary>;
     /** In the order of delivery. */
-    list: (sessionId: string) => QueueSummary[];
+    list(sessionId: string): QueueSummary[];
     /** Keeps the prompts of all sessions, as a restart does, until somebody lets them go on. */
-    rest: () => void;
+    rest(): void;
     /** Takes a prompt out of the queue. "CONFLICT" when it has started. */
     remove(turnId: string): Promise<void>;
     /** Cancels the delivery of another session's message; false when it does not wait. */
-    cancelSessionMessage: (sessionId: string, messageId: string) => Promise<boolean>;
+    cancelSessionMessage(sessionId: string, messageId: string): Promise<boolean>;
     /** Sends a prompt before all that were not moved to the front. */
-    prioritize: (turnId: string) => Promise<void>;
+    prioritize(turnId: string): Promise<void>;
     /** Within those that were moved to the front, or within the others. */
-    reorder: (turnId: string, direction: 'up' | 'down') => Promise<{ moved: boolean }>;
+    reorder(turnId: string, direction: 'up' | 'down'): Promise<{ moved: boolean }>;
   };
   /** Aborts the turn that delivers a message, by the id that host-core has for it. */
   interruptSessionMessage(sessionId: string, turnId: string): Promise<boolean>;
@@ -137,8 +137,8 @@ export function createAgentHostBridge(options: AgentHostBridgeOptions): AgentHos
     },
   });
 
-  const queue = {
-    async prompt(request: AgentPromptRequest): Promise<AgentPromptResult> {
+  const queue: AgentHostBridge['queue'] = {
+    async prompt(request) {
       const { sessionId, content, messageId, attachments, permissionMode } = request;
       if (replacesOthers(request)) {
         const begin = () => chat.prompt(request);
@@ -171,7 +171,6 @@ export function createAgentHostBridge(options: AgentHostBridgeOptions): AgentHos
       }
     },
 
-    /** Queues a prompt, or starts it when the session is free: then its position is 0. */
     async push({
       sessionId,
       content,
@@ -179,7 +178,7 @@ export function createAgentHostBridge(options: AgentHostBridgeOptions): AgentHos
       sessionMessageId,
       attachments,
       permissionMode,
-    }: QueuePushRequest): Promise<QueueSummary> {
+    }) {
       const input = {
         ...(sessionMessageId && { sessionMessageId }),
         ...(attachments && { attachments }),
@@ -199,14 +198,11 @@ export function createAgentHostBridge(options: AgentHostBridgeOptions): AgentHos
       return queued ?? { id: turn.id, sessionId, content, ...input, position: 0, createdAt };
     },
 
-    /** In the order of delivery. */
-    list: (sessionId: string): QueueSummary[] =>
-      agentHost.queueEntries(sessionId).map(toQueueSummary),
+    list: (sessionId) => agentHost.queueEntries(sessionId).map(toQueueSummary),
 
     rest: () => agentHost.rest(),
 
-    /** Takes a prompt out of the queue. "CONFLICT" when it has started. */
-    async remove(turnId: string): Promise<void> {
+    async remove(turnId) {
       const { sessionId } = agentHost.getTurn(turnId);
       const entry = agentHost.queueEntries(sessionId).find(({ turn }) => turn.id === turnId);
       const messageId = entry?.sessionMessageId;
@@ -216,16 +212,12 @@ export function createAgentHostBridge(options: AgentHostBridgeOptions): AgentHos
       if (messageId) await host?.call('session.collaboration.cancel', { sessionId, messageId });
     },
 
-    /** Cancels the delivery of another session's message; false when it does not wait. */
-    cancelSessionMessage: (sessionId: string, messageId: string): Promise<boolean> =>
+    cancelSessionMessage: (sessionId, messageId) =>
       forIpc(() => agentHost.cancelSessionMessage(DESKTOP_PRINCIPAL, sessionId, messageId)),
 
-    /** Sends a prompt before all that were not moved to the front. */
-    prioritize: (turnId: string): Promise<void> =>
-      forIpc(() => agentHost.prioritizeTurn(DESKTOP_PRINCIPAL, turnId)),
+    prioritize: (turnId) => forIpc(() => agentHost.prioritizeTurn(DESKTOP_PRINCIPAL, turnId)),
 
-    /** Within those that were moved to the front, or within the others. */
-    reorder: (turnId: string, direction: 'up' | 'down'): Promise<{ moved: boolean }> =>
+    reorder: (turnId, direction) =>
       forIpc(() => agentHost.reorderTurn(DESKTOP_PRINCIPAL, turnId, direction)),
   };
 
@@ -233,12 +225,12 @@ export function createAgentHostBridge(options: AgentHostBridgeOptions): AgentHos
     agentHost,
     queue,
 
-    async interruptSessionMessage(sessionId: string, turnId: string): Promise<boolean> {
+    async interruptSessionMessage(sessionId, turnId) {
       const { aborted } = await chat.abort({ sessionId, turnId });
       return aborted !== false;
     },
 
-    ingest(envelope: AgentEventEnvelope): void {
+    ingest(envelope) {
       const { sessionId, event } = envelope;
       const interrupted = event.type === 'agent_end' && abortingSessions.has(sessionId);
       if (event.type === 'agent_end' || event.type === 'error') abortingSessions.delete(sessionId);
@@ -250,10 +242,7 @@ export function createAgentHostBridge(options: AgentHostBridgeOptions): AgentHos
       }
     },
 
-    settleApproval(
-      approvalId: string,
-      { decision, permissionMode }: { decision?: RacpDecision; permissionMode?: string },
-    ): void {
+    settleApproval(approvalId, { decision, permissionMode }) {
       // The engine answers this one itself, and settles it when the answer is given.
       if (resolvingViaModule.has(approvalId)) return;
       try {
@@ -266,7 +255,7 @@ export function createAgentHostBridge(options: AgentHostBridgeOptions): AgentHos
       }
     },
 
-    endTurn(sessionId: string, turnId: string, status: RacpTurnEnd, error?: RacpRemoteError): void {
+    endTurn(sessionId, turnId, status, error) {
       abortingSessions.delete(sessionId);
       try {
         agentHost.endTurn(sessionId, turnId, status, { ...(error && { error }) });
@@ -276,7 +265,7 @@ export function createAgentHostBridge(options: AgentHostBridgeOptions): AgentHos
       }
     },
 
-    markAborting(sessionId: string): void {
+    markAborting(sessionId) {
       abortingSessions.add(sessionId);
     },
   };

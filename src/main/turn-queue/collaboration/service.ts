@@ -11,7 +11,7 @@ import { readSessionCollaboration } from './status.ts';
 interface ReadyModel {
   /** "<provider id>/<model id>". */
   key: string;
-  /** The user lets agents choose it for a helper. */
+  /** The user lets agents choose it for a subagent. */
   availableForSubagents: boolean;
   isDefault: boolean;
 }

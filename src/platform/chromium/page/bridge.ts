@@ -7,7 +7,7 @@ import type { RequestTable } from '../../support/page-requests.ts';
 import type { ProtocolSession } from '../browser/connection.ts';
 import { createChunkedSender, createChunkReader } from './scripts/chunked-sender.ts';
 import { keyName } from './scripts/key-name.ts';
-import type { HostMessage, PageMessage, PageNews } from './scripts/messages.ts';
+import type { MessageToPage, PageMessage, PageNews } from './scripts/messages.ts';
 import type { PageScriptOptions } from './scripts/page-script.ts';
 import { pageScriptSource, relaySource, withoutPeersSource } from './scripts/scripts.ts';
 
@@ -233,7 +233,7 @@ export class PageBridge {
     }
   }
 
-  #post(document: PageDocument | undefined, message: HostMessage): void {
+  #post(document: PageDocument | undefined, message: MessageToPage): void {
     if (!document || document !== this.#document) return;
     this.#sender.post(copies.encode(message));
   }

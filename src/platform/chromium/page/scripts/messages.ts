@@ -49,7 +49,7 @@ export type WindowMessage =
   | ['touch'];
 
 /** Messages to the page. */
-export type HostMessage =
+export type MessageToPage =
   | ['answer', id: number, value: unknown]
   | ['failure', id: number, message: string]
   | ['push', channel: string, payload: unknown]

@@ -6,7 +6,7 @@ import type { createChunkedSender, createChunkReader } from './chunked-sender.ts
 import type { createCrossing } from './crossing.ts';
 import type { PageNavigateEvent, PageNode, PagePointerEvent, PageWindow } from './dom.ts';
 import type { keyName } from './key-name.ts';
-import type { HostMessage, PageMessage } from './messages.ts';
+import type { MessageToPage, PageMessage } from './messages.ts';
 import type { createNotices } from './notices.ts';
 import type { tellPresses } from './presses.ts';
 import type { tellRefusals } from './refusals.ts';
@@ -81,7 +81,7 @@ export function pageScript(
   const notices = tools.createNotices(window, post);
 
   window[options.receiver] = tools.createChunkReader((text) => {
-    for (const message of copies.decode(text) as HostMessage[]) {
+    for (const message of copies.decode(text) as MessageToPage[]) {
       if (message[0] === 'keys') {
         asksForKeys = message[1];
         continue;

@@ -6,7 +6,7 @@ import { browserFolder, freeFolder } from './profile.ts';
 import { Targets, type UnexpectedPage } from './targets.ts';
 import { Traffic, type TrafficOptions } from './traffic.ts';
 
-export interface BrowserHostOptions {
+export interface SharedBrowserOptions {
   userDataFolder(): string;
   /** Whether no other instance of the application may use that folder. */
   isOnlyInstance(): boolean;
@@ -23,14 +23,14 @@ export interface BrowserHostOptions {
 }
 
 /** The one browser behind all windows. One that died is started again for the next window. */
-export class BrowserHost {
-  readonly #options: BrowserHostOptions;
+export class SharedBrowser {
+  readonly #options: SharedBrowserOptions;
   /** Nothing while no browser answers. */
   current: RunningBrowser | undefined;
   #last: BrowserProcess | undefined;
   #running: Promise<RunningBrowser> | undefined;
 
-  constructor(options: BrowserHostOptions) {
+  constructor(options: SharedBrowserOptions) {
     this.#options = options;
   }
 
