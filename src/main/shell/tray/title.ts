@@ -18,8 +18,6 @@ function characterColumns(character: string, next: string | undefined): number {
   return next === EMOJI_VARIATION_SELECTOR || WIDE_CODE_POINT.test(character) ? 2 : 1;
 }
 
-const sum = (numbers: number[]) => numbers.reduce((total, number) => total + number, 0);
-
 /** A session's title on one short line; `fallback` for a blank one. */
 export function traySessionTitle(title: string, fallback: string): string {
   const text = title.replace(BREAKS_AND_SPACES, ' ').trim() || fallback;
@@ -27,11 +25,14 @@ export function traySessionTitle(title: string, fallback: string): string {
   const columns = characters.map((character, index) =>
     characterColumns(character, characters[index + 1]),
   );
-  if (sum(columns) <= TRAY_SESSION_TITLE_COLUMNS) return text;
+  const width = columns.reduce((total, one) => total + one, 0);
+  if (width <= TRAY_SESSION_TITLE_COLUMNS) return text;
 
   // The last column is for the "…".
-  const end = columns.findIndex(
-    (_, index) => sum(columns.slice(0, index + 1)) > TRAY_SESSION_TITLE_COLUMNS - 1,
-  );
+  let taken = 0;
+  const end = columns.findIndex((one) => {
+    taken += one;
+    return taken > TRAY_SESSION_TITLE_COLUMNS - 1;
+  });
   return `${characters.slice(0, end).join('').replace(DANGLING_TAIL, '').trimEnd()}…`;
 }
