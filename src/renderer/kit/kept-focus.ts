@@ -49,7 +49,9 @@ export function useKeptFocus(
       const left = rows && row >= 0 ? within(element, rows) : [];
       const controls = within(left[row] ?? left.at(-1) ?? element);
       const isUsable = (control: HTMLElement) =>
-        control.tabIndex >= 0 && !control.matches(':disabled');
+        control.tabIndex >= 0 &&
+        !control.matches(':disabled') &&
+        control.checkVisibility({ visibilityProperty: true });
       const before = controls.slice(0, place).findLast(isUsable);
       const after = controls.slice(place).find(isUsable);
       const isInRow = left.length > 0;
@@ -58,20 +60,24 @@ export function useKeptFocus(
       leave(isElsewhere ? (before ?? after) : (after ?? before), isInRow);
     };
     const giveBack = () => {
-      if (!last || !isLost()) return;
-      clearTimeout(rest);
-      if (!last.isConnected) moveOn();
-      else if (!last.matches(':disabled')) last.focus({ preventScroll: true });
-      else {
-        rest = setTimeout(() => {
+      if (!last) return;
+      if (last.matches(':disabled')) {
+        rest ??= setTimeout(() => {
           if (isLost() && !last?.closest('[aria-busy="true"]')) moveOn();
         }, REST_MS);
+        return;
       }
+      clearTimeout(rest);
+      rest = undefined;
+      if (!isLost()) return;
+      if (last.isConnected) last.focus({ preventScroll: true });
+      else moveOn();
     };
     const observer = new MutationObserver(giveBack);
     const forget = () => {
       last = undefined;
       clearTimeout(rest);
+      rest = undefined;
       observer.disconnect();
     };
     const follow = ({ target }: FocusEvent) => {

@@ -1,6 +1,7 @@
 import './composer-dock.css';
 import { memo, type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
 import { focusComposer } from '#renderer/commands';
+import { useKeptFocus } from '#renderer/kit';
 import {
   firstPendingAsk,
   firstPendingPermission,
@@ -47,6 +48,7 @@ export const ComposerDock = memo(function ComposerDock(props: ComposerDockProps)
   const composer = useComposerState(variant);
   const dock = useDockHeight();
   useComposerTravel(dock, variant === 'home');
+  useKeptFocus(dock, { rows: 'li', byKeys: true, otherwise: focusComposer });
   const sessionId = composer.session?.id;
   const checkpoint = useAppStore((state) => state.planCheckpoints[sessionId ?? '']);
   const proposal = composer.approvalPending ? checkpoint : undefined;

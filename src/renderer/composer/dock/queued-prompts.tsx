@@ -1,6 +1,5 @@
 import './queued-prompts.css';
 import type { MouseEvent } from 'react';
-import { focusComposer } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import {
   CloseIcon,
@@ -32,22 +31,11 @@ function edit({ id, sessionId }: QueuedPromptItem, busyText: string): void {
   else editQueuedPrompt(id);
 }
 
-/** After a removal by keyboard, focus goes to the neighbouring prompt. */
-async function remove({ id }: QueuedPromptItem, { currentTarget }: MouseEvent): Promise<void> {
-  const row = currentTarget.closest('li');
-  const neighbour = row?.nextElementSibling ?? row?.previousElementSibling;
-  await useAppStore.getState().removeQueuedPrompt(id);
-  if (document.activeElement !== document.body) return;
-  const button = neighbour?.querySelector<HTMLElement>('button:last-of-type');
-  if (button?.isConnected) button.focus();
-  else focusComposer();
-}
-
 function QueuedPrompt({ item }: { item: QueuedPromptItem }) {
   const { t } = useTranslator();
   const { approvalPending, session } = useComposer();
   const canChange = isKeptHere(session);
-  const { moveQueuedPrompt, sendQueuedNow } = useAppStore.getState();
+  const { moveQueuedPrompt, removeQueuedPrompt, sendQueuedNow } = useAppStore.getState();
   const { id } = item;
   const isPending = isPendingQueuedPrompt(item);
   const isNext = isPrioritizedQueuedPrompt(item);
@@ -102,7 +90,7 @@ function QueuedPrompt({ item }: { item: QueuedPromptItem }) {
           className="icon-btn"
           tooltip={t('chat.removeQueuedPrompt')}
           disabled={isPending}
-          onClick={(event) => remove(item, event)}
+          onClick={() => removeQueuedPrompt(id)}
         >
           <CloseIcon size={14} />
         </TooltipButton>
