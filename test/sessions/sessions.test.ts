@@ -53,7 +53,7 @@ beforeAll(async () => {
     ),
     sessionProjects: createSessionProjects({ getHost: () => null }),
     tellRunningTurn: () => {},
-    persistenceOutbox: { dropSession: async () => {} },
+    persistenceOutbox: { dropSession: async () => {}, flush: async () => {}, size: () => 0 },
     system: { openPath: async () => '' },
     dataDir: join(folder.path, 'data'),
     logger: { app: () => {} },

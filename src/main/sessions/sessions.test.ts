@@ -53,6 +53,11 @@ function setUp({ hasSidecar = true } = {}) {
   const sessionProjects = createSessionProjects({ getHost: () => null });
   sessionProjects.note('s', '/old');
   const dropSession = vi.fn(async () => {});
+  const outbox = { waiting: 0 };
+  const flush = async () => {
+    host.calls.push(['flush', outbox]);
+    outbox.waiting = 0;
+  };
   const events = createMainEvents();
   const heardModel = vi.fn();
   events.models.event(heardModel);
@@ -78,7 +83,7 @@ function setUp({ hasSidecar = true } = {}) {
     },
     sessionProjects,
     tellRunningTurn: () => {},
-    persistenceOutbox: { dropSession },
+    persistenceOutbox: { dropSession, flush, size: () => outbox.waiting },
     system: { openPath },
     dataDir,
     logger: { app: () => {} },
@@ -92,6 +97,7 @@ function setUp({ hasSidecar = true } = {}) {
     coordination,
     sessionProjects,
     dropSession,
+    outbox,
     heardModel,
     openPath,
     dataDir,
@@ -219,6 +225,27 @@ describe('while a turn runs', () => {
     await expect(replaced).rejects.toMatchObject({ errorCode: 'AGENT_BUSY' });
     expect(host.calls).toEqual([]);
   });
+});
+
+it('stores what was said last before a transcript is read, copied or changed', async () => {
+  const { invoke, host, outbox } = setUp();
+  const prompt = { sessionId: 's', rootUserId: 'm', revisionIndex: 1 };
+  const requests = {
+    'session.get': () => invoke('sessionGet', { id: 's' }),
+    'session.fork': () => invoke('sessionFork', { sessionId: 's' }),
+    'session.replaceMessages': () =>
+      invoke('sessionReplaceMessages', { sessionId: 's', messages: [] }),
+    'session.activateRevision': () => invoke('sessionActivateRevision', prompt),
+  };
+  for (const [method, request] of Object.entries(requests)) {
+    outbox.waiting = 1;
+    host.calls.length = 0;
+    await request();
+    expect(asked(host).filter((one) => one === 'flush' || one === method)).toEqual([
+      'flush',
+      method,
+    ]);
+  }
 });
 
 it('has the agent begin anew after a change of the transcript', async () => {

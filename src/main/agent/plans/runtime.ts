@@ -12,6 +12,9 @@ import {
 import { planExecutionFromUnknown } from './execution-record.ts';
 import { ApprovedExecutions, PLAN_EXECUTION_INTERRUPTED } from './executions.ts';
 
+/** The time until host-core is told again what it could not write. */
+const RETRY_MS = 2000;
+
 export interface PlanRuntimeOptions extends TurnFinishingOptions {
   events: Pick<MainEvents, 'agent' | 'notifications' | 'turns'>;
   resolveAgentRuntimeLaunch: ResolveAgentRuntimeLaunch;
@@ -44,10 +47,11 @@ export interface PlanRuntime {
 
 export function createPlanRuntime(options: PlanRuntimeOptions): PlanRuntime {
   const { backends, coordination, logger, resolveAgentRuntimeLaunch } = options;
-  const turns = createTurnFinishing(options);
+  const turns = createTurnFinishing(options, tellAgainSoon);
   const { finishTurn } = turns;
   const executions = new ApprovedExecutions(options);
   let approvedExecutionDrain: Promise<void> | undefined;
+  let isToldSoon = false;
 
   async function openTurn(host: HostClient, { id, sessionId }: PlanExecution) {
     const [settings, { session }] = await Promise.all([
@@ -140,6 +144,16 @@ export function createPlanRuntime(options: PlanRuntimeOptions): PlanRuntime {
     await options.recoverMissedReplies();
     await turns.tellMissedEnds();
     await executions.tellMissedEnds();
+  }
+
+  /** Nothing tells when a full disk has room again. Until then, the session can't be changed. */
+  function tellAgainSoon(): void {
+    if (isToldSoon || options.isQuitting()) return;
+    isToldSoon = true;
+    setTimeout(() => {
+      isToldSoon = false;
+      void tellMissedEnds();
+    }, RETRY_MS).unref();
   }
 
   async function drain(): Promise<void> {

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { CodedError } from '#shared/errors';
 import { createTurns, failing } from '#test/turns';
 
@@ -127,6 +127,22 @@ it('tells an end that host-core could not write before the next turn begins', as
     'session.endTurn',
     'session.beginTurn',
   ]);
+});
+
+it('tells an end by itself once the disk has room again', async () => {
+  vi.useFakeTimers();
+  const turns = running();
+  turns.host.answers['session.endTurn'] = failing('INTERNAL', 'database or disk is full');
+  await turns.plans.finishTurn('s', 'completed', undefined, { turnId: 't' });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(turns.steps).not.toContain('settled');
+  turns.host.answers['session.endTurn'] = {};
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(turns.steps).toContain('settled');
+  turns.steps.length = 0;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(turns.steps).toEqual([]);
+  vi.useRealTimers();
 });
 
 it('begins no turn while somebody else tells the end of the one before', async () => {

@@ -57,7 +57,8 @@ const ENGINE_STATUS = { completed: 'completed', aborted: 'interrupted', error: '
 const wasMissed = (error: unknown) =>
   ['HOST_UNAVAILABLE', 'INTERNAL'].includes(stableCode(error) ?? '') || isRpcTimeoutError(error);
 
-export function createTurnFinishing(options: TurnFinishingOptions) {
+/** `onMissed` is called when host-core is there and could not take an end: it has to be told again. */
+export function createTurnFinishing(options: TurnFinishingOptions, onMissed: () => void) {
   const { backends, getAgentHostBridge, coordination, logger, isQuitting } = options;
   const unheard: Report[] = [];
   let telling: Promise<void> = Promise.resolve();
@@ -74,7 +75,10 @@ export function createTurnFinishing(options: TurnFinishingOptions) {
       return host !== null;
     } catch (error) {
       warn(report.failure, report.sessionId, error);
-      if (wasMissed(error)) unheard.push(report);
+      if (wasMissed(error)) {
+        unheard.push(report);
+        onMissed();
+      }
       return false;
     }
   }

@@ -15,7 +15,7 @@ export interface SessionCommandOptions {
   coordination: Pick<SessionCoordination, 'activeTurns' | 'changeIdleSession'>;
   providers: Pick<ProviderCatalogRuntime, 'sessionCapabilityContext' | 'enrichSession'>;
   sessionProjects: Pick<SessionProjects, 'note' | 'forget'>;
-  persistenceOutbox: Pick<PersistenceOutbox, 'dropSession'>;
+  persistenceOutbox: Pick<PersistenceOutbox, 'dropSession' | 'flush' | 'size'>;
   system: Pick<SystemShell, 'openPath'>;
   dataDir: string;
   logger: Pick<Logger, 'app'>;
@@ -44,18 +44,24 @@ export interface SessionAccess extends Pick<Backends, 'host' | 'sidecar'> {
   ): Answer;
   /** The agent begins the session's next turn with what is stored by then. */
   forgetInAgent(sessionId: string): Promise<void>;
+  /** Brings host-core what was said last, which a full disk may have held up. */
+  storeLastWords(): Promise<void>;
   /** Changes what is said in a session, while nothing runs there. */
   changeTranscript<Result>(sessionId: string, change: () => Promise<Result>): Promise<Result>;
 }
 
 export function createSessionAccess(options: SessionCommandOptions): SessionAccess {
-  const { backends, coordination, providers } = options;
+  const { backends, coordination, providers, persistenceOutbox } = options;
 
   async function forgetInAgent(sessionId: string): Promise<void> {
     const sidecar = backends.getSidecar();
     sidecar?.clearProjectInstructionRoot(sessionId);
     sidecar?.clearVendorAuthBindings(sessionId);
     await sidecar?.call('agent.disposeSession', { sessionId }).catch(() => {});
+  }
+
+  async function storeLastWords(): Promise<void> {
+    if (persistenceOutbox.size() > 0) await persistenceOutbox.flush(backends.getHost);
   }
 
   return {
@@ -75,11 +81,14 @@ export function createSessionAccess(options: SessionCommandOptions): SessionAcce
     },
 
     forgetInAgent,
+    storeLastWords,
 
     changeTranscript<Result>(sessionId: string, change: () => Promise<Result>): Promise<Result> {
       const refusal = 'Cannot change the messages of a running session';
       return coordination.changeIdleSession(sessionId, refusal, async () => {
         await forgetInAgent(sessionId);
+        // Stored after the change, they would stand in a transcript that they are no part of.
+        await storeLastWords();
         return change();
       });
     },

@@ -17,7 +17,7 @@ const refusedAs = (refusal: string) => (error: unknown) => {
 /** Makes, changes and deletes whole sessions. */
 export function createSessionChanges(options: SessionCommandOptions, access: SessionAccess) {
   const { backends, coordination, sessionProjects, persistenceOutbox, events } = options;
-  const { host, sidecar, capabilities, enriched, forgetInAgent } = access;
+  const { host, sidecar, capabilities, enriched, forgetInAgent, storeLastWords } = access;
 
   const log = (message: string, sessionId: string, data?: object) =>
     options.logger.app('session', 'info', message, { sessionId, ...(data && { data }) });
@@ -58,6 +58,7 @@ export function createSessionChanges(options: SessionCommandOptions, access: Ses
         throw new CodedError('AGENT_BUSY', refusal);
       }
       const context = await capabilities();
+      await storeLastWords();
       const answer = await host()
         .call('session.fork', { sessionId, title, throughMessageId })
         .catch(refusedAs(refusal));

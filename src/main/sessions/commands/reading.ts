@@ -31,10 +31,11 @@ function idOf(value: unknown): string {
 
 /** Reads sessions, those of the agent runtime's own history too. */
 export function createSessionReading(
-  { host, sidecar, capabilities, enriched }: SessionAccess,
+  { host, sidecar, capabilities, enriched, storeLastWords }: SessionAccess,
   getSidecar: () => Pick<ReturnType<SessionAccess['sidecar']>, 'call'> | null,
 ) {
   async function readDesktop(request: SessionWindowRequest) {
+    await storeLastWords();
     const [answer, context] = await Promise.all([
       host().call('session.get', request),
       capabilities(),
