@@ -29,7 +29,7 @@ function isTooLarge(message: unknown): boolean {
     seen.add(value);
     if (ArrayBuffer.isView(value)) weight += value.byteLength;
     else if (value instanceof ArrayBuffer) weight += value.byteLength;
-    else if (value instanceof Map) waiting.push(...value.keys(), ...value.values());
+    else if (value instanceof Map) for (const [key, part] of value) waiting.push(key, part);
     else if (Array.isArray(value) || value instanceof Set)
       for (const part of value) waiting.push(part);
     else for (const key in value) waiting.push(key, (value as Record<string, unknown>)[key]);

@@ -43,3 +43,10 @@ it('writes a line for each element that means something, and knows what stands b
   ]);
   expect(flattenAxTree([]).text).toBe('(empty)');
 });
+
+it('writes a page with any number of boxes in one another', () => {
+  const nodes = Array.from({ length: 200_000 }, (_, index) =>
+    node(`${index}`, 'group', '', [`${index + 1}`]),
+  );
+  expect(flattenAxTree([{ nodes }]).text).toMatch(/- e200000 group$/);
+});

@@ -26,6 +26,9 @@ const STATES: ReadonlySet<unknown> = new Set([
 /** Boxes without a meaning, and the lines that a text breaks into. */
 const SILENT: ReadonlySet<string> = new Set(['generic', 'none', 'InlineTextBox']);
 
+/** Lines that lie deeper stand below one another: a script can put any number of boxes into each other. */
+const MAX_INDENT = 100;
+
 type Node = Record<string, unknown>;
 
 const valueIn = (field: unknown) => record(field)?.value;
@@ -34,6 +37,7 @@ const childrenOf = (node: Node): unknown[] => (Array.isArray(node.childIds) ? no
 /** The nodes of all frames, each frame's below the element that it stands in. */
 function joinFrames(frames: readonly FrameTree[]): Node[] {
   const all: Node[] = [];
+  const elements = new Map<unknown, Node>();
   for (const [index, { nodes, owner }] of frames.entries()) {
     // Each frame counts its nodes anew.
     const named = (id: unknown) => `${index}/${id}`;
@@ -42,9 +46,13 @@ function joinFrames(frames: readonly FrameTree[]): Node[] {
       nodeId: named(node.nodeId),
       childIds: childrenOf(node).map(named),
     }));
-    const place = all.find(({ backendDOMNodeId }) => owner && backendDOMNodeId === owner);
+    const place = owner ? elements.get(owner) : undefined;
     if (place && own[0]) place.childIds = [...childrenOf(place), own[0].nodeId];
-    all.push(...own);
+    for (const node of own) {
+      all.push(node);
+      const { backendDOMNodeId: element } = node as Node;
+      if (!elements.has(element)) elements.set(element, node);
+    }
   }
   return all;
 }
@@ -91,7 +99,7 @@ export function flattenAxTree(frames: readonly FrameTree[]): PageTree {
         value && `= ${JSON.stringify(value)}`,
         statesOf(node),
       ];
-      lines.push(`${'  '.repeat(depth)}- ${words.filter(Boolean).join(' ')}`);
+      lines.push(`${'  '.repeat(Math.min(depth, MAX_INDENT))}- ${words.filter(Boolean).join(' ')}`);
     }
     const below = { depth: isLine ? depth + 1 : depth, above: isLine ? name : above };
     for (const child of childrenOf(node).toReversed()) waiting.push({ id: child, ...below });

@@ -27,7 +27,8 @@ export function skillDocumentBytes(name: string, description: string, body: stri
 
 /** A fence that nothing in the text ends. */
 function fenceFor(text: string): string {
-  const longest = Math.max(2, ...(text.match(/`{3,}/g) ?? []).map((run) => run.length));
+  const runs = text.match(/`{3,}/g) ?? [];
+  const longest = runs.reduce((most, run) => Math.max(most, run.length), 2);
   return '`'.repeat(longest + 1);
 }
 
