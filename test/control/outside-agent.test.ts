@@ -92,3 +92,13 @@ it('leaves whoever writes where they are, and lists the session beside', async (
   await pageShows('Other work');
   expect(await js(`document.querySelector('.composer-input').innerText`)).toBe('Half a sentence');
 });
+
+it('leaves the user what they write in a session that it deletes', async () => {
+  const { sessions } = await whole.application.invokeInternal('sessionList');
+  const shown = sessions.find(({ title }) => title === 'From outside');
+  await call('wexa_session_delete', { id: shown?.id, confirm: true });
+  await pageShows('What can we build in');
+  await whole.page.evaluate(`document.execCommand('insertText', false, ', ended')`);
+  const written = `document.querySelector('.composer-input').innerText`;
+  expect(await whole.page.evaluate(written)).toBe('Half a sentence, ended');
+});

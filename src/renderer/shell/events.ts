@@ -78,7 +78,10 @@ async function followSessions(change: Partial<SessionPushes['sessionsChanged']>)
   const isImport = reason.startsWith('plugin.session.import');
   const shown = findSession(store(), store().activeSessionId);
   await store().refreshSessions({ revealImportedProjects: isImport });
-  if (shown?.machine !== undefined && !findSession(store(), shown.id)) goneSessionId = shown.id;
+  if (shown && !findSession(store(), shown.id)) {
+    if (shown.machine !== undefined) goneSessionId = shown.id;
+    else if (shown.source !== 'wexa-native') await store().leaveDeletedSession(shown.id);
+  }
   await leaveGone();
   if (reason === 'remote.resync') await store().rereadRemoteSessions();
   if (selectSessionId && !mayFollowTo(selectSessionId, reason)) {

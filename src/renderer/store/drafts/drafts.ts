@@ -48,6 +48,14 @@ function moveHomeDraft(sessionId: string): void {
   if (!isEmptyDraft(draft)) changeDraft(sessionId, draft);
 }
 
+/** A draft whose session is deleted goes on on the home screen, unless something is written there. */
+export function rescueDraft(sessionId: string): void {
+  const draft = getDraft(sessionId);
+  if (!isEmptyDraft(draft) && isEmptyDraft(getDraft(HOME_DRAFT_KEY))) {
+    changeDraft(HOME_DRAFT_KEY, draft);
+  }
+}
+
 /** A draft begun on the home screen goes on in the session that was made of it. */
 export function claimHomeDraft(sessionId: string): void {
   claimingSessionId = sessionId;

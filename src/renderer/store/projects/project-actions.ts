@@ -37,6 +37,8 @@ export interface ProjectActions {
   renameSession(sessionId: string, title: string): Promise<void>;
   moveSessionProject(sessionId: string, projectPath: string): Promise<boolean>;
   deleteSession(sessionId: string): Promise<void>;
+  /** Shows a new task in place of a session that somebody else has deleted, with what was written. */
+  leaveDeletedSession(sessionId: string): Promise<void>;
 
   setSessionSort(sort: SessionSort): void;
   setSessionArchiveVisibility(visible: boolean): void;

@@ -1,6 +1,7 @@
 import { api, translator } from '#renderer/foundation';
 import type { WorkspaceRecord } from '#shared/host';
 import { trimmed } from '#shared/values';
+import { rescueDraft } from '../drafts/drafts.ts';
 import { showFailure } from '../failures.ts';
 import { withoutRecordKey } from '../keyed.ts';
 import { sessionInView, showDraft } from '../navigation/on-screen.ts';
@@ -262,6 +263,14 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
       forget(sessionId);
       persistCurrentSidebar();
       await refreshLists();
+    },
+    async leaveDeletedSession(sessionId) {
+      // A list that was read before the session was made lacks it, too.
+      const { session } = await api.getSession(sessionId);
+      if (session) return;
+      rescueDraft(sessionId);
+      forget(sessionId);
+      persistCurrentSidebar();
     },
   };
 }
