@@ -32,6 +32,7 @@ export interface ApplicationOptions {
   env: NodeJS.ProcessEnv;
 }
 
+const INSTALLATION_NAME = 'Wexa-Desktop';
 const DEVELOPMENT_INSTALLATION_NAME = 'Wexa-Desktop Dev';
 
 /**
@@ -43,7 +44,7 @@ function userDataFolder(application: Application, dataDir: string): string {
   const isUsual = (development: boolean) =>
     dataDir === resolveDataDir({ override: undefined, development, home });
   const usual =
-    (isUsual(false) && 'Wexa-Desktop') || (isUsual(true) && DEVELOPMENT_INSTALLATION_NAME);
+    (isUsual(false) && INSTALLATION_NAME) || (isUsual(true) && DEVELOPMENT_INSTALLATION_NAME);
   return usual ? join(application.folder('applicationData'), usual) : join(dataDir, 'shell');
 }
 

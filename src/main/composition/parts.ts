@@ -288,7 +288,7 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     env,
   });
 
-  // Providers of a turn: model, key, instructions, tools.
+  // The equipment of a turn: model, key, instructions, tools.
   const workspace = createCurrentWorkspace({ backends, contributions, events });
   const builtinSkills = createBuiltinSkills(join(files.resourcesPath, 'skills'));
   const sessionProjects = createSessionProjects(backends);

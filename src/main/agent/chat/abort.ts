@@ -1,6 +1,5 @@
 import { inTime } from '#main/core';
 import type { AgentAbortRequest } from '#shared/chat';
-import { PLAN_EXECUTION_INTERRUPTED } from '../plans/executions.ts';
 import { type ChatCommandOptions, sessionOf } from './command-options.ts';
 
 /** An agent that says nothing for so long after it was told to stop is ended. */
@@ -57,13 +56,7 @@ export function createTurnAbort(options: TurnAbortOptions): TurnAbort {
       return await stopAgent(request);
     } finally {
       if (turnId) await plans.finishTurn(sessionId, 'aborted', 'TURN_ABORTED', { turnId });
-      if (execution) {
-        await plans.executions.finishApprovedExecution(
-          execution.id,
-          'interrupted',
-          PLAN_EXECUTION_INTERRUPTED,
-        );
-      }
+      if (execution) await plans.executions.interrupt(execution.id);
     }
   }
 

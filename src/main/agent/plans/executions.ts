@@ -73,6 +73,11 @@ export class ApprovedExecutions {
     if (execution) await this.#tell(executionId, execution);
   }
 
+  /** The same for one that something else than its own turn has ended. */
+  interrupt(executionId: string, errorCode = PLAN_EXECUTION_INTERRUPTED): Promise<void> {
+    return this.finishApprovedExecution(executionId, 'interrupted', errorCode);
+  }
+
   async tellMissedEnds(): Promise<void> {
     for (const [id, execution] of [...this.#claimed]) await this.#tell(id, execution);
   }

@@ -110,7 +110,7 @@ export function createPlanRuntime(options: PlanRuntimeOptions): PlanRuntime {
         else options.events.agent.emit({ envelope, origin: 'desktop' });
       }
       if (turnId) await finishTurn(sessionId, status, code, { turnId });
-      await executions.finishApprovedExecution(executionId, 'interrupted', code);
+      await executions.interrupt(executionId, code);
       const data = { executionId, error: messageOf(error) };
       logger.app('runtime', 'warn', 'approved plan execution failed to start', { sessionId, data });
     }

@@ -13,21 +13,20 @@ export interface LegacyScheduleOptions {
 
 /** Hands the scheduled tasks that older versions kept in a file over to host-core. */
 export function createLegacyScheduleImport({ dataDir, backends, logger }: LegacyScheduleOptions) {
-  const scheduledPath = () => join(dataDir, 'scheduled-tasks.json');
+  const scheduledPath = join(dataDir, 'scheduled-tasks.json');
 
   /** Never fails. A file that cannot be read or imported stays where it is, for the next start. */
   async function importLegacyScheduled(): Promise<void> {
     const host = backends.getHost();
     if (!host) return;
-    const path = scheduledPath();
     try {
-      const tasks: unknown = JSON.parse(await readFile(path, 'utf8'));
+      const tasks: unknown = JSON.parse(await readFile(scheduledPath, 'utf8'));
       if (Array.isArray(tasks) && tasks.length > 0) {
         const { imported } = await host.call('scheduled.import', { tasks });
         const data = { imported, total: tasks.length };
         logger.app('persistence', 'info', 'legacy scheduled tasks imported', { data });
       }
-      await rename(path, `${path}.imported.bak`);
+      await rename(scheduledPath, `${scheduledPath}.imported.bak`);
     } catch (error) {
       if (record(error)?.code === 'ENOENT') return;
       const data = messageOf(error);
@@ -35,5 +34,5 @@ export function createLegacyScheduleImport({ dataDir, backends, logger }: Legacy
     }
   }
 
-  return { scheduledPath, importLegacyScheduled };
+  return { importLegacyScheduled };
 }

@@ -10,7 +10,6 @@ import type { Logger } from '#main/log';
 import type { AgentEventEnvelope } from '#shared/chat';
 import { messageOf } from '#shared/errors';
 import type { NetworkProxySettings } from '#shared/network';
-import { PLAN_EXECUTION_INTERRUPTED } from '../plans/executions.ts';
 import type { PlanRuntime } from '../plans/runtime.ts';
 import type { InflightCheckpoints } from '../ports.ts';
 import type { SessionCoordination } from '../turns/coordination.ts';
@@ -50,11 +49,8 @@ export function createSidecarRuntime(options: SidecarRuntimeOptions) {
   function handleEvent(envelope: AgentEventEnvelope): void {
     const { sessionId, ts, event, turnId, parentToolCallId, agentName } = envelope;
     if (event.type === 'tool_end') {
-      toolLog.ended(
-        envelope,
-        event,
-        coordination.activeToolCalls.find(sessionId, event.toolCallId),
-      );
+      const start = coordination.activeToolCalls.find(sessionId, event.toolCallId);
+      toolLog.ended(envelope, event, start);
     }
     emitAgentEvent(envelope);
     const message = persistence.persistAgentEvent(envelope);
@@ -86,9 +82,7 @@ export function createSidecarRuntime(options: SidecarRuntimeOptions) {
         logger.app('runtime', 'warn', 'crashed-turn settlement failed', { sessionId, data });
       });
     }
-    for (const { id } of plans.executions.unfinished()) {
-      void plans.executions.finishApprovedExecution(id, 'interrupted', PLAN_EXECUTION_INTERRUPTED);
-    }
+    for (const { id } of plans.executions.unfinished()) void plans.executions.interrupt(id);
     const data = { exitCode, signal, stderrTail, ...crash };
     logger.app('runtime', 'error', 'agent sidecar exited unexpectedly', { data });
     events.backends.emit({ ok: false, component: 'sidecar', restarting: true });
