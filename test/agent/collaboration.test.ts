@@ -12,9 +12,12 @@ it('has another session do a task, and tells the session that asked how it went'
   const agent = await startDesktopAgent(join(folder.path, 'data'), service);
   onTestFinished(() => agent.stop());
 
-  const { session } = await agent.host().call('session.create', { title: 'Lead' });
+  const { session } = await agent.host().call('session.create', {
+    title: 'Lead',
+    permissionMode: 'auto',
+  });
   const sessionId = session.id;
-  const prompt = { sessionId, content: 'be slow for 3 seconds' };
+  const prompt = { sessionId, content: 'be slow for 3 seconds', permissionMode: 'ask' } as const;
   const { turnId } = await agent.invoke('agentPrompt', prompt);
   const delivery = (await agent.collaboration.invoke({
     operation: 'session/collaboration/spawn',
@@ -23,6 +26,9 @@ it('has another session do a task, and tells the session that asked how it went'
     pluginContext: { pluginId: 'team', sessionId, turnId, invocationId: 'call' },
   })) as { sessionId: string; messageId: string };
   expect(delivery).toMatchObject({ status: 'running', turnId: expect.any(String) });
+  // What a phone has begun, say, asks also where its session need not.
+  const helper = await agent.host().call('session.get', { id: delivery.sessionId });
+  expect(helper.session?.permissionMode).toBe('ask');
 
   // The helper's turn, the one that asked, and the one that takes the notice.
   await agent.until(() => agent.ended.length === 3);

@@ -1,9 +1,10 @@
 import * as z from 'zod';
+import { stricterPermission } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import { cutText } from '#shared/values';
 import type { Core } from '../core.ts';
 import { accept, type StoreHandlers } from '../server/handlers.ts';
-import { filledText, id, optionalText } from '../server/params.ts';
+import { filledText, id, optionalText, permissionMode } from '../server/params.ts';
 import type { CreateSession } from '../sessions/create.ts';
 import type { SessionRow, Sessions } from '../sessions/sessions.ts';
 import type { Transcript } from '../sessions/transcript.ts';
@@ -196,7 +197,12 @@ export function createCollaboration(
       }),
 
       'session.collaboration.spawn': accept(
-        sent.extend({ providerId: optionalText, modelId: optionalText, title: optionalText }),
+        sent.extend({
+          providerId: optionalText,
+          modelId: optionalText,
+          title: optionalText,
+          permissionMode: permissionMode.nullish(),
+        }),
         (request) => {
           const earlier = repeated(request, 'task');
           if (earlier) return earlier;
@@ -205,7 +211,7 @@ export function createCollaboration(
           const target = createSession({
             title: request.title ?? cutText(request.content.split('\n')[0] ?? '', TITLE_CHARACTERS),
             mode: 'agent',
-            permissionMode: source.permissionMode,
+            permissionMode: stricterPermission(source.permissionMode, request.permissionMode),
             projectPath: source.projectPath ?? undefined,
             providerId: request.providerId,
             modelId: request.modelId,

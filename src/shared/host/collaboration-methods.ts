@@ -1,3 +1,5 @@
+import type { PermissionMode } from '#shared/chat';
+
 /** The origin of one session's request to another. */
 export interface CollaborationSource {
   pluginId: string;
@@ -89,7 +91,14 @@ export interface CollaborationMethods {
   };
   /** Creates a session and queues its first task. */
   'session.collaboration.spawn': (
-    params: CollaborationSource & Sent & { providerId?: string; modelId?: string; title?: string },
+    params: CollaborationSource &
+      Sent & {
+        providerId?: string;
+        modelId?: string;
+        title?: string;
+        /** Of the turn that asks, which may have less than its session. */
+        permissionMode?: PermissionMode;
+      },
   ) => { message: CollaborationMessage };
   'session.collaboration.send': (
     params: CollaborationSource & Sent & { sessionId: string; kind: 'task' | 'message' },

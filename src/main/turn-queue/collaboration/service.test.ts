@@ -69,7 +69,7 @@ function setUp() {
     queued.push(String(request.idempotencyKey));
   });
   const bridge = {
-    agentHost: { startTurn },
+    agentHost: { startTurn, permissionOf: () => undefined },
     queue: { list: () => [], cancelSessionMessage: vi.fn(async () => true) },
     interruptSessionMessage: vi.fn(async () => true),
   };

@@ -103,7 +103,9 @@ export function createSessionCollaborationService(
     const model = await chooseModel(host, optionalText(data, 'modelKey'));
     checkCurrent(host, call.signal);
     const source = sourceOf(call);
-    const request = { ...sent, ...source, ...model, title };
+    const { sourceTurnId = '' } = source;
+    const permissionMode = options.bridge.agentHost.permissionOf(sourceTurnId);
+    const request = { ...sent, ...source, ...model, title, permissionMode };
     const { message } = await host.call('session.collaboration.spawn', request);
     return deliveries.send(message.id, call.signal);
   }

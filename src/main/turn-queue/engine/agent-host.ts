@@ -142,6 +142,11 @@ export class AgentHost {
     return this.#turns.get(turnId).runtimeId ?? turnId;
   }
 
+  /** What a turn may do without asking; nothing for one that was not admitted here. */
+  permissionOf(turnId: string): PermissionMode | undefined {
+    return this.#turns.find(turnId)?.permissionMode;
+  }
+
   /** The turns that wait, in the order of their delivery. */
   queueEntries(sessionId: string): QueueEntry[] {
     return this.#sessions.get(sessionId)?.entries() ?? [];

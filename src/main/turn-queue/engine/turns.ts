@@ -1,3 +1,4 @@
+import type { PermissionMode } from '#shared/chat';
 import type { QueueRecord } from '#shared/host';
 import { RacpError, type RacpTurn } from '#shared/racp';
 import { record } from '#shared/values';
@@ -11,6 +12,8 @@ export function requestOfStored(stored: QueueRecord): TurnRequestKey {
 export interface HostedTurn extends Omit<RacpTurn, 'queuePosition'> {
   /** The turn's id where the agent runs, once it has one. */
   runtimeId?: string;
+  /** The most that the turn may do without asking. */
+  permissionMode?: PermissionMode;
   /** Set on a turn that did not have to wait: done when the agent has taken it. */
   started?: Promise<void>;
 }
