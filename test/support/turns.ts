@@ -89,7 +89,7 @@ export function createTurns(overrides: Partial<ChatCommandsOptions> = {}) {
     },
   };
   const engine: AgentHostBridge = {
-    agentHost: { kick: (sessionId) => note('kick', sessionId) },
+    agentHost: { kick: (sessionId) => note('kick', sessionId), retry: () => note('retry') },
     queue: {
       push: async () => ({}) as QueueSummary,
       list: () => queued,

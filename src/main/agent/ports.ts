@@ -31,7 +31,7 @@ export type ResolveAgentRuntimeLaunch = (
 export type AgentHostBridge = Pick<
   WholeBridge,
   'queue' | 'ingest' | 'endTurn' | 'markAborting' | 'settleApproval'
-> & { agentHost: Pick<WholeBridge['agentHost'], 'kick'> };
+> & { agentHost: Pick<WholeBridge['agentHost'], 'kick' | 'retry'> };
 
 /** Keeps the newest state of streaming replies in host-core. No call fails. */
 export type InflightCheckpoints = Pick<

@@ -135,7 +135,7 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
       if (isRunning || delivered !== deliveredBefore) throw busy();
       await turns.abortRunningTurn({ sessionId }, 'Session turn was replaced').catch(() => {});
     }
-    await plans.tellMissedEnds();
+    await plans.tellMissedEnds(sessionId);
     // A host-core that was started anew in the middle of a turn takes the session for free.
     if (coordination.isTurnDispatchable(sessionId, coordination.activeTurns.get(sessionId))) {
       throw busy();

@@ -26,8 +26,11 @@ export interface PlanRuntimeOptions extends TurnFinishingOptions {
 export interface PlanRuntime {
   /** Ends a turn once, whatever ended it. */
   finishTurn: FinishTurn;
-  /** For host-core, a turn runs and keeps its session until the end is told. */
-  tellMissedEnds(): Promise<void>;
+  /**
+   * For host-core, a turn runs and keeps its session until the end is told. Fails when that of the
+   * given session can't be written, as on a full disk.
+   */
+  tellMissedEnds(sessionId?: string): Promise<void>;
   /** The approved plans that this process has taken over. */
   executions: ApprovedExecutions;
   /**
@@ -140,19 +143,21 @@ export function createPlanRuntime(options: PlanRuntimeOptions): PlanRuntime {
     }
   }
 
-  async function tellMissedEnds(): Promise<void> {
+  async function tellMissedEnds(sessionId?: string): Promise<void> {
     await options.recoverMissedReplies();
     await turns.tellMissedEnds();
     await executions.tellMissedEnds();
+    if (sessionId) turns.assertWritten(sessionId);
   }
 
-  /** Nothing tells when a full disk has room again. Until then, the session can't be changed. */
+  /** Nothing tells when a full disk has room again. Until then, the session rests. */
   function tellAgainSoon(): void {
     if (isToldSoon || options.isQuitting()) return;
     isToldSoon = true;
-    setTimeout(() => {
+    setTimeout(async () => {
       isToldSoon = false;
-      void tellMissedEnds();
+      await tellMissedEnds();
+      if (!isToldSoon) options.getAgentHostBridge().agentHost.retry();
     }, RETRY_MS).unref();
   }
 

@@ -129,16 +129,20 @@ it('tells an end that host-core could not write before the next turn begins', as
   ]);
 });
 
-it('tells an end by itself once the disk has room again', async () => {
+it('says that the disk is full, and tells an end by itself once there is room again', async () => {
   vi.useFakeTimers();
   const turns = running();
   turns.host.answers['session.endTurn'] = failing('INTERNAL', 'database or disk is full');
   await turns.plans.finishTurn('s', 'completed', undefined, { turnId: 't' });
   await vi.advanceTimersByTimeAsync(10_000);
   expect(turns.steps).not.toContain('settled');
+  const prompt = turns.invoke('agentPrompt', { sessionId: 's', content: 'next' });
+  await expect(prompt).rejects.toThrow('database or disk is full');
   turns.host.answers['session.endTurn'] = {};
+  turns.steps.length = 0;
   await vi.advanceTimersByTimeAsync(2000);
-  expect(turns.steps).toContain('settled');
+  // The queue goes on behind it.
+  expect(turns.order('settled', 'retry')).toEqual(['settled', 'retry']);
   turns.steps.length = 0;
   await vi.advanceTimersByTimeAsync(60_000);
   expect(turns.steps).toEqual([]);

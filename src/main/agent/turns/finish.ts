@@ -46,6 +46,8 @@ interface Report {
   send(host: HostClient): Promise<void>;
   /** Called when it was heard, and the session is free. */
   heard?(): void;
+  /** Why host-core has not taken it yet. */
+  obstacle?: unknown;
 }
 
 const ENGINE_STATUS = { completed: 'completed', aborted: 'interrupted', error: 'failed' } as const;
@@ -76,7 +78,7 @@ export function createTurnFinishing(options: TurnFinishingOptions, onMissed: () 
     } catch (error) {
       warn(report.failure, report.sessionId, error);
       if (wasMissed(error)) {
-        unheard.push(report);
+        unheard.push({ ...report, obstacle: error });
         onMissed();
       }
       return false;
@@ -166,6 +168,12 @@ export function createTurnFinishing(options: TurnFinishingOptions, onMissed: () 
     tellMissedEnds(): Promise<void> {
       telling = telling.then(tellUnheard);
       return telling;
+    },
+
+    /** Fails when an end of the session could not be written: until it is, no turn can begin there. */
+    assertWritten(sessionId: string): void {
+      const missed = unheard.find((report) => report.sessionId === sessionId);
+      if (stableCode(missed?.obstacle) === 'INTERNAL') throw missed?.obstacle;
     },
   };
 }
