@@ -4,7 +4,7 @@ import { CodedError, ErrorCodes } from '#shared/errors';
 import { type JsonRecord, record } from '#shared/values';
 import { createModelClient } from './model/client.ts';
 import { createNetwork } from './model/network.ts';
-import { createPatience } from './model/retry.ts';
+import { createPatience } from './model/patience.ts';
 import { createPictureFitting } from './pictures/fit.ts';
 import { Connection } from './protocol/connection.ts';
 import { createHostCall } from './protocol/host.ts';

@@ -1,7 +1,7 @@
 import type { RunActivity, TokenUsage } from '#shared/chat';
 import { type Conversation, textTokens } from '../context/conversation.ts';
 import type { ModelClient, ModelTarget } from '../model/client.ts';
-import type { Patience } from '../model/retry.ts';
+import type { Patience } from '../model/patience.ts';
 import type { FitPictures } from '../pictures/fit.ts';
 import type { AgentTool } from '../tools/tool.ts';
 import type { AgentEvents } from './events.ts';

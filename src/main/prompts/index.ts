@@ -1,5 +1,5 @@
-export { createOneShot } from './complete.ts';
 export { createInstructions, type Instructions } from './instructions.ts';
+export { createOneShot } from './one-shot.ts';
 export { createOneShotRequests } from './one-shot-requests.ts';
 export { registerOneShotIpc } from './requests.ts';
 export {

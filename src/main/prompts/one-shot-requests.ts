@@ -6,7 +6,7 @@ import {
 } from '#shared/prompts';
 import type { LaunchProvider } from '#shared/sidecar';
 import { cutText, withoutEnd } from '#shared/values';
-import type { CompleteOneShot } from './complete.ts';
+import type { CompleteOneShot } from './one-shot.ts';
 
 const TITLE_PROMPT = `\
 You write titles for conversations between a person and a coding assistant.

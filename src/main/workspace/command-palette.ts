@@ -8,7 +8,7 @@ import {
 import { CodedError } from '#shared/errors';
 import type { PaletteCommand } from '#shared/ipc';
 import { textsIn } from '#shared/translations';
-import type { ComposerCommandOptions } from './composer.ts';
+import type { ComposerCommandOptions } from './composer-commands.ts';
 
 const { text } = textsIn('en');
 

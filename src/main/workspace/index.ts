@@ -1,5 +1,5 @@
 export { type CommandPalette, createCommandPalette } from './command-palette.ts';
-export { type ComposerCommandService, createComposerCommandService } from './composer.ts';
+export { type ComposerCommandService, createComposerCommandService } from './composer-commands.ts';
 export type { ClipboardHistory } from './file-requests.ts';
 export { createFileOpener } from './files/open-file.ts';
 export { previewFile } from './files/openable-files.ts';

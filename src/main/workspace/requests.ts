@@ -1,7 +1,7 @@
 import { askAgain, type Ends } from '#main/core';
 import { type CloneCommandOptions, createCloneCommands } from './clone-commands.ts';
 import type { CommandPalette } from './command-palette.ts';
-import type { ComposerCommandService } from './composer.ts';
+import type { ComposerCommandService } from './composer-commands.ts';
 import { type FileIpcOptions, registerFileIpc } from './file-requests.ts';
 import { createProjectFolderPicker, type FolderPickerOptions } from './folder-picker.ts';
 import { createProjectRecords } from './project-records.ts';

@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { expect, it, onTestFinished } from 'vitest';
 import { createMainEvents } from '#main/core';
 import type { AgentEvent, AgentEventEnvelope, TranscriptMessage } from '#shared/chat';
-import { captureEvent, redact, resultPreview } from './masking.ts';
+import { captureEvent, redact, resultPreview } from './redaction.ts';
 import { createReportingService } from './reporting.ts';
 import { type TraceSpan, values } from './span.ts';
 import { TurnObservations } from './turn-observations.ts';

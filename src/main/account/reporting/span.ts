@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { AgentEventEnvelope } from '#shared/chat';
 import { record } from '#shared/values';
-import { captureEvent } from './masking.ts';
+import { captureEvent } from './redaction.ts';
 import type { ReportingIdentity } from './reporting.ts';
 
 /** One span of a trace, as OTLP writes it in JSON. */

@@ -5,6 +5,7 @@ import { composeFallbackPromptPaths } from '#shared/composer';
 import { CodedError } from '#shared/errors';
 import { MAX_INLINE_IMAGE_BYTES, pictureType } from '#shared/media';
 import type { InlineImageAttachment } from '#shared/sidecar';
+import { isImagePromptAttachment, promptMimeType, UNKNOWN_MIME_TYPE } from './mime-types.ts';
 import {
   displayPromptPath,
   type ResolvedPromptPath,
@@ -17,7 +18,6 @@ import {
   ensureAttachmentBlobFromFile,
   fallbackPathForStoredAttachment,
 } from './store.ts';
-import { isImagePromptAttachment, promptMimeType, UNKNOWN_MIME_TYPE } from './types.ts';
 
 export interface PreparedAttachment {
   /** For the transcript. */
