@@ -96,7 +96,7 @@ export interface CollaborationMethods {
         providerId?: string;
         modelId?: string;
         title?: string;
-        /** Of the turn that asks, which may have less than its session. */
+        /** The limit of the turn that asks. */
         permissionMode?: PermissionMode;
       },
   ) => { message: CollaborationMessage };

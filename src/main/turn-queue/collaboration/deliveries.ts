@@ -81,7 +81,8 @@ export function createDeliveries(options: DeliveryOptions) {
     return message;
   }
 
-  async function startTurn({ id, targetSessionId, content, pluginId }: CollaborationMessage) {
+  async function startTurn(message: CollaborationMessage) {
+    const { id, targetSessionId, content, pluginId, sourceTurnId = '' } = message;
     if (!backends.getSidecar()) {
       throw failure('HOST_UNAVAILABLE', 'The Agent runtime is unavailable');
     }
@@ -96,6 +97,7 @@ export function createDeliveries(options: DeliveryOptions) {
       admission: 'queue',
       idempotencyKey: requestId,
       input: { text: content, sessionMessageId: id },
+      permissionMode: bridge.agentHost.limitOf(sourceTurnId),
       context: { requestId },
     });
     return true;

@@ -69,7 +69,10 @@ function setUp() {
     queued.push(String(request.idempotencyKey));
   });
   const bridge = {
-    agentHost: { startTurn, permissionOf: () => undefined },
+    agentHost: {
+      startTurn,
+      limitOf: (turnId: string) => (turnId === 'limited' ? 'ask' : undefined),
+    },
     queue: { list: () => [], cancelSessionMessage: vi.fn(async () => true) },
     interruptSessionMessage: vi.fn(async () => true),
   };
@@ -156,6 +159,18 @@ describe('a delivery', () => {
     await Promise.all([service.drain(), sending, service.drain()]);
     expect(queued).toEqual(['session-message:m1']);
     expect(messages[0]?.kind).toBe('message');
+  });
+
+  it('has the limit of the turn that sends it', async () => {
+    const { call, state, startTurn } = setUp();
+    for (const turnId of ['turn', 'limited']) {
+      state.activeTurn = turnId;
+      await call('send', { sessionId: 'b', content: 'Hello' }, { ...CALLER, turnId });
+    }
+    expect(startTurn.mock.calls).toMatchObject([
+      [{}, { permissionMode: undefined }],
+      [{}, { permissionMode: 'ask' }],
+    ]);
   });
 
   it('of a notice waits while the queue is full', async () => {

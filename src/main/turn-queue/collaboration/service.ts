@@ -104,7 +104,7 @@ export function createSessionCollaborationService(
     checkCurrent(host, call.signal);
     const source = sourceOf(call);
     const { sourceTurnId = '' } = source;
-    const permissionMode = options.bridge.agentHost.permissionOf(sourceTurnId);
+    const permissionMode = options.bridge.agentHost.limitOf(sourceTurnId);
     const request = { ...sent, ...source, ...model, title, permissionMode };
     const { message } = await host.call('session.collaboration.spawn', request);
     return deliveries.send(message.id, call.signal);

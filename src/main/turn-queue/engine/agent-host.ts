@@ -142,9 +142,9 @@ export class AgentHost {
     return this.#turns.get(turnId).runtimeId ?? turnId;
   }
 
-  /** What a turn may do without asking; nothing for one that was not admitted here. */
-  permissionOf(turnId: string): PermissionMode | undefined {
-    return this.#turns.find(turnId)?.permissionMode;
+  /** The limit of a turn, which also holds for what it has others do. */
+  limitOf(turnId: string): PermissionMode | undefined {
+    return this.#turns.find(turnId)?.limit;
   }
 
   /** The turns that wait, in the order of their delivery. */

@@ -149,6 +149,7 @@ export class HostedSession {
         sessionId: this.id,
         status: 'queued',
         input,
+        limit: permissionMode,
         permissionMode:
           (principal.pairedDevice && stricterPermission(summary.permissionMode, permissionMode)) ||
           'ask',

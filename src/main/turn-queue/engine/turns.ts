@@ -12,8 +12,8 @@ export function requestOfStored(stored: QueueRecord): TurnRequestKey {
 export interface HostedTurn extends Omit<RacpTurn, 'queuePosition'> {
   /** The turn's id where the agent runs, once it has one. */
   runtimeId?: string;
-  /** The most that the turn may do without asking. */
-  permissionMode?: PermissionMode;
+  /** Set on a turn that may do no more than this without asking, whatever its session may. */
+  limit?: PermissionMode | undefined;
   /** Set on a turn that did not have to wait: done when the agent has taken it. */
   started?: Promise<void>;
 }
