@@ -190,17 +190,15 @@ export function createStore(
   });
   const servers = createMcpServers(core, secrets, agentsFolder);
   const sync = createSync(core, {
-    ...{
-      settings,
-      secrets,
-      providers,
-      projects,
-      groups,
-      scheduled,
-      servers,
-      plugins,
-      agentsFolder,
-    },
+    settings,
+    secrets,
+    providers,
+    projects,
+    groups,
+    scheduled,
+    servers,
+    plugins,
+    agentsFolder,
     instructionsFile: options.instructionsFile ?? join(dataDir, 'AGENTS.md'),
     opening: () => sealer.opening(),
     proxyVariables: tools.proxyVariables,

@@ -99,11 +99,6 @@ export class RuntimeSupervisor {
     for (const child of Object.values(this.#children)) child.wake?.();
   }
 
-  /** Tells a running restart that the child which it has just started is gone. */
-  notifyChildExit(kind: ChildKind): void {
-    this.#children[kind].exitedAgain = true;
-  }
-
   delayForAttempt(attempt: number): number {
     const { baseDelayMs, maxDelayMs } = this.#policy;
     return Math.min(baseDelayMs * 2 ** (attempt - 1), maxDelayMs);

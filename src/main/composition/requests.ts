@@ -46,6 +46,8 @@ export function registerIpcHandlers(foundation: Foundation, parts: Parts): void 
   const { shell, dataDir, logger } = foundation;
   const { registrar, backends, state, events, sendToRenderer, safeOpenExternal } = parts;
   const { desktopShell, updater, network, workspace, composer, launch, turns } = parts;
+  const { contributions, remoteHosts, agentExtensions, installed } = parts;
+  const { currentWorkspacePath } = workspace;
   const { coordination, persistenceOutbox, chat } = turns;
   const { assertChatAccount } = parts.account;
   const { system } = shell;
@@ -59,7 +61,6 @@ export function registerIpcHandlers(foundation: Foundation, parts: Parts): void 
     togglePluginLauncher: desktopShell.togglePluginLauncher,
     renewStore: turns.runtime.renewStore,
     retryStart: turns.runtime.retryStart,
-    safeOpenExternal,
   });
   registerUpdateIpc({ registrar, updater });
   registerDiagnosticsIpc({ registrar, backends, state, system, dataDir, safeOpenExternal });
@@ -82,9 +83,12 @@ export function registerIpcHandlers(foundation: Foundation, parts: Parts): void 
   });
   registerConfigSyncIpc({ registrar, backends, sendToRenderer });
   followArrivals({
-    ...{ backends, events, logger, sendToRenderer },
+    backends,
+    events,
+    logger,
+    sendToRenderer,
     followSettings: parts.followSettings,
-    settlePlugin: parts.installed.settle,
+    settlePlugin: installed.settle,
     refreshUserMcp: () => launch.refreshUserMcp(),
   });
   registerInstructionIpc({
@@ -97,7 +101,6 @@ export function registerIpcHandlers(foundation: Foundation, parts: Parts): void 
   registerReportingIpc(registrar, parts.reporting);
   registerVoiceIpc({ registrar, voice: parts.voiceService });
   registerPhoneIpc({ registrar, phone: parts.phone });
-  const { contributions } = parts;
   registerSpeechIpc(registrar, createSpeechService({ dataDir, backends, contributions, logger }));
   registerSessionIpc({
     registrar,
@@ -129,7 +132,7 @@ export function registerIpcHandlers(foundation: Foundation, parts: Parts): void 
     clipboardHistory: parts.pluginDesktop.clipboardHistory,
     seedWorkspacePath: seedWorkspacePath(foundation),
     groups: workspace.groups,
-    currentWorkspacePath: workspace.currentWorkspacePath,
+    currentWorkspacePath,
     setCurrentWorkspacePath: workspace.setCurrentWorkspacePath,
   });
   registerProviderIpc({
@@ -168,14 +171,13 @@ export function registerIpcHandlers(foundation: Foundation, parts: Parts): void 
     dialogs: shell.dialogs,
     schemes: shell.schemes,
     plugins: parts.plugins,
-    installed: parts.installed,
-    agentExtensions: parts.agentExtensions,
-    contributions: parts.contributions,
+    installed,
+    agentExtensions,
+    contributions,
     settings: parts.pluginDesktop.settings,
     themes: parts.pluginDesktop.themes,
     assets: parts.pluginDesktop.assets,
   });
-  const { currentWorkspacePath } = workspace;
   registerSkillsIpc({
     registrar,
     backends,
@@ -204,9 +206,9 @@ export function registerIpcHandlers(foundation: Foundation, parts: Parts): void 
   });
   registerBrowserIpc({
     registrar,
-    contributions: parts.contributions,
+    contributions,
     browserHost: parts.browserHost,
-    safeOpenExternal: parts.safeOpenExternal,
+    safeOpenExternal,
   });
   registerPluginUiIpc({
     registrar,
@@ -218,16 +220,16 @@ export function registerIpcHandlers(foundation: Foundation, parts: Parts): void 
     pluginActiveInProject: workspace.pluginActiveInProject,
     currentWorkspacePath,
   });
-  registerAgentExtensionIpc({ registrar, backends, agentExtensions: parts.agentExtensions });
+  registerAgentExtensionIpc({ registrar, backends, agentExtensions });
   registerExtensionImportIpc({
     registrar,
     backends,
     state,
     dialogs: shell.dialogs,
-    installed: parts.installed,
+    installed,
     dataDir,
   });
-  registerRemoteHostIpc({ registrar, remoteHosts: parts.remoteHosts });
+  registerRemoteHostIpc({ registrar, remoteHosts });
   registerMarketIpc({ registrar, network, logger });
 
   const forgotten = parts.missingRequests();

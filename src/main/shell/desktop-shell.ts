@@ -214,7 +214,7 @@ export function createDesktopShell({
     dialogs,
     application,
     createTray,
-    events: options.events,
+    events,
     getRunningSessionIds: options.getRunningSessionIds,
     logger,
   });

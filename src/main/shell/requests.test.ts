@@ -23,7 +23,6 @@ function setUp() {
     togglePluginLauncher: desktopShell.togglePluginLauncher,
     renewStore: async () => {},
     retryStart: async () => {},
-    safeOpenExternal: async () => {},
   });
   return { host, invoke, send };
 }

@@ -11,7 +11,6 @@ export interface AppIpcOptions {
   togglePluginLauncher(): Promise<void>;
   renewStore(): Promise<void>;
   retryStart(): Promise<void>;
-  safeOpenExternal(url: unknown): Promise<void>;
   platform?: string;
   arch?: string;
 }

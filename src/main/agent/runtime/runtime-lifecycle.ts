@@ -48,8 +48,6 @@ export interface RuntimeLifecycle {
   superviseRestart(kind: ChildKind): Promise<void>;
   /** Starts at once what could not be started so far. Done when it is up, or has failed again. */
   retryStart(): Promise<void>;
-  /** Whether the build is native to the processor; looked up once. */
-  runtimeArch(): RuntimeArch;
   /** The status after the start; a failure that was made good meanwhile is none. */
   bootHostStatus(bootError?: unknown): HostStatus;
   /** Settles once all is up, which may be long after a boot that failed. */
@@ -225,6 +223,7 @@ export function createRuntimeLifecycle(options: RuntimeLifecycleOptions): Runtim
     void bootAgain();
   }
 
+  /** Whether the build is native to the processor; looked up once. */
   function runtimeArch(): RuntimeArch {
     if (!arch) {
       arch = detectRuntimeArch();
@@ -270,7 +269,6 @@ export function createRuntimeLifecycle(options: RuntimeLifecycleOptions): Runtim
       if (isUp && !isBooted && !isQuitting()) await bootAgain();
     },
 
-    runtimeArch,
     bootHostStatus,
 
     whenBooted: () => booted,

@@ -247,7 +247,6 @@ export function createHostRuntime(options: HostRuntimeOptions) {
 
   return {
     startHost,
-    wireHost,
     renewStore: () => renewHostStore({ binaryPath: resolveHostBinary(folders), dataDir }),
 
     /** Tries again what failed at the start: until then, the sessions concerned stay busy. */

@@ -45,6 +45,7 @@ export function keepWithinReach({
   });
   const unpin = new Delay(PIN_MS, () => window.setAlwaysOnTop(false));
 
+  /** Whether the system shows the window out of reach, whatever it tells the application. */
   function isShelved(): boolean {
     if (!probe) return false;
     const seen = probe.read();

@@ -66,7 +66,7 @@ export interface PlacementOptions {
 export function followPlacement(options: PlacementOptions) {
   const { window, state, workPanel, displays, isLiveWindow } = options;
 
-  const isPlaced = (bounds: Rectangle) => {
+  const notePlace = (bounds: Rectangle) => {
     state.workPanelBaseBounds = bounds;
     state.workPanelLastAppliedBounds = window.bounds;
   };
@@ -115,13 +115,13 @@ export function followPlacement(options: PlacementOptions) {
   function moveTo(bounds: Rectangle): void {
     state.expectedWorkPanelBounds = bounds;
     window.setBounds(bounds);
-    isPlaced(window.bounds);
+    notePlace(window.bounds);
   }
 
   workPanel.applyWorkPanelReservation();
   state.expectedWorkPanelBounds = null;
   state.workPanelUserMovePending = false;
-  isPlaced(options.restoredBounds ?? window.bounds);
+  notePlace(options.restoredBounds ?? window.bounds);
   state.workPanelDisplayKey = displayWorkAreaKey(displays.matching(window.bounds));
 
   window.onMove(() => {
