@@ -19,7 +19,12 @@ function run([json]) {
   if (!done) throw new Error(ObjC.unwrap(error.localizedDescription));
 }`;
 
+/** On drives without a recycle bin, the system would delete for good, and say nothing. */
 const WINDOWS_TRASH = `
+$root = [System.IO.Path]::GetPathRoot($data)
+if ($root.StartsWith('\\\\') -or ([System.IO.DriveInfo]$root).DriveType -ne 'Fixed') {
+  throw "There is no recycle bin on $root"
+}
 Add-Type -AssemblyName Microsoft.VisualBasic
 $system = [Microsoft.VisualBasic.FileIO.FileSystem]
 if ([System.IO.Directory]::Exists($data)) {
