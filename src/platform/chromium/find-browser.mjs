@@ -26,6 +26,7 @@ const BROWSERS = {
     return folder
       ? [
           join(folder, 'Google/Chrome/Application/chrome.exe'),
+          join(folder, 'Chromium/Application/chrome.exe'),
           join(folder, 'Microsoft/Edge/Application/msedge.exe'),
         ]
       : [];

@@ -1,13 +1,14 @@
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdirSync, readdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
-import { readFile, readlink, rm } from 'node:fs/promises';
+import { readFile, readlink, rm, unlink } from 'node:fs/promises';
 import { connect } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import process from 'node:process';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { CodedError } from '#shared/errors';
+import { isInUse } from '#shared/files';
 import type { ProxyRules } from '../../contract/sessions.ts';
 import { isConfined } from '../find-browser.mjs';
 
@@ -81,17 +82,29 @@ async function isStartedWith(folder: string, pid: string): Promise<boolean> {
 }
 
 /**
- * The number of the running browser that keeps the folder: a second one would join it. The lock alone
- * says little: after a loss of power it is still there, and its number may be any other program's.
+ * Whether a browser of Windows keeps the folder. It holds this file open as long as it runs, so that
+ * nobody can remove it; it tells no number.
  */
-async function keeperOf(folder: string): Promise<number | undefined> {
+const isHeldOnWindows = (folder: string): Promise<boolean> =>
+  unlink(join(folder, 'lockfile')).then(() => false, isInUse);
+
+/** A running browser that keeps the folder of its files. */
+interface Keeper {
+  pid?: number;
+}
+
+/**
+ * The running browser that keeps the folder: a second one would join it. The lock alone says little:
+ * after a loss of power it is still there, and its number may be any other program's.
+ */
+async function keeperOf(folder: string): Promise<Keeper | undefined> {
   const path = join(folder, 'SingletonLock');
   const lock = await readlink(path).catch(() => undefined);
-  if (lock === undefined) return undefined;
+  if (lock === undefined) return (await isHeldOnWindows(folder)) ? {} : undefined;
   const pid = lock.slice(lock.lastIndexOf('-') + 1);
   const signs = [answers(folder), isStartedWith(folder, pid)];
   const isKept = await Promise.all(signs.map((sign) => sign.catch(() => false)));
-  if (isKept.includes(true)) return Number(pid);
+  if (isKept.includes(true)) return { pid: Number(pid) };
   // A browser that finds the lock would end that other program, or refuse to start.
   await rm(path, { force: true });
   return undefined;
@@ -111,17 +124,17 @@ function kill(pid: number): void {
  */
 export async function freeFolder(folder: string, mayKill: boolean): Promise<void> {
   const start = performance.now();
-  for (let pid = await keeperOf(folder); pid; pid = await keeperOf(folder)) {
+  for (let keeper = await keeperOf(folder); keeper; keeper = await keeperOf(folder)) {
     const waited = performance.now() - start;
     if (waited > END_TIMEOUT_MS * (mayKill ? 2 : 1)) {
       throw new CodedError('BROWSER_FAILED', 'an earlier browser still uses the folder');
     }
-    if (waited > END_TIMEOUT_MS) kill(pid);
+    if (waited > END_TIMEOUT_MS && keeper.pid) kill(keeper.pid);
     await sleep(50);
   }
   for (const name of readdirSync(folder)) {
     const isPassing = name.startsWith(PASSING) || name === VISITS;
-    if (isPassing) rmSync(join(folder, name), { recursive: true, force: true });
+    if (isPassing) rmSync(join(folder, name), { recursive: true, force: true, maxRetries: 5 });
   }
 }
 
