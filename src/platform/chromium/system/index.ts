@@ -99,9 +99,10 @@ export function createSystem({
     look: () => look,
   });
   const cursor = () => {
-    const pixel = shortcuts.cursor();
-    const scale = scaleFactor();
-    return pixel && { x: Math.round(pixel.x / scale), y: Math.round(pixel.y / scale) };
+    const place = shortcuts.cursor();
+    // macOS counts in the application's pixels already.
+    const scale = process.platform === 'darwin' ? 1 : scaleFactor();
+    return place && { x: Math.round(place.x / scale), y: Math.round(place.y / scale) };
   };
 
   return {
