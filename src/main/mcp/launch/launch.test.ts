@@ -1,8 +1,11 @@
 import { describe, expect, it } from 'vitest';
 import { resolveMcpCommand } from './command.ts';
 import { userLookupPath } from './environment.ts';
+import { findNpm } from './npm.ts';
 import type { Environment } from './programs.ts';
 import { quoteWindowsCmdArg, resolveMcpStdioLaunch } from './stdio-launch.ts';
+
+const CLI = 'node_modules\\npm\\bin\\npm-cli.js';
 
 describe('what may run', () => {
   it.each([
@@ -115,6 +118,22 @@ describe('how it is started', () => {
   ])('quotes %s for Windows', (argument, quoted) => {
     expect(quoteWindowsCmdArg(argument)).toBe(quoted);
   });
+});
+
+it.each([
+  ['that of an installation, by its script', ['node.exe', 'npm.cmd', CLI], ['node.exe', CLI]],
+  ['that of a version manager, by itself', ['node.exe', 'npm.exe'], ['npm.exe']],
+  ['none that only a command shell could start', ['npm.cmd'], undefined],
+])('finds the npm of Windows: %s', async (_, names, started) => {
+  const inFolder = (name: string) => `C:\\tools\\${name}`;
+  const files = names.map(inFolder);
+  const npm = await findNpm(undefined, {
+    platform: 'win32',
+    env: { Path: 'C:\\tools' },
+    home: 'C:\\Users\\me',
+    files: { isFile: (path) => files.includes(path), realpath: (path) => path },
+  });
+  expect(npm && [npm.command, ...npm.args]).toEqual(started?.map(inFolder));
 });
 
 it("looks for programs in the order of the user's terminal", () => {

@@ -1,4 +1,3 @@
-import { realpathSync } from 'node:fs';
 import { probedLoginPath } from './environment.ts';
 import { type Computer, Programs } from './programs.ts';
 
@@ -26,7 +25,7 @@ export async function findNpm(chosen?: string, computer?: Computer): Promise<Npm
   };
 
   const npm = chosen ?? programs.lookOnPath('npm');
-  const target = npm && programs.isFile(npm) ? realpathSync(npm) : '';
+  const target = npm && programs.isFile(npm) ? programs.realpath(npm) : '';
   const node =
     (npm && programs.siblingTool(npm, 'node')) ??
     (chosen ? undefined : programs.discoverNodeExecutable());
@@ -35,6 +34,8 @@ export async function findNpm(chosen?: string, computer?: Computer): Promise<Npm
     const script = target.endsWith('.js') ? target : programs.npmCliFromNode(node, 'npm');
     if (script) return toolFor(node, [script]);
   }
-  // That of a version manager is a program of its own, which looks for the right Node.js itself.
-  return npm && target && !programs.isWindows ? toolFor(npm, []) : undefined;
+  // That of a version manager is a program of its own, which looks for the right Node.js itself. The
+  // others of Windows are scripts of a command shell.
+  const isProgram = !programs.isWindows || /\.exe$/i.test(target);
+  return npm && target && isProgram ? toolFor(npm, []) : undefined;
 }

@@ -45,7 +45,7 @@ export class Programs {
   readonly isWindows: boolean;
   readonly rules: typeof posix;
   readonly isFile: (path: string) => boolean;
-  readonly #realpath: (path: string) => string;
+  readonly realpath: (path: string) => string;
   readonly #env: Environment;
   readonly #home: string;
 
@@ -55,7 +55,7 @@ export class Programs {
     this.isWindows = platform === 'win32';
     this.rules = this.isWindows ? win32 : posix;
     this.isFile = files.isFile;
-    this.#realpath = files.realpath;
+    this.realpath = files.realpath;
     this.#env = env;
     this.#home = home;
   }
@@ -144,7 +144,7 @@ export class Programs {
     const programFiles = this.hostValue('ProgramFiles') ?? 'C:\\Program Files';
     return [
       ...fnm.flatMap((folder) => {
-        const version = this.#realpath(join(folder, 'aliases', 'default'));
+        const version = this.realpath(join(folder, 'aliases', 'default'));
         return inFnm.map((file) => join(version, file));
       }),
       ...(this.isWindows
