@@ -177,6 +177,21 @@ it.skipIf(!hasPython)(
   },
 );
 
+it.skipIf(!hasPython)('keeps a receipt that another program of Windows looks into', () => {
+  const script = `
+import os, receipts, sys
+replace, refusals = os.replace, [PermissionError(), PermissionError()]
+def refuse(*paths):
+    if refusals: raise refusals.pop()
+    replace(*paths)
+os.replace = refuse
+receipts.write(sys.argv[1], {"order": 1})`;
+  const path = join(folder.path, 'receipt.json');
+  const cwd = join(process.cwd(), 'resources/skills/tessary/scripts');
+  spawnSync('python3', ['-B', '-c', script, path], { cwd });
+  expect(JSON.parse(readFileSync(path, 'utf8'))).toEqual({ order: 1 });
+});
+
 it.skipIf(!hasPython)('makes several pictures, going by those of the session', async () => {
   const session = await openSession('several');
   const first = await session.order('first', { operation: 'image', prompt: 'a hare', count: 3 });

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { onceReleased } from '#shared/files';
 import { pictureType } from '#shared/media';
 import type { ModelImage } from '#shared/model-requests';
 import { MAX_IMAGES, MAX_PICTURE_BYTES } from './limits.ts';
@@ -37,7 +38,7 @@ export async function keepPictures(
     if (!path || !pictureType(bytes) || bytes.length > MAX_PICTURE_BYTES) return;
     await mkdir(folder, { recursive: true });
     await writeFile(`${path}.part`, bytes);
-    await rename(`${path}.part`, path);
+    await onceReleased(() => rename(`${path}.part`, path));
   };
   await Promise.all(pictures.map(write));
   const kept = (await readdir(folder)).toSorted();

@@ -1,6 +1,7 @@
 import { rm, rmdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { CodedError } from '#shared/errors';
+import { onceReleased } from '#shared/files';
 import type { HostMethods } from '#shared/host';
 import type { FileChanges } from '../../sessions/file-changes.ts';
 import type { FileTurns } from '../files/file-turns.ts';
@@ -38,18 +39,15 @@ async function putBack(
   // What a later change has led back to is that one's to take back, or its own past would be lost.
   if (reviews.hasLater(id)) return 'conflict';
   reviews.begin(id);
-  if (before) {
-    try {
-      await replaceFile(path, content, before);
-    } catch (error) {
-      reviews.giveUp(id);
-      if (error instanceof CodedError) return 'conflict';
-      throw error;
-    }
-  } else {
-    await rm(path);
-    if (madeFolder) await removeEmptyFolders(dirname(path), madeFolder);
+  try {
+    if (before) await replaceFile(path, content, before);
+    else await onceReleased(() => rm(path));
+  } catch (error) {
+    reviews.giveUp(id);
+    if (error instanceof CodedError) return 'conflict';
+    throw error;
   }
+  if (!before && madeFolder) await removeEmptyFolders(dirname(path), madeFolder);
   return 'rolledBack';
 }
 

@@ -5,6 +5,21 @@ import json
 import mimetypes
 import os
 import re
+import time
+
+
+# Virus scanners of Windows look into a file that has just been written, and nobody may replace it then.
+PAUSES = (0.05, 0.1, 0.2, 0.4, 0.8)
+
+
+def replace(draft: str, path: str) -> None:
+    for pause in PAUSES:
+        try:
+            os.replace(draft, path)
+            return
+        except PermissionError:
+            time.sleep(pause)
+    os.replace(draft, path)
 
 
 def keep(path: str, content: bytes) -> None:
@@ -14,7 +29,7 @@ def keep(path: str, content: bytes) -> None:
         file.write(content)
         file.flush()
         os.fsync(file.fileno())
-    os.replace(draft, path)
+    replace(draft, path)
     if os.name == "posix":
         folder = os.open(os.path.dirname(path) or ".", os.O_RDONLY)
         try:

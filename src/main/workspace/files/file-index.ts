@@ -117,6 +117,12 @@ async function gitListFiles(root: string): Promise<Collector | undefined> {
   return code === 0 && !isCut ? collector : undefined;
 }
 
+/**
+ * The name of a file as people and models write it. macOS keeps letters and their marks apart in many
+ * names, and finds the file by both.
+ */
+const writtenName = ({ name }: Dirent) => (process.platform === 'darwin' ? name.normalize() : name);
+
 /** Walks through a folder from the top down, until `budget` things were found. */
 async function walkFiles(root: string, budget: number): Promise<Collector> {
   const collector = new Collector();
@@ -124,7 +130,8 @@ async function walkFiles(root: string, budget: number): Promise<Collector> {
   for (const folder of waiting) {
     const found = await readdir(join(root, folder), { withFileTypes: true }).catch(() => []);
     for (const entry of found) {
-      const path = folder ? `${folder}/${entry.name}` : entry.name;
+      const name = writtenName(entry);
+      const path = folder ? `${folder}/${name}` : name;
       if (entry.isDirectory() && collector.addFolder(path)) waiting.push(path);
       else if (entry.isFile()) collector.addFile(path);
       if (collector.count >= budget) return collector;
