@@ -139,6 +139,7 @@ class ProtocolWindow implements NativeWindow {
   #minimum: Size = { width: 1, height: 1 };
   #visible = false;
   #wasShown = false;
+  #hasFocus = false;
   #state: WindowState = 'normal';
   /** How often the window was told to look otherwise. */
   #changes = 0;
@@ -159,9 +160,15 @@ class ProtocolWindow implements NativeWindow {
     this.#page = page;
     this.#isSeen = isSeen;
     page.onWindowMessage(([kind, focused]) => {
+      // Its page is to have the keyboard, which may be with the window of a view. A press of the user
+      // has brought it here already.
+      if (kind === 'touch' && isSeen && this.#visible && !this.#hasFocus) this.raise();
       if (kind !== 'focus' && kind !== 'resize' && kind !== 'appear') return;
       const hasFocus = kind === 'focus' && focused === true;
-      if (kind === 'focus') this.#reports.emit({ focused: this.#visible && hasFocus });
+      if (kind === 'focus') {
+        this.#hasFocus = hasFocus;
+        this.#reports.emit({ focused: this.#visible && hasFocus });
+      }
       if (isSeen) this.#read(hasFocus || kind === 'appear');
     });
     this.setBounds(bounds);
