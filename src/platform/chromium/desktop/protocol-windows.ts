@@ -221,11 +221,16 @@ class ProtocolWindow implements NativeWindow {
   async #enter(state: WindowState, throughNormal: boolean): Promise<void> {
     this.#changes += 1;
     const change = this.#changes;
-    if (throughNormal && state !== 'normal') await this.#set({ windowState: 'normal' });
-    // Some systems take a moment to bring a window back. Whatever is wanted later counts.
+    let isCovered = throughNormal;
+    let isDone = false;
+    // Some systems take a moment to bring a window back, and some put it away only after they were told
+    // to bring it back. Whatever is wanted later counts.
     for (let triesLeft = ENTER_TRIES; triesLeft > 0 && change === this.#changes; triesLeft -= 1) {
-      if (await this.#set({ windowState: state }, { state })) return;
+      if (isCovered && state !== 'normal') await this.#set({ windowState: 'normal' });
+      if (isCovered || !isDone) isDone = await this.#set({ windowState: state }, { state });
+      if (isDone && !throughNormal) return;
       await sleep(ENTER_PAUSE);
+      isCovered = state !== 'minimized' && (await this.#bounds())?.windowState === 'minimized';
     }
   }
 
@@ -283,16 +288,21 @@ class ProtocolWindow implements NativeWindow {
     return true;
   }
 
-  /** The user may have moved the window, or brought back one that is hidden: here that is minimised. */
-  async #read(mayAppear: boolean): Promise<void> {
+  /** As the browser knows them; nothing for a window that has gone. */
+  async #bounds(): Promise<Protocol.Browser.Bounds | undefined> {
     const windowId = this.#windowId;
     const answer = await this.#browser
       .send('Browser.getWindowBounds', { windowId })
       .catch(() => undefined);
-    const isAway = answer?.bounds.windowState === 'minimized';
-    if (mayAppear && this.#wasShown && !isAway) this.#appear();
-    if (!answer || !this.#visible) return;
-    const { left = 0, top = 0, width = 0, height = 0, windowState = '' } = answer.bounds;
+    return answer?.bounds;
+  }
+
+  /** The user may have moved the window, or brought back one that is hidden: here that is minimised. */
+  async #read(mayAppear: boolean): Promise<void> {
+    const bounds = await this.#bounds();
+    if (mayAppear && this.#wasShown && bounds?.windowState !== 'minimized') this.#appear();
+    if (!bounds || !this.#visible) return;
+    const { left = 0, top = 0, width = 0, height = 0, windowState = '' } = bounds;
     const state = STATES[windowState] ?? 'normal';
     this.#state = state;
     this.#reports.emit({ state, bounds: { x: left, y: top, width, height } });
