@@ -168,6 +168,27 @@ it('chooses the model of a new conversation', async () => {
   await phone.expectAnswer('No conversation history to compact');
 });
 
+it('says that a plan waits at the desktop, and goes on once it is answered', async () => {
+  const { invokeInternal } = whole.application;
+  await phone.write('/new');
+  await phone.write('make a plan for tides');
+  await phone.expectAnswer('Here is my plan');
+  const sessionId = await findSession();
+  await phone.write('say too early');
+  await phone.write('/status');
+  await eventually(async () =>
+    expect((await phone.answers()).at(-1)).toContain('Task: Waiting for desktop approval'),
+  );
+  const { plans } = await invokeInternal('plansPending', { sessionId });
+  const [{ id: proposalId, turnId, toolCallId } = expect.fail('no plan waits')] = plans;
+  const about = { sessionId, proposalId, turnId, toolCallId };
+  await invokeInternal('plansResolve', { ...about, action: 'reject' });
+  await phone.write('say after the plan');
+  await phone.expectAnswer('after the plan');
+  expect(await findSession()).toBe(sessionId);
+  expect(await phone.answers()).not.toContain('too early');
+});
+
 it('goes on in another conversation once the desktop has taken its own away', async () => {
   const { invokeInternal } = whole.application;
   const elsewhere = join(whole.folder, 'elsewhere');

@@ -1,12 +1,12 @@
 import type { Backends, InvokeInternal, MainEvents } from '#main/core';
 import type { Logger } from '#main/log';
 import type { PrepareTranscriber } from '#main/voice';
-import { messageOf } from '#shared/errors';
+import { CodedError, messageOf } from '#shared/errors';
 import { resolveLocale } from '#shared/locales';
 import { textsIn } from '#shared/translations';
 import { createPhoneCompact } from './commands/compact.ts';
 import { createPhoneModelPort } from './commands/models.ts';
-import { readPhoneSession } from './commands/session.ts';
+import { isPlanWaiting, readPhoneSession } from './commands/session.ts';
 import { type ConnectorProgram, startPhoneTransport } from './connector/transport.ts';
 import { promptWithIncoming } from './files/incoming.ts';
 import { readPhoneMedia } from './files/outgoing.ts';
@@ -69,7 +69,10 @@ export function createPhonePorts(options: PhoneConnectionOptions): PhoneConnecti
     },
 
     async prompt({ sessionId, projectPath, content, files, assertWanted }) {
-      await readPhoneSession(invoke, { sessionId, projectPath, guard: assertWanted });
+      const context = { sessionId, projectPath, guard: assertWanted };
+      if (isPlanWaiting(await readPhoneSession(invoke, context))) {
+        throw new CodedError('PLAN_WAITING', 'A plan waits at the desktop');
+      }
       const keep = { dataDir, sessionId, files, assertWanted };
       const { turnId } = await promptWithIncoming(keep, (attachments) =>
         invoke('agentPrompt', {

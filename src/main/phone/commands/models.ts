@@ -8,6 +8,7 @@ import {
   assertAtRest,
   type CommandBackend,
   guarded,
+  isPlanWaiting,
   type PhoneContext,
   readPhoneSession,
 } from './session.ts';
@@ -94,9 +95,11 @@ export function createPhoneModelPort({ invoke, changed }: CommandBackend): Phone
       const { modelId } = await inUse(context);
       const { sessionId } = context;
       if (!sessionId) return { running: false, approvalRequired: false, modelId };
+      const session = await readPhoneSession(invoke, { ...context, sessionId });
       const { status } = await guarded(context, invoke('agentGetStatus', sessionId));
       const { isRunning: running, pendingToolConfirmations } = status;
-      return { running, approvalRequired: pendingToolConfirmations > 0, modelId };
+      const approvalRequired = pendingToolConfirmations > 0 || isPlanWaiting(session);
+      return { running, approvalRequired, modelId };
     },
 
     discover,

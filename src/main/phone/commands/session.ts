@@ -25,6 +25,10 @@ export async function guarded<Answer>(
   return value;
 }
 
+/** The agent has submitted a plan there, and does nothing before the user decides. */
+export const isPlanWaiting = ({ planningState }: SessionWindow): boolean =>
+  planningState === 'awaiting_approval';
+
 /** The phone's conversation. "NOT_FOUND" when it is gone, or is another one by now. */
 export async function readPhoneSession(
   invoke: InvokeInternal,
@@ -32,7 +36,8 @@ export async function readPhoneSession(
 ): Promise<SessionWindow> {
   const request = { id: context.sessionId, messageLimit: 1, contentLimit: 1024 };
   const { session } = await guarded(context, invoke('sessionGet', request));
-  if (session?.projectPath !== context.projectPath || session.mode !== 'agent') {
+  const isOfProject = session?.projectPath === context.projectPath;
+  if (!isOfProject || (session.mode !== 'agent' && !isPlanWaiting(session))) {
     throw new CodedError('NOT_FOUND', 'Phone session changed');
   }
   return session;
@@ -42,8 +47,9 @@ export async function assertAtRest(
   invoke: InvokeInternal,
   context: PhoneContext & { sessionId: string },
 ): Promise<void> {
+  const session = await readPhoneSession(invoke, context);
   const { status } = await guarded(context, invoke('agentGetStatus', context.sessionId));
-  if (status.isRunning || status.pendingToolConfirmations > 0) {
+  if (status.isRunning || status.pendingToolConfirmations > 0 || isPlanWaiting(session)) {
     throw new CodedError('AGENT_BUSY', 'Phone session busy');
   }
 }

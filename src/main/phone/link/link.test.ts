@@ -263,6 +263,16 @@ describe('a task', () => {
     expect(phone.link.status().sessionId).toBeUndefined();
   });
 
+  it('waits for the answer to a plan, in the same conversation', async () => {
+    const prompt = () => Promise.reject(new CodedError('PLAN_WAITING', 'a plan waits'));
+    const phone = await createPhone({ prompt });
+    await phone.write('and the tides');
+    expect(phone.replies()).toEqual([said('approval')]);
+    const status = { phase: 'online', busy: false, sessionId: 'session' };
+    expect(phone.link.status()).toMatchObject(status);
+    expect(phone.link.status().error).toBeUndefined();
+  });
+
   it('waits for what the desktop does in the conversation, and pays for no words meanwhile', async () => {
     const transcribe = vi.fn(async () => 'read the notes');
     const status = async () => ({ running: true, approvalRequired: false, modelId: 'luna' });

@@ -24,6 +24,12 @@ const MAX_EARLY_NEWS = 128;
 const MAX_TEXTS = 64;
 const MAX_TEXT_LENGTH = 12_000;
 
+/** What the phone is told when nothing has failed, but the conversation can't go on yet. */
+const REFUSALS: Partial<Record<string, ReplyName>> = {
+  AGENT_BUSY: 'busy',
+  PLAN_WAITING: 'approval',
+};
+
 /** The events of a turn that the phone is told. */
 const TOLD: ReadonlySet<AgentEvent['type']> = new Set<AgentEvent['type']>([
   'message_end',
@@ -65,8 +71,8 @@ export class PhoneTask {
       await this.#dispatch();
     } catch (error) {
       if (!this.#pairing.isLive) return;
-      const isBusy = stableCode(error) === 'AGENT_BUSY';
-      const failed = isBusy ? 'busy' : this.#voice ? 'voiceFailed' : 'failed';
+      const refusal = REFUSALS[stableCode(error) ?? ''];
+      const failed = refusal ?? (this.#voice ? 'voiceFailed' : 'failed');
       this.#end(this.#isStopping ? 'stopped' : failed);
     }
   }
@@ -165,8 +171,9 @@ export class PhoneTask {
     // Writing it down costs, and would be for nothing while the desktop works there.
     const { projectPath } = this.#pairing.state;
     const guard = () => this.#assertWanted();
-    const { running } = await this.#ports.models.status({ sessionId, projectPath, guard });
-    if (running) throw new CodedError('AGENT_BUSY', 'The conversation is busy');
+    const now = await this.#ports.models.status({ sessionId, projectPath, guard });
+    if (now.running) throw new CodedError('AGENT_BUSY', 'The conversation is busy');
+    if (now.approvalRequired) throw new CodedError('PLAN_WAITING', 'A plan waits at the desktop');
 
     this.#voice = new AbortController();
     this.#reply('voiceTranscribing', false);
@@ -280,6 +287,7 @@ export class PhoneTask {
   #end(name: ReplyName): void {
     this.#isOver = true;
     this.#reply(name, true);
-    this.#pairing.taskOver(this, name === 'busy' ? undefined : 'task');
+    const isRefusal = Object.values(REFUSALS).includes(name);
+    this.#pairing.taskOver(this, isRefusal ? undefined : 'task');
   }
 }
