@@ -60,6 +60,9 @@ describe.runIf(hasDesktop)('windows that only the browser can reach', () => {
     await view.page.loadFile(files.path('app/index.html'));
     main.views.add(view);
     await eventually(() => expect([activeTitle(), main.isFocused]).toEqual(['View', false]));
+    await eventually(async () =>
+      expect(await view.page.evaluate('document.hasFocus()')).toBe(true),
+    );
     // A key that was pressed there, and is meant for the window.
     main.page.pressKey({ code: 'F6', alt: false, control: false, meta: false, shift: false });
     await eventually(() => expect(activeTitle()).toContain('Main'));

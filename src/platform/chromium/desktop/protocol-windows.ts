@@ -54,8 +54,9 @@ export class VisibleWindows implements WindowSystem {
       native: {
         setBackgroundColor: (color) => native.setBackgroundColor(color),
         place(parent) {
-          if (parent && isShown) native.raise();
-          else if (parent) native.show(bounds);
+          if (parent && !isShown) native.show(bounds);
+          // Only then does its page have the keyboard.
+          if (parent) native.raise();
           else if (isShown) native.hide();
           isShown = parent !== undefined;
         },
