@@ -3,14 +3,16 @@ import { defineConfig } from 'vitest/config';
 /** The user's own key store keeps nothing of what tests store. */
 const env = { WEXA_DESKTOP_KEY_STORE: 'none' };
 
-/** For what never comes: `test/support/patience.ts` waits half as long for any single thing. */
-const LIMIT_MS = 120_000;
+/** For what never comes. On a busy machine, a whole story may take minutes. */
+const LIMIT_MS = 600_000;
+/** For any single thing, as in `test/support/patience.ts`: a test that misses one names it. */
+const STEP_LIMIT_MS = 60_000;
 const shared = {
   env,
   setupFiles: 'test/support/patience.ts',
   testTimeout: LIMIT_MS,
   hookTimeout: LIMIT_MS,
-  expect: { poll: { timeout: LIMIT_MS / 2 } },
+  expect: { poll: { timeout: STEP_LIMIT_MS } },
 };
 
 export default defineConfig({

@@ -14,7 +14,9 @@ export interface FetchedPackages {
 export function fetchPackages(...packages: string[]): FetchedPackages {
   const folder = mkdtempSync(join(tmpdir(), 'packages-'));
   const quietly = ['--no-audit', '--no-fund', '--ignore-scripts', '--loglevel=error'];
-  execFileSync('npm', ['install', '--prefix', folder, ...quietly, ...packages]);
+  // By itself npm waits 15 minutes for a registry that does not answer.
+  const soon = ['--prefer-offline', '--fetch-timeout=30000'];
+  execFileSync('npm', ['install', '--prefix', folder, ...quietly, ...soon, ...packages]);
   return {
     path: (file) => join(folder, 'node_modules', file),
     remove: () => rmSync(folder, { recursive: true }),
