@@ -118,4 +118,4 @@ it('costs one order, one subscription and one key, wherever the application dies
   expect(own(keys)).toMatchObject([{ group: 'studio' }]);
   const snapshot = await desktop?.requestFromPage('accountSnapshot');
   expect(snapshot).toMatchObject({ value: { payments: [{ state: 'configured' }] } });
-}, 300_000);
+});

@@ -6,6 +6,7 @@ import process from 'node:process';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import type { SessionRecord, SessionWindow } from '#shared/chat';
 import type { RequestKey } from '#shared/ipc';
+import { remoteHostBundle } from '#shared/racp';
 import { eventually } from '#test/eventually';
 import { installRemoteHost } from '#test/remote-host';
 import { startWholeApplication, type WholeApplication } from '#test/whole-application';
@@ -13,8 +14,6 @@ import { createWindowUser } from '#test/window-user';
 
 const SSHD = '/usr/sbin/sshd';
 const SSH_PORT = 42_722;
-/** The program for other machines is packed twice: here, and by the service. */
-const PACKING_MS = 150_000;
 
 let whole: WholeApplication;
 let host: ReturnType<typeof installRemoteHost>;
@@ -49,7 +48,7 @@ beforeAll(async () => {
   });
   running = await host.start();
   await host.enterKey(whole.service.key);
-}, PACKING_MS);
+});
 afterAll(async () => {
   await host.end();
   await whole.end();
@@ -178,7 +177,10 @@ describe.runIf(existsSync(SSHD))('a machine that somebody can log in to', () => 
     sshd.kill();
   });
 
-  it('gets the program, and is reached through a tunnel', { timeout: PACKING_MS }, async () => {
+  it('gets the program, and is reached through a tunnel', async () => {
+    // The service packs the program when it is first asked for it, perhaps for longer than the
+    // application waits for an answer.
+    await fetch(new URL(remoteHostBundle('').path, whole.service.url));
     const identityFile = join(whole.folder, 'ssh/user');
     const way = { host: '127.0.0.1', port: SSH_PORT, user: userInfo().username };
     await eventually(async () =>

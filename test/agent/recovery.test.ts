@@ -35,4 +35,4 @@ it('loses and doubles nothing that was said, whichever program dies over it', as
   await story.run();
   expect(faultsOf(story, dataDir)).toEqual([]);
   expect(killed).toEqual([...KILLS.keys()]);
-}, 180_000);
+});

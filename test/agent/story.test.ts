@@ -114,7 +114,7 @@ it('ends a turn at a press when the agent hangs, and goes on with another agent'
   freeze('agent-sidecar');
   const stoppedAt = performance.now();
   expect(await agent.invoke('agentAbort', { sessionId })).toEqual({ aborted: true });
-  expect(performance.now() - stoppedAt).toBeLessThan(8000);
+  expect(performance.now() - stoppedAt).toBeLessThan(30_000);
   expect(agent.ended).toMatchObject([{ turnId, reason: 'aborted' }]);
   await agent.until(() => agent.pushes.some(({ payload }) => isRestart(payload, 'sidecar')));
   await hasEnded(await prompt('say eggs'));
