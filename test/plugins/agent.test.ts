@@ -143,15 +143,17 @@ it("asks the user what an extension's command wants to know, and shows what it s
   const { page, application } = whole;
   const { commands } = await application.invokeInternal('commandPaletteSearch', 'flood');
   expect(commands).toMatchObject([{ id: 'extension:flood' }]);
+  // In its first moment, the dialog takes no press that was meant for something else.
+  await page.evaluate('performance.now = () => 0; 0');
   await application.invokeInternal('extensionsCommandRun', { sessionId, name: '/flood', args: '' });
   const dialog = (what: string) =>
     page.evaluate(`(() => { const dialog = document.querySelector('dialog'); return ${what}; })()`);
   await vi.waitFor(async () =>
     expect(await dialog('dialog?.innerText')).toContain('Open the gates?'),
   );
-  // In its first moment, the dialog takes no press that was meant for something else.
   await dialog(`dialog.querySelector('[type=submit]').click()`);
   expect(await dialog('dialog?.innerText')).toContain('The water stands high.');
+  await page.evaluate('delete performance.now; 0');
   await createWindowUser(() => page).answer('dialog [type=submit]');
   await vi.waitFor(async () => expect(await dialog('dialog')).toBeNull());
 });

@@ -44,6 +44,8 @@ export function browserSwitches({ headless, locale, screen }: BrowserLook): stri
     '--disable-search-engine-choice-screen',
     '--disable-session-crashed-bubble',
     '--hide-crash-restore-bubble',
+    // A page that nobody could reach would be on its way again before it has told why.
+    '--disable-auto-reload',
     // A page that hangs is the application's own affair; nobody else may ask about it.
     '--disable-hang-monitor',
     // What a page stores is written within a second. The browser would take 5 s, and later a minute,

@@ -29,6 +29,8 @@ export class PageNavigation {
   #loading: Loading | undefined;
   /** The document that has finished loading. */
   #loadedId = '';
+  /** The document that stands where the page went by itself, and nothing is there. */
+  #failed: { loaderId: string; url: string } | undefined;
   /** The next document is one that was asked for here: the listeners are not asked about it. */
   #isOwn = false;
   #isLeaving = false;
@@ -103,8 +105,11 @@ export class PageNavigation {
       const { unreachableUrl } = frame;
       const url = unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
       // Failures of `load` are told by its own promise.
-      if (unreachableUrl && isMainFrame && !this.#loading) this.#tellFailure(protocol, url);
-      if (isMainFrame) this.#arrive(url, frame.loaderId);
+      const isFailure = unreachableUrl !== undefined && !this.#loading;
+      if (isMainFrame) {
+        this.#failed = isFailure ? { loaderId: frame.loaderId, url } : undefined;
+        this.#arrive(url, frame.loaderId);
+      }
       const isErrorPage = unreachableUrl !== undefined;
       this.navigated.emit({
         url,
@@ -126,6 +131,7 @@ export class PageNavigation {
       if (name === 'firstPaint') this.firstPaint.emit();
       if (name !== 'load') return;
       this.#loadedId = loaderId;
+      if (this.#failed?.loaderId === loaderId) this.#tellFailure(protocol, this.#failed.url);
       if (this.#loading?.loaderId === loaderId) {
         this.#loading.resolve();
         this.#loading = undefined;
@@ -226,16 +232,11 @@ export class PageNavigation {
     else if (this.#loading.loaderId && this.#loading.loaderId !== loaderId) this.fail(ABORTED);
   }
 
-  /** The page went somewhere by itself, and nothing is there. */
+  /** Tells of a failure with the reason that its document, which has loaded, shows the user. */
   async #tellFailure(protocol: ProtocolSession, url: string): Promise<void> {
-    const expression = `new Promise((done) => {
-      const tell = () => done(document.querySelector('.error-code')?.textContent);
-      if (document.readyState === 'complete') tell();
-      else addEventListener('load', tell);
-    })`;
-    const answer = await protocol
-      .send('Runtime.evaluate', { expression, awaitPromise: true })
-      .catch(() => undefined);
+    this.#failed = undefined;
+    const expression = `document.querySelector('.error-code')?.textContent`;
+    const answer = await protocol.send('Runtime.evaluate', { expression }).catch(() => undefined);
     const shown = String(answer?.result.value ?? 'ERR_FAILED');
     // The browser goes on looking for the reason of what is this failure in any case.
     const description = `net::${shown.startsWith('DNS_PROBE') ? 'ERR_NAME_NOT_RESOLVED' : shown}`;
