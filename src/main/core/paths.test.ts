@@ -1,3 +1,4 @@
+import { resolve } from 'node:path';
 import { expect, it } from 'vitest';
 import { resolveDataDir } from './data-folder.ts';
 import { pathIsWithin, stripWinLongPrefix } from './paths.ts';
@@ -15,9 +16,9 @@ it.each([
 it.each([
   [{ override: undefined, development: false }, '/home/u/.wexa-desktop'],
   [{ override: '  ', development: true }, '/home/u/.wexa-desktop-dev'],
-  [{ override: ' data ', development: false }, `${process.cwd()}/data`],
+  [{ override: ' data ', development: false }, 'data'],
 ])('the data folder of %j', (options, expected) => {
-  expect(resolveDataDir({ ...options, home: '/home/u' })).toBe(expected);
+  expect(resolveDataDir({ ...options, home: '/home/u' })).toBe(resolve(expected));
 });
 
 it.each([

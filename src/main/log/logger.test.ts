@@ -45,7 +45,7 @@ it('writes a redacted record with its members in order', () => {
     ['event', 'host.core.ready'],
     ['message', 'hostCore ready'],
     ['sessionId', 's1'],
-    ['data', { file: '<data-dir>/x', token: '***REDACTED***' }],
+    ['data', { file: join('<data-dir>', 'x'), token: '***REDACTED***' }],
   ]);
 });
 

@@ -79,7 +79,7 @@ it('finds files in the project, if there is one, and in the folder of the sessio
 });
 
 it('keeps a copy of an image, and shows the image itself to a model that sees', async () => {
-  const path = 'sub dir/a.png';
+  const path = join('sub dir', 'a.png');
   const ref = `attachments/${hash('picture')}`;
   const image = { kind: 'image', name: 'a.png', mimeType: 'image/png', size: 7 };
   const seen = await prepare({ path });
@@ -88,7 +88,7 @@ it('keeps a copy of an image, and shows the image itself to a model that sees', 
     fallbackPath: path,
     inlineImage: { ...image, path: ref, data: Buffer.from('picture').toString('base64') },
   });
-  expect(appendPromptFallbackPaths(' Look ', [seen])).toBe('Look\n@"sub dir/a.png"');
+  expect(appendPromptFallbackPaths(' Look ', [seen])).toBe(`Look\n@"${path}"`);
   expect(readFileSync(at('data', ref), 'utf8')).toBe('picture');
 
   const unseen = await prepare({ path }, { vision: false });
@@ -110,7 +110,7 @@ it('recognises a stored image, and gives the agent a copy with a name', async ()
     { vision: false },
   );
   expect(message).toMatchObject({ ref: path, size: 6 });
-  expect(fallbackPath).toMatch(/\/data\/scratch\/s\/replayed\/图_片_1\.png-[\da-f]{12}$/);
+  expect(fallbackPath).toMatch(/[\\/]scratch[\\/]s[\\/]replayed[\\/]图_片_1\.png-[\da-f]{12}$/);
   expect(readFileSync(fallbackPath, 'utf8')).toBe('stored');
   expect(await prepare({ path: 'stored.png', kind: 'image' })).toMatchObject({
     message: { ref: path },

@@ -167,7 +167,7 @@ describe('what a server learns', () => {
     expect(JSON.parse(environment)).toMatchObject({
       TOKEN: 'own',
       WEXA_PLUGIN_ID: 'notes',
-      HOME: process.env.HOME,
+      ...(process.env.HOME && { HOME: process.env.HOME }),
     });
   });
 

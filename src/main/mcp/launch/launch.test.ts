@@ -1,3 +1,4 @@
+import { resolve } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { resolveMcpCommand } from './command.ts';
 import { userLookupPath } from './environment.ts';
@@ -10,8 +11,8 @@ const CLI = 'node_modules\\npm\\bin\\npm-cli.js';
 describe('what may run', () => {
   it.each([
     ['a name that the system knows', 'npx', 'npx'],
-    ['a program of the plugin', 'bin/server', '/plugins/notes/bin/server'],
-    ['a whole path into the plugin', '/plugins/notes/server', '/plugins/notes/server'],
+    ['a program of the plugin', 'bin/server', resolve('/plugins/notes/bin/server')],
+    ['a whole path into the plugin', '/plugins/notes/server', resolve('/plugins/notes/server')],
   ])('of a plugin: %s', (_, command, path) => {
     expect(resolveMcpCommand('/plugins/notes', command)).toBe(path);
   });
@@ -26,10 +27,10 @@ describe('what may run', () => {
   );
 
   it('of the user is a name or a whole path', () => {
-    const resolve = (command: string) => resolveMcpCommand('/home/me', command, 'trusted');
-    expect(resolve('/usr/local/bin/server')).toBe('/usr/local/bin/server');
-    expect(() => resolve('bin/server')).toThrow('must be a name or an absolute path: bin/server');
-    expect(() => resolve('/opt/../etc/server')).toThrow('must not contain ".."');
+    const find = (command: string) => resolveMcpCommand('/home/me', command, 'trusted');
+    expect(find('/usr/local/bin/server')).toBe('/usr/local/bin/server');
+    expect(() => find('bin/server')).toThrow('must be a name or an absolute path: bin/server');
+    expect(() => find('/opt/../etc/server')).toThrow('must not contain ".."');
   });
 });
 
@@ -136,9 +137,12 @@ it.each([
   expect(npm && [npm.command, ...npm.args]).toEqual(started?.map(inFolder));
 });
 
-it("looks for programs in the order of the user's terminal", () => {
-  const folders = userLookupPath('/b:/c', '/a:/b').split(':');
-  expect(folders.slice(0, 2)).toEqual(['/a', '/b']);
-  expect(folders.at(-1)).toBe('/c');
-  expect(folders.filter((folder) => folder === '/b')).toHaveLength(1);
-});
+it.skipIf(process.platform === 'win32')(
+  "looks for programs in the order of the user's terminal",
+  () => {
+    const folders = userLookupPath('/b:/c', '/a:/b').split(':');
+    expect(folders.slice(0, 2)).toEqual(['/a', '/b']);
+    expect(folders.at(-1)).toBe('/c');
+    expect(folders.filter((folder) => folder === '/b')).toHaveLength(1);
+  },
+);

@@ -1,6 +1,6 @@
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, sep } from 'node:path';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
 import { validateManifest } from '#shared/plugins';
 import { writeIn } from '#test/write-in';
@@ -19,7 +19,11 @@ const generate = (path: string) =>
 const filesIn = (path: string) =>
   readdirSync(path, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
-    .map((entry) => join(entry.parentPath, entry.name).slice(path.length + 1))
+    .map((entry) =>
+      join(entry.parentPath, entry.name)
+        .slice(path.length + 1)
+        .replaceAll(sep, '/'),
+    )
     .sort();
 
 it('makes a plugin of a package, without its keys and what it depends on', async () => {

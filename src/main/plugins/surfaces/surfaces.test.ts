@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { createMainEvents, createMainProcessState } from '#main/core';
 import type { Page } from '#platform';
@@ -107,12 +107,15 @@ it('knows a page by itself, and a dropped file once', async () => {
   const { shell, panels, run, request, calls, openWindow } = setUp();
   await panels.open(run, request);
   const page = shell.windows.all[0]?.page as MemoryPage;
-  const dropped = `{ path: '/a/file' }`;
+  const file = resolve('/a/file');
+  const dropped = JSON.stringify({ path: file });
   const register = `bridge.invoke('wexa-plugin-panel-invoke', ['fs.registerDropped', ${dropped}])`;
-  await page.evaluate(`bridge.send('wexa-plugin-panel-drop', [['/a/file', 7, '']]), ${register}`);
+  await page.evaluate(
+    `bridge.send('wexa-plugin-panel-drop', [[${JSON.stringify(file)}, 7, '']]), ${register}`,
+  );
   await page.evaluate(register);
   expect(calls.map(({ run: caller, droppedPath }) => [caller, droppedPath])).toEqual([
-    [run, '/a/file'],
+    [run, file],
     [run, undefined],
   ]);
   const control = (action: string) =>
