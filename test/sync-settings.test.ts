@@ -147,8 +147,13 @@ it('lets the user decide what another device has sent, and which of two changes 
   const vault = { ...connectionTo(server.url, 'appendOnly', false), directory: 'wexa-desktop' };
   await joinVault({ call: other.host }, vault);
   const soundings: McpServerRecord = {
-    ...{ id: 'soundings', label: 'Soundings', enabled: true, scope: GLOBAL_SCOPE },
-    ...{ transport: 'stdio', command: 'soundings', args: ['--depth'] },
+    id: 'soundings',
+    label: 'Soundings',
+    enabled: true,
+    scope: GLOBAL_SCOPE,
+    transport: 'stdio',
+    command: 'soundings',
+    args: ['--depth'],
   };
   await other.host('mcp.upsert', { server: soundings });
   await other.host('configSync.syncNow');

@@ -78,6 +78,7 @@ it('shows in the open window what another device has changed', async () => {
   });
   const { plugins = [] } = (await whole.application.children.host?.call('plugins.list')) ?? {};
   expect(plugins.find(({ id }) => id === 'tessary.notes')).toMatchObject({
-    ...{ enabled: true, permissions: [] },
+    enabled: true,
+    permissions: [],
   });
 });

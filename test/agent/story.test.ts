@@ -194,7 +194,10 @@ it('carries out an approved plan, and then the prompt that has waited for it', a
   expect(waiting.position).toBe(1);
   const { id: proposalId = '', toolCallId = '' } = plans[0] ?? {};
   await agent.invoke('plansResolve', {
-    ...{ proposalId, sessionId, turnId: planning, toolCallId },
+    proposalId,
+    sessionId,
+    turnId: planning,
+    toolCallId,
     action: 'approve',
     targetPermissionMode: 'auto',
   });
@@ -220,7 +223,10 @@ it('goes on with an approved plan when host-core is lost over it', async () => {
   const { plans } = await agent.invoke('plansPending', { sessionId });
   const { id: proposalId = '', toolCallId = '' } = plans[0] ?? {};
   await agent.invoke('plansResolve', {
-    ...{ proposalId, sessionId, turnId: planning, toolCallId },
+    proposalId,
+    sessionId,
+    turnId: planning,
+    toolCallId,
     action: 'approve',
     targetPermissionMode: 'auto',
   });

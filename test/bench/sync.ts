@@ -49,8 +49,12 @@ async function fill(dataDir: string): Promise<void> {
     for (let index = 0; index < RECORDS; index += 1) {
       const id = randomBytes(16).toString('hex');
       const fields = {
-        ...{ name: `Provider ${index}`, vendorKey: 'custom', baseUrl: `https://${id}.test/v1` },
-        ...{ authKind: 'api_key', apiStyle: 'chat_completions', models: [{ id: `m${index}` }] },
+        name: `Provider ${index}`,
+        vendorKey: 'custom',
+        baseUrl: `https://${id}.test/v1`,
+        authKind: 'api_key',
+        apiStyle: 'chat_completions',
+        models: [{ id: `m${index}` }],
       };
       put.run(id, index, JSON.stringify(fields));
     }

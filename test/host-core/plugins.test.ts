@@ -74,7 +74,11 @@ describe('a package', () => {
     await host.kill();
     host = await startHostCore(data);
     expect(await find()).toMatchObject({
-      ...{ enabled: false, scope, version: '1.0.0', source: 'local', permissions: ['notify'] },
+      enabled: false,
+      scope,
+      version: '1.0.0',
+      source: 'local',
+      permissions: ['notify'],
     });
     expect(await host.call('plugins.uninstall', { id: 'acme.tool' })).toEqual({ removed: true });
     expect(readdirSync(join(data, 'plugins/installed'))).toEqual([]);
@@ -245,12 +249,10 @@ describe('the market', () => {
     ]);
     away.add('plugins.tessary.example');
     const { result } = await host.call('market.install', {
-      ...{
-        id: 'tessary.notes',
-        version: '1.0.0',
-        autoUpdate: true,
-        grantedPermissions: ['ui.panel'],
-      },
+      id: 'tessary.notes',
+      version: '1.0.0',
+      autoUpdate: true,
+      grantedPermissions: ['ui.panel'],
     });
     away.clear();
     expect(result.plugin).toMatchObject({ enabled: true, updateAvailable: { version: '1.1.0' } });
@@ -333,7 +335,10 @@ describe('the market', () => {
 describe('the sessions of a plugin', () => {
   const at = '2026-09-21T08:00:00Z';
   const chat = (externalId: string) => ({
-    ...{ externalId, title: externalId, createdAt: at, updatedAt: at },
+    externalId,
+    title: externalId,
+    createdAt: at,
+    updatedAt: at,
     messages: [{ role: 'user', content: 'Hello', createdAt: at } as const],
   });
   const batch = { pluginId: 'acme.one', source: 'old', sessions: [chat('a'), chat('b')] };

@@ -22,14 +22,20 @@ afterEach(endAll);
 afterAll(removeServers);
 
 const PROVIDER = {
-  ...{ name: 'Mine', baseUrl: 'https://models.test/v1', authKind: 'api_key' },
-  ...{ vendorKey: 'custom', apiStyle: 'chat_completions' },
+  name: 'Mine',
+  baseUrl: 'https://models.test/v1',
+  authKind: 'api_key',
+  vendorKey: 'custom',
+  apiStyle: 'chat_completions',
   models: [{ id: 'm' }],
   secretValue: 'very-secret-key',
 } as const;
 
 const SERVER: McpServerRecord = {
-  ...{ id: 'files', label: 'Files', transport: 'stdio', command: 'files-server' },
+  id: 'files',
+  label: 'Files',
+  transport: 'stdio',
+  command: 'files-server',
   args: ['--all'],
   env: { TOKEN: 'very-secret-token' },
   enabled: true,
@@ -153,7 +159,10 @@ it('lets nothing leave that belongs to the device, and nothing that can be read'
   await one.call('scheduled.create', task);
   await one.call('skills.create', {
     skill: {
-      ...{ id: 'tidy', name: 'Tidy', description: 'Tidies', body: 'Tidy up.' },
+      id: 'tidy',
+      name: 'Tidy',
+      description: 'Tidies',
+      body: 'Tidy up.',
       scope: { mode: 'projects', projects: [project] },
     },
   });
@@ -200,7 +209,8 @@ it('asks for the folder of a project, and brings what belongs to it there', asyn
   const approval = { approvalId: id, digest };
   await expect(other.call('configSync.approve', approval)).rejects.toThrow('CONFIG_SYNC_INVALID');
   const mapped = await other.call('configSync.mapProject', {
-    ...{ logicalId: mappingKey, path: there },
+    logicalId: mappingKey,
+    path: there,
     paths: [there],
   });
   expect(mapped.pendingApprovals).toEqual([]);

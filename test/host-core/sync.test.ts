@@ -37,8 +37,11 @@ describe.each(SERVERS)('over %s, in the mode %s', (name, mode, conditionalWrites
     expect(await other.call('settings.get')).toMatchObject({ theme: 'dark' });
 
     const { provider } = await other.call('providers.create', {
-      ...{ name: 'Mine', baseUrl: 'https://models.test/v1', authKind: 'api_key' },
-      ...{ vendorKey: 'custom', apiStyle: 'chat_completions' },
+      name: 'Mine',
+      baseUrl: 'https://models.test/v1',
+      authKind: 'api_key',
+      vendorKey: 'custom',
+      apiStyle: 'chat_completions',
       models: [{ id: 'm' }],
     });
     await other.call('configSync.syncNow');

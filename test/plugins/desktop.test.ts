@@ -61,10 +61,15 @@ const SCENIC = {
       },
     ],
     scenicThemes: {
-      ...{ id: 'sky', icon: 'palette', label: names('Skies'), description: names('') },
+      id: 'sky',
+      icon: 'palette',
+      label: names('Skies'),
+      description: names(''),
       themes: [
         {
-          ...{ themeId: 'dawn', label: names('Dawn'), description: names('Early') },
+          themeId: 'dawn',
+          label: names('Dawn'),
+          description: names('Early'),
           previewAsset: 'sky 1.png',
         },
       ],

@@ -26,7 +26,9 @@ for (const device of devices) await joinVault(device, connection);
 const alive = new Map<string, string>();
 const deleted = new Set<string>();
 const fields = {
-  ...{ vendorKey: 'custom', authKind: 'api_key', baseUrl: 'https://models.test/v1' },
+  vendorKey: 'custom',
+  authKind: 'api_key',
+  baseUrl: 'https://models.test/v1',
   apiStyle: 'chat_completions',
   models: [{ id: 'm' }],
 } as const;

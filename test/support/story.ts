@@ -156,7 +156,10 @@ export class Story {
       if (!proposal) throw new Error('the agent has no plan');
       const { id: proposalId, turnId, toolCallId } = proposal;
       await this.#request('plansResolve', {
-        ...{ proposalId, sessionId, turnId, toolCallId },
+        proposalId,
+        sessionId,
+        turnId,
+        toolCallId,
         action: 'approve',
         targetPermissionMode: 'auto',
       });

@@ -218,7 +218,11 @@ export class Machine {
     const vault = new Vault({ folder, memory, key: this.key, mode: this.mode, pause });
     try {
       const options = {
-        ...{ folder, vault, memory, pause, earlyPackBytes: 200 },
+        folder,
+        vault,
+        memory,
+        pause,
+        earlyPackBytes: 200,
         ledger: this.ledger,
         settler: this.settler,
         categories: this.categories,

@@ -126,7 +126,9 @@ export function createPlugins({
         const installed = known && (await readManifest(known.path).catch(() => undefined));
         return {
           review: {
-            ...{ id: pluginId, name, version },
+            id: pluginId,
+            name,
+            version,
             permissions: grantedOf(manifest, 'declared'),
             fs: resolveFsAccess(manifest).policy,
             addedPermissions: installed ? widerPermissions(installed, manifest) : [],

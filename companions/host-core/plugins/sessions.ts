@@ -61,7 +61,14 @@ function asImported(stored: TranscriptMessage): ImportedMessage & { id: string }
   const { toolName, toolCallId, toolStatus, toolArgs, toolResult } = stored;
   if (role !== 'tool') return { id: messageId, role, content, createdAt };
   return {
-    ...{ id: messageId, role, content, createdAt, toolName, toolCallId, toolArgs, toolResult },
+    id: messageId,
+    role,
+    content,
+    createdAt,
+    toolName,
+    toolCallId,
+    toolArgs,
+    toolResult,
     toolStatus: toolStatus === 'success' ? 'success' : 'error',
   };
 }

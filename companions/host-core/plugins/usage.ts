@@ -50,7 +50,8 @@ export function createPluginUsage({
           session: sessionId ?? null,
           project: projectId ?? null,
           limit,
-          ...{ lastEnd, lastId },
+          lastEnd,
+          lastId,
         });
         const last = found.length === limit ? found.at(-1) : undefined;
         return {

@@ -124,7 +124,11 @@ export class SyncEngine {
     const folder = await connection.folder(signal);
     const mode = memory.get('connection')?.remoteMode ?? 'strict';
     return {
-      ...{ folder, ledger, settler, memory, isAsked },
+      folder,
+      ledger,
+      settler,
+      memory,
+      isAsked,
       vault: new Vault({ folder, memory, key, mode }),
       categories: connection.categories(),
       assertGoesOn: () => signal.throwIfAborted(),
@@ -212,11 +216,20 @@ export class SyncEngine {
     const { endpoint, username, directory, deviceLabel, remoteMode, categories } = stored;
     const { includeSecrets, includeMemory } = stored;
     return {
-      ...{ configured: true, locked: !isOpen, paused: isPaused, status },
+      configured: true,
+      locked: !isOpen,
+      paused: isPaused,
+      status,
       ...(lastError && { lastError }),
       ...(lastSuccessAt && { lastSuccessAt }),
-      ...{ endpoint, username, directory, deviceLabel, remoteMode, categories },
-      ...{ includeSecrets, includeMemory },
+      endpoint,
+      username,
+      directory,
+      deviceLabel,
+      remoteMode,
+      categories,
+      includeSecrets,
+      includeMemory,
       pendingApprovals: approvals,
       ...(!memory.get('isSettledIn') && {
         preview: {

@@ -132,8 +132,14 @@ export function createSync(core: Core, options: SyncOptions): Sync {
   const ways = createWays({ ...options, notify: core.notify });
   const vault = new Connection({ ways, secrets, memory, ledger });
   const engine = new SyncEngine({
-    ...{ notify: core.notify, now: core.now, opening: options.opening },
-    ...{ connection: vault, ledger, settler, memory, ids },
+    notify: core.notify,
+    now: core.now,
+    opening: options.opening,
+    connection: vault,
+    ledger,
+    settler,
+    memory,
+    ids,
   });
   noticeChanges(database, engine.noticed);
 

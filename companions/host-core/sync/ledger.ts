@@ -157,7 +157,10 @@ export class Ledger {
     const state = writeRecord(record);
     const packs = state === row.state ? row.packs : '';
     this.put({
-      ...{ key, category, state, packs },
+      key,
+      category,
+      state,
+      packs,
       here: textOfHere(here, record),
       asked: textOfAsked(asked),
     });

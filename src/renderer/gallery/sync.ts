@@ -30,11 +30,17 @@ const STATE: ConfigSyncState = {
   includeMemory: false,
   pendingApprovals: [
     ...approvals.map(([label, reason]) => ({
-      ...{ id: label, label, reason, digest: label },
+      id: label,
+      label,
+      reason,
+      digest: label,
       ...(reason === 'mapping' && { mappingKey: label }),
     })),
     {
-      ...{ id: 'tides', label: 'Tides', reason: 'conflict', digest: 'tides' },
+      id: 'tides',
+      label: 'Tides',
+      reason: 'conflict',
+      digest: 'tides',
       sides: { here: 'Look the tide up before each answer.', there: null },
     },
   ],
@@ -53,7 +59,9 @@ const STATE: ConfigSyncState = {
 };
 
 const revision = (revisionId: string, createdAt: string, current = false): ConfigSyncRevision => ({
-  ...{ revisionId, createdAt, current },
+  revisionId,
+  createdAt,
+  current,
   entityCount: 64,
 });
 

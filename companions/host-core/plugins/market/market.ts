@@ -64,7 +64,12 @@ function summaryOf(
   const { id: pluginId, name, author, description, downloads, categories, verified } = plugin;
   const offered = offeredVersion(plugin);
   return {
-    ...{ id: pluginId, name, author, description, categories, verified },
+    id: pluginId,
+    name,
+    author,
+    description,
+    categories,
+    verified,
     latestVersion: offered.version,
     permissionSummary: offered.permissions,
     installable: isInstallable(offered),
@@ -180,7 +185,11 @@ export function createMarket({
         return {
           plugin: {
             ...summaryOf(plugin, await installedRow(plugin.id)),
-            ...{ versions, readmeMarkdown, homepage, repository, safetyNotes },
+            versions,
+            readmeMarkdown,
+            homepage,
+            repository,
+            safetyNotes,
             permissions: offeredVersion(plugin).permissions,
           },
         };

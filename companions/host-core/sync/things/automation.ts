@@ -58,7 +58,10 @@ export function automationThings(
       const { providerId = null, modelId = null, thinkingLevel = null } = known ?? {};
       const task = {
         ...(record(fields) as Record<string, Json>),
-        ...{ id, providerId, modelId, thinkingLevel },
+        id,
+        providerId,
+        modelId,
+        thinkingLevel,
         workspacePath: project ? (ids.find(String(project))?.paths[0] ?? null) : null,
       };
       if (known) handlers['scheduled.update'](task);

@@ -109,7 +109,9 @@ export function providerThings(
       });
       if (!isOwnProvider(fields)) throw new Error('the provider is not the user’s own');
       put.run({
-        ...{ id, position: Number(position), enabled: Number(enabled !== false) },
+        id,
+        position: Number(position),
+        enabled: Number(enabled !== false),
         fields: JSON.stringify({ ...fields, ...(given && { headers: given }) }),
         updatedAt: now().toISOString(),
       });

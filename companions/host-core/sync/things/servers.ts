@@ -88,7 +88,11 @@ export function serverThings(
       const named = Object.fromEntries(values);
       await handlers['mcp.upsert']({
         server: {
-          ...{ id, transport, label, enabled, scope: ids.scopeIn(wanted.scope, known?.scope) },
+          id,
+          transport,
+          label,
+          enabled,
+          scope: ids.scopeIn(wanted.scope, known?.scope),
           ...(description !== undefined && { description }),
           ...(transport === 'stdio' ? { command, args, env: named } : { url, headers: named }),
         },

@@ -17,7 +17,10 @@ export async function probeServer(connection: WebDavConnection): Promise<ConfigS
   await server.makeFolder(folder);
   const write = async (headers: Record<string, string>) =>
     server.ask({
-      ...{ method: 'PUT', path: folder + name, headers, body: randomName() },
+      method: 'PUT',
+      path: folder + name,
+      headers,
+      body: randomName(),
       expected: [...WRITTEN, REFUSED],
     });
   const isListed = async () =>
@@ -29,7 +32,8 @@ export async function probeServer(connection: WebDavConnection): Promise<ConfigS
     for (const pause of [0, YOUNG_MS]) {
       if (pause) await wait(pause);
       const { headers } = await server.ask({
-        ...{ method: 'GET', path: folder + name },
+        method: 'GET',
+        path: folder + name,
         expected: [200],
       });
       const tag = String(headers.etag ?? '');

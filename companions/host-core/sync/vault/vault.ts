@@ -176,7 +176,10 @@ export class Vault {
     const next = nextHead(
       { ...head, seen },
       {
-        ...{ name, device, records, folded },
+        name,
+        device,
+        records,
+        folded,
         now: folder.now(),
         added: new Map(
           added.map((pack) => [pack.name, [pack.category, pack.records.length] as const]),

@@ -249,7 +249,9 @@ export function createWebDavFolder(connection: WebDavConnection, isStrict: boole
     async get(folder, name, maxBytes) {
       const path = pathOf(folder, name);
       const { status, body } = await server.ask({
-        ...{ method: 'GET', path, maxBytes },
+        method: 'GET',
+        path,
+        maxBytes,
         expected: [200, 404],
       });
       return status === 200 ? body : undefined;

@@ -11,8 +11,11 @@ import { createSessionImport } from './import.ts';
 type Imported = Parameters<HostMethods['session.import']>[0];
 
 const SERVICE = {
-  ...{ id: 'service', vendorKey: TESSARY_VENDOR_KEY, baseUrl: TESSARY_BASE_URL },
-  ...{ authKind: 'api_key', models: [{ id: 'opus' }] },
+  id: 'service',
+  vendorKey: TESSARY_VENDOR_KEY,
+  baseUrl: TESSARY_BASE_URL,
+  authKind: 'api_key',
+  models: [{ id: 'opus' }],
 } as ProviderRow;
 
 let home: string;

@@ -30,7 +30,10 @@ async function setUp(
         { ...theme, id: 'dawn', ...change },
       ],
       scenicThemes: {
-        ...{ id: 'sky', icon: 'palette', label: text('Sky'), description: text('Above') },
+        id: 'sky',
+        icon: 'palette',
+        label: text('Sky'),
+        description: text('Above'),
         themes: ['dusk', 'dawn'].map((themeId) => ({ ...card, themeId })),
       },
     },
@@ -40,7 +43,10 @@ async function setUp(
   const settings = createPluginSettings();
   const assets = createThemeAssets(() => undefined);
   const themes = createPluginThemes({
-    ...{ contributions, settings, assets, audit() {} },
+    contributions,
+    settings,
+    assets,
+    audit() {},
     setThemePreference: async () => {},
   });
   await themes.registerThemes(run);

@@ -65,7 +65,11 @@ export function draftFromState(state: ConfigSyncState): ConfigSyncDraft {
   const { endpoint, username, directory, deviceLabel, remoteMode } = state;
   const { categories, includeSecrets = false, includeMemory = false } = state;
   return sound({
-    ...{ endpoint, username, directory, deviceLabel, remoteMode },
+    endpoint,
+    username,
+    directory,
+    deviceLabel,
+    remoteMode,
     categories: { ...categories, credentials: includeSecrets, memory: includeMemory },
     saved: true,
   });
