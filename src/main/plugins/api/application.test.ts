@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import { createMemoryShell } from '#platform/memory';
-import { fakePluginRun } from '#test/plugin-run';
+import { fakeLoadedPlugin } from '#test/loaded-plugin';
 import { createApplicationHandlers } from './application.ts';
 import type { Handler } from './handler.ts';
 import { createNotificationHandlers } from './notifications.ts';
@@ -33,7 +33,7 @@ it.each([
 ])('opens the panel %s with the answer %s', async (panel, expected) => {
   const title = { en: 'Harbour', 'zh-CN': '港' };
   const files = { 'panel.html': '' };
-  const { call, run } = fakePluginRun({ ui: { ...(panel && { panel }), title }, files });
+  const { call, run } = fakeLoadedPlugin({ ui: { ...(panel && { panel }), title }, files });
   expect(await outcome(handlers['ui.openPanel'], call, {})).toBe(expected);
   if (!expected) {
     expect(panels.open).toHaveBeenLastCalledWith(run, expect.objectContaining({ title: '港' }));
@@ -41,7 +41,7 @@ it.each([
 });
 
 it('opens pages of the web outside, a few at once and no files', async () => {
-  const { call } = fakePluginRun();
+  const { call } = fakeLoadedPlugin();
   const open = (url: string) => outcome(handlers['shell.openExternal'], call, url);
   expect(await open('file:///etc/passwd')).toBe('INVALID_ARGUMENT');
   for (let count = 0; count < 5; count++) await open('https://example.com');
@@ -57,7 +57,7 @@ it('learns from the first notification whether the system shows them', async () 
     state: { mainWindow: null },
     toast: (message) => toasts.push(message),
   });
-  const { call } = fakePluginRun();
+  const { call } = fakeLoadedPlugin();
   const permission = () => tell['ui.getNotificationPermission'](call);
   expect(permission()).toBe('unknown');
   const shown = tell['ui.showNativeNotification'](call, { title: '  ', body: 'b'.repeat(300) });

@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import type { Page } from '#platform';
-import { fakePluginRun } from '#test/plugin-run';
+import { fakeLoadedPlugin } from '#test/loaded-plugin';
 import { createBrowserHandlers, type PluginBrowser } from './browser.ts';
 import type { Handlers, HostCall } from './handler.ts';
 
@@ -12,7 +12,7 @@ function bench(id: string, page?: Page, tool?: { sessionId: string }) {
     cdpCommand: vi.fn(),
   };
   const handlers = createBrowserHandlers(browser as unknown as PluginBrowser);
-  const { call } = fakePluginRun({ id });
+  const { call } = fakeLoadedPlugin({ id });
   const ask = (name: keyof Handlers<'browser'>, ...args: unknown[]) =>
     handlers[name]({ ...call, page, tool } as HostCall, ...args);
   return { browser, ask };

@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import type { DesktopControl } from '#main/control';
-import { fakePluginRun } from '#test/plugin-run';
+import { fakeLoadedPlugin } from '#test/loaded-plugin';
 import { createDesktopControlHandlers } from './desktop-control.ts';
 import type { PluginToolInvocation } from './handler.ts';
 
@@ -32,7 +32,7 @@ it.each([
   [{ operation: 'session/create', args: ['auto'] }, 'CONFIRMATION_REQUIRED'],
   [{ operation: 'session/create', args: ['auto'], confirm: true }, 'PERMISSION_DENIED'],
 ])('answers %j with %s', async (input, outcome) => {
-  const { call } = fakePluginRun();
+  const { call } = fakeLoadedPlugin();
   const desktopControl = createControl();
   const handlers = createDesktopControlHandlers({
     desktopControl,
@@ -48,7 +48,7 @@ it.each([
   ['a number that can not be shown', [{ size: 1n }], 'INVALID_PARAMS'],
   ['members with names in a list', [Object.assign([], { permissionMode: 'auto' })], 'done'],
 ])('passes nothing on that is judged otherwise than it is read: %s', async (_, args, outcome) => {
-  const { call } = fakePluginRun();
+  const { call } = fakeLoadedPlugin();
   const desktopControl = createControl();
   const consent = { confirmDesktopControl: async () => true };
   const handlers = createDesktopControlHandlers({ desktopControl, consent });
@@ -61,7 +61,7 @@ it.each([
 });
 
 it('lets no plugin use the permissions of a session outside its tool', async () => {
-  const { call } = fakePluginRun();
+  const { call } = fakeLoadedPlugin();
   const consent = { confirmDesktopControl: async () => true };
   const handlers = createDesktopControlHandlers({ desktopControl: createControl(), consent });
   const answer = Promise.resolve(handlers['desktop.invoke'](call, create('chat')));

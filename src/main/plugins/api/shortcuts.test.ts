@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { createContributions } from '#main/contributions';
 import { createMemoryShell } from '#platform/memory';
-import { fakePluginRun } from '#test/plugin-run';
+import { fakeLoadedPlugin } from '#test/loaded-plugin';
 import { createPluginShortcuts } from './shortcuts.ts';
 
 function bench({ platform = 'linux', hostBindings = ['Alt+Shift+W'] } = {}) {
@@ -17,8 +17,8 @@ function bench({ platform = 'linux', hostBindings = ['Alt+Shift+W'] } = {}) {
     onRefused() {},
     platform,
   });
-  const plugin = (id: string, options: Parameters<typeof fakePluginRun>[0] = {}) => {
-    const { run, call, end } = fakePluginRun({ id, ...options });
+  const plugin = (id: string, options: Parameters<typeof fakeLoadedPlugin>[0] = {}) => {
+    const { run, call, end } = fakeLoadedPlugin({ id, ...options });
     const command = `${id}.go`;
     const go = async () => void ran.push(id);
     contributions.add('commands', run, { pluginId: id, id: command, title: '', run: go });

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { createContributions } from '#main/contributions';
 import type { PluginPermission, PluginThemeContribution } from '#shared/plugins';
-import { fakePluginRun } from '#test/plugin-run';
+import { fakeLoadedPlugin } from '#test/loaded-plugin';
 import { createPluginSettings } from '../api/settings/settings.ts';
 import { createPluginThemes } from '../api/themes.ts';
 import { createScenicThemes } from './scenic-themes.ts';
@@ -22,7 +22,7 @@ async function setUp(
 ) {
   const theme = { path: 'a.css', assets: ['b.png'], variables: [{ ...blur, default: 4 }] };
   const card = { label: text('Dusk'), description: text('Late'), previewAsset: './b.png' };
-  const { run } = fakePluginRun({
+  const { run } = fakeLoadedPlugin({
     granted: ['ui.theme', ...granted],
     contributes: {
       themes: [

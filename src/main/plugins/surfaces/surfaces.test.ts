@@ -3,7 +3,7 @@ import { expect, it, vi } from 'vitest';
 import { createMainEvents, createMainProcessState } from '#main/core';
 import type { Page } from '#platform';
 import { createMemoryShell, type MemoryPage, type MemoryWindow } from '#platform/memory';
-import { fakePluginRun } from '#test/plugin-run';
+import { fakeLoadedPlugin } from '#test/loaded-plugin';
 import type { PageCall } from '../api/page-calls.ts';
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import { createDock } from './dock.ts';
@@ -18,9 +18,9 @@ const files = {
     invoke: (...args) => bridgeHost.invoke(...args), send: (...args) => bridgeHost.send(...args) })`,
 };
 
-function setUp(manifest: Parameters<typeof fakePluginRun>[0] = {}) {
+function setUp(manifest: Parameters<typeof fakeLoadedPlugin>[0] = {}) {
   const shell = createMemoryShell();
-  const { run, end } = fakePluginRun({ files, ...manifest });
+  const { run, end } = fakeLoadedPlugin({ files, ...manifest });
   const state = createMainProcessState(false);
   const events = createMainEvents();
   const calls: PageCall[] = [];

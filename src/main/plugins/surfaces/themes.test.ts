@@ -4,7 +4,7 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import { createContributions } from '#main/contributions';
 import { createMainEvents } from '#main/core';
 import { temporaryFolder } from '#test/host-core';
-import { fakePluginRun } from '#test/plugin-run';
+import { fakeLoadedPlugin } from '#test/loaded-plugin';
 import { createPluginSettings } from '../api/settings/settings.ts';
 import { createPluginThemes } from '../api/themes.ts';
 import { createThemeAssets } from './theme-assets.ts';
@@ -49,7 +49,7 @@ function start(dataDir: string, theme = DUSK) {
 
 /** A plugin whose theme declares all files beside its sheet. */
 const dusk = (css: string, files: Record<string, string | Uint8Array> = {}) =>
-  fakePluginRun({
+  fakeLoadedPlugin({
     granted: ['ui.theme'],
     contributes: { themes: [{ id: 'dusk', path: 'dusk.css', assets: Object.keys(files) }] },
     files: { 'dusk.css': css, ...files },
@@ -94,7 +94,7 @@ it('shows the theme in use while its plugin is away, and for no longer', async (
 
 it('drops the theme in use at once when its plugin does, or is switched off', async () => {
   const { themes, contributions, events, css } = start(dataDir);
-  const { run, call, end } = fakePluginRun();
+  const { run, call, end } = fakeLoadedPlugin();
   run.ended.addEventListener('abort', () => contributions.release(run));
   contributions.add('plugins', run, { pluginId: run.id, name: '', path: run.path });
   const upsert = () => themes.handlers['themes.upsert'](call, { id: 'dusk', css: 'a {}' });
@@ -137,7 +137,7 @@ it('serves what a theme declares, as long as it stays within the limit', async (
 
 it("lets a plugin's code make themes with files from anywhere, until it ends", async () => {
   const { themes, fetch, css } = start(dataDir, 'dark');
-  const { run, call, end } = fakePluginRun({ files: { 'sky.png': 'sky', 'notes.txt': '' } });
+  const { run, call, end } = fakeLoadedPlugin({ files: { 'sky.png': 'sky', 'notes.txt': '' } });
   const upsert = async (file: string) =>
     themes.handlers['themes.upsert'](call, { id: 'dusk', css: `a { background: url(${file}) }` });
   await expect(upsert('sky.png')).rejects.toThrow('may only reference');

@@ -2,7 +2,7 @@ import { readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import type { PluginSettingContribution } from '#shared/plugins';
-import { fakePluginRun } from '#test/plugin-run';
+import { fakeLoadedPlugin } from '#test/loaded-plugin';
 import { createPluginSettings } from './settings.ts';
 
 const DECLARED: PluginSettingContribution[] = [
@@ -13,7 +13,7 @@ const DECLARED: PluginSettingContribution[] = [
 
 const bench = () => {
   const { handlers, ...settings } = createPluginSettings('linux');
-  const plugin = fakePluginRun({ contributes: { settings: DECLARED } });
+  const plugin = fakeLoadedPlugin({ contributes: { settings: DECLARED } });
   return { ...settings, ...plugin, handlers, file: join(plugin.run.dataDir, 'settings.json') };
 };
 

@@ -12,8 +12,8 @@ interface RunOptions extends Partial<PluginManifest> {
   files?: Record<string, string | Uint8Array>;
 }
 
-/** A run of a plugin without a process, for what the application does on its behalf. */
-export function fakePluginRun({ granted = [], files = {}, ...manifest }: RunOptions = {}) {
+/** A loaded plugin without a process, for what the application does on its behalf. */
+export function fakeLoadedPlugin({ granted = [], files = {}, ...manifest }: RunOptions = {}) {
   const { path: folder, remove } = temporaryFolder();
   onTestFinished(remove);
   const end = new AbortController();
