@@ -140,6 +140,31 @@ it('goes on with a turn whose desktop is gone, and asks the next one what it wai
   second.close();
 });
 
+it('tells every desktop that a plan was answered by one of them', async () => {
+  const [first, second] = [await watch(), await watch()];
+  await second.request('events/subscribe', { scope: 'host' });
+  await prompt(first, 'make a plan for tides');
+  const plan = await first.next(
+    (event) =>
+      event.kind === 'approval.requested' && event.payload.kind === 'plan' && event.payload,
+  );
+  await first.next(end);
+  const planningState = (event: RacpEvent) =>
+    event.kind === 'session.changed' && 'session' in event.payload
+      ? event.payload.session?.planningState
+      : undefined;
+  await second.next((event) => planningState(event) === 'awaiting_approval');
+  const heard = second.events.length;
+  const answer = { approvalId: plan.id, decision: 'reject', context: { requestId: 'no' } } as const;
+  await first.request('approval/respond', answer);
+  await vi.waitFor(() => {
+    const states = second.events.slice(heard).flatMap((event) => planningState(event) ?? []);
+    expect(states.at(-1)).toMatch(/inactive|planning/);
+  });
+  first.close();
+  second.close();
+});
+
 it('starts one turn for one key, however often it is asked', async () => {
   const desktop = await watch();
   const once = { idempotencyKey: 'once' };

@@ -127,7 +127,8 @@ export async function createRacpServer(options: RacpServerOptions): Promise<Racp
     port,
 
     push(key, payload) {
-      if (key === 'sessionsChanged') sessions.changed();
+      // An answered plan changes its session, too.
+      if (key === 'sessionsChanged' || key === 'plansChanged') sessions.changed();
       if (key !== 'agentMessage') return;
       const envelope = payload as AgentEventEnvelope;
       const { event, sessionId } = envelope;

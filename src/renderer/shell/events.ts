@@ -8,6 +8,7 @@ import {
   findSession,
   getDraft,
   isEmptyDraft,
+  rescueDraft,
   useAppStore,
 } from '#renderer/store';
 import type { NotificationRecord } from '#shared/host';
@@ -66,7 +67,9 @@ async function leaveGone(): Promise<void> {
   const { activeSessionId, selectingSessionId, page, clearProject } = store();
   const isGone = goneSessionId !== undefined && !findSession(store(), goneSessionId);
   const isLookedAt = page === 'chat' && !selectingSessionId && goneSessionId === activeSessionId;
-  if (isGone && isLookedAt && !isWriting()) await clearProject();
+  if (!isGone || !isLookedAt || isDictating()) return;
+  rescueDraft(draftKey(activeSessionId));
+  await clearProject();
 }
 
 async function followSessions(change: Partial<SessionPushes['sessionsChanged']>): Promise<void> {

@@ -8,6 +8,7 @@ import {
   isEmptyDraft,
   keepWhileSending,
   releaseHomeDraftClaim,
+  rescueDraft,
   takeBackUnsent,
 } from './drafts.ts';
 
@@ -28,6 +29,24 @@ it('hands the home screen’s draft to the session that is made of it, with what
   changeDraft(HOME_DRAFT_KEY, { text: '' });
   claimHomeDraft('s');
   expect(getDraft('s').text).toBe('and that');
+});
+
+it('keeps what was written for a session that is gone, beside what the home screen has', () => {
+  const [own, others] = [
+    { path: '/p/a.ts', name: 'a.ts' },
+    { path: '/p/b.ts', name: 'b.ts' },
+  ];
+  changeDraft('gone', { text: 'First', fileReferences: [own] });
+  rescueDraft('gone');
+  expect(getDraft(HOME_DRAFT_KEY)).toEqual({ text: 'First', fileReferences: [own] });
+  changeDraft('gone', { text: 'Second', fileReferences: [others] });
+  rescueDraft('gone');
+  expect(getDraft(HOME_DRAFT_KEY)).toMatchObject({
+    text: 'Second\nFirst',
+    fileReferences: [others, own],
+  });
+  expect(isEmptyDraft(getDraft('gone'))).toBe(true);
+  deleteDraft(HOME_DRAFT_KEY);
 });
 
 it('leaves a draft the same object until it is changed', () => {

@@ -48,12 +48,20 @@ function moveHomeDraft(sessionId: string): void {
   if (!isEmptyDraft(draft)) changeDraft(sessionId, draft);
 }
 
-/** A draft whose session is deleted goes on on the home screen, unless something is written there. */
+/** A draft whose session is gone goes on on the home screen, before what is written there. */
 export function rescueDraft(sessionId: string): void {
   const draft = getDraft(sessionId);
-  if (!isEmptyDraft(draft) && isEmptyDraft(getDraft(HOME_DRAFT_KEY))) {
-    changeDraft(HOME_DRAFT_KEY, draft);
-  }
+  if (isEmptyDraft(draft)) return;
+  const written = getDraft(HOME_DRAFT_KEY);
+  deleteDraft(sessionId);
+  changeDraft(HOME_DRAFT_KEY, {
+    ...draft,
+    ...(!isEmptyDraft(written) && {
+      text: `${draft.text}\n${written.text}`,
+      fileReferences: [...draft.fileReferences, ...written.fileReferences],
+      caret: draft.caret ?? draft.text.length,
+    }),
+  });
 }
 
 /** A draft begun on the home screen goes on in the session that was made of it. */
