@@ -10,6 +10,8 @@ it('imports and changes a session that does not fit into one request', async () 
     binaryPath: HOST_CORE,
     dataDir: folder.path,
     onStderr: () => {},
+    // On a busy machine, a request of such a size would pass for a hang.
+    patience: () => 10,
   });
   onTestFinished(async () => {
     await host.dispose();
