@@ -6,6 +6,7 @@ import { isAccountGateError } from '../account/account.ts';
 import type { DraftText } from '../drafts/records.ts';
 import { isPendingProposal } from '../rules/proposals.ts';
 import { findSession } from '../rules/session-rows.ts';
+import { SessionMap } from '../session-maps.ts';
 import type { QueuedPromptItem } from '../state.ts';
 import { optimisticUserMessage, promptAttachmentsFromDraft } from './attachments.ts';
 import { ensureChatAccess } from './chat-access.ts';
@@ -36,6 +37,8 @@ export function createPromptSlice(options: SendPromptOptions): PromptActions {
   const { store, runtime } = options;
   /** The drafts of queued prompts, by their id in the queue. */
   const drafts = new Map<string, DraftText>();
+  /** The queues as the main process has told them last, without having been asked. */
+  const told = new SessionMap<readonly QueueSummary[]>(runtime.sessionMaps);
 
   const showError = (text: string) => store.get().showToast(text, { variant: 'error' });
 
@@ -79,8 +82,10 @@ export function createPromptSlice(options: SendPromptOptions): PromptActions {
   };
 
   const refreshQueuedPrompts = async (sessionId: string) => {
+    const toldBefore = told.get(sessionId);
     const answer = await api.listQueuedPrompts(sessionId).catch(() => undefined);
-    if (answer) replaceQueue(sessionId, answer.entries);
+    // A list that was told meanwhile is newer.
+    if (answer && told.get(sessionId) === toldBefore) replaceQueue(sessionId, answer.entries);
   };
 
   const keepQueued = (
@@ -230,6 +235,9 @@ export function createPromptSlice(options: SendPromptOptions): PromptActions {
     },
 
     refreshQueuedPrompts,
-    applyQueueChanged: ({ sessionId, entries }) => replaceQueue(sessionId, entries),
+    applyQueueChanged({ sessionId, entries }) {
+      told.set(sessionId, entries);
+      replaceQueue(sessionId, entries);
+    },
   };
 }

@@ -157,6 +157,16 @@ describe('a prompt', () => {
     expect(page.state().queuedPrompts.s).toHaveLength(1);
   });
 
+  it('leaves the queue when it has begun, whatever was read before', async () => {
+    const list = signal<{ entries: QueueSummary[] }>();
+    const page = await openPage({ agentQueueList: () => list.told });
+    const read = page.state().refreshQueuedPrompts('s');
+    page.state().applyQueueChanged({ sessionId: 's', entries: [] });
+    list.tell({ entries: [entry('q')] });
+    await read;
+    expect(page.state().queuedPrompts.s ?? []).toEqual([]);
+  });
+
   it('waits in the queue when the next of the queue came first', async () => {
     const page = await openPage({
       agentPrompt: () => ({ turnId: 'q', queued: entry('q', { content: 'hello' }) }),
