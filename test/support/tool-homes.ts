@@ -75,7 +75,7 @@ models = "gpt-6-luna"
 experimental_bearer_token = "${KEY}"
 
 [mcp_servers.charts] # of the coast
-command = "npx"
+command = "chart-server"
 args = [
   "-y",
   "sea-charts",
@@ -86,7 +86,7 @@ CHART_KEY = "${KEY}"
   '.config/Claude/claude_desktop_config.json': `\uFEFF${JSON.stringify({
     mcpServers: {
       'tide tables': {
-        command: ' npx ',
+        command: ' tide-server ',
         args: ['-y', 3, 'tides'],
         env: { PORT: 80, DEBUG: true, X: null },
       },
@@ -103,7 +103,7 @@ CHART_KEY = "${KEY}"
   '.config/opencode/opencode.json': `{
     // Written by hand
     "mcp": {
-      "pilot": { "type": "local", "command": ["npx", "pilot"], "environment": { "A": "b" }, "enabled": false },
+      "pilot": { "type": "local", "command": ["pilot-server", "pilot"], "environment": { "A": "b" }, "enabled": false },
       "radio": { "type": "remote", "url": "https://radio.example/mcp" },
     },
   }`,

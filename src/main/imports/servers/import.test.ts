@@ -34,12 +34,12 @@ it('finds the servers of every tool, and tells which files it could not read', a
     servers.map(({ source, externalId, target }) => `${source} ${externalId}: ${target}`),
   ).toEqual([
     'claude-desktop server-1: https://buoys.example/sse',
-    'claude-desktop tide-tables: npx -y tides',
+    'claude-desktop tide-tables: tide-server -y tides',
     'claude-code log: new-log',
     'claude-code flags: ',
-    'opencode pilot: npx pilot',
+    'opencode pilot: pilot-server pilot',
     'opencode radio: https://radio.example/mcp',
-    'codex charts: npx -y sea-charts',
+    'codex charts: chart-server -y sea-charts',
   ]);
   expect(problems).toEqual([
     { path: join(home, '.cursor/mcp.json'), error: 'It holds no JSON object' },
