@@ -9,7 +9,7 @@ import { connectionTo, endAll, joinVault, later, startDevice } from '#test/sync-
 import {
   type Fault,
   removeServers,
-  startProxy,
+  startServerProxy,
   startWebDavServer,
   type WebDavServer,
 } from '#test/webdav-servers';
@@ -22,7 +22,7 @@ import { createWindowUser } from '#test/window-user';
 let whole: WholeApplication;
 let ask: WholeApplication['application']['invokeInternal'];
 let server: WebDavServer;
-let line: Awaited<ReturnType<typeof startProxy>>;
+let line: Awaited<ReturnType<typeof startServerProxy>>;
 let other: DesktopProcess;
 const { see, press, answer, type, waitUntilGone } = createWindowUser(() => whole.page);
 
@@ -35,7 +35,7 @@ const decide = (approval: string, button: string) =>
 beforeAll(async () => {
   server = await startWebDavServer('webdav-server');
   later(server.stop);
-  line = await startProxy(server.url);
+  line = await startServerProxy(server.url);
   later(line.stop);
   whole = await startWholeApplication((folder) => {
     process.env.HOME = folder;

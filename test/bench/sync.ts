@@ -6,12 +6,12 @@ import { join } from 'node:path';
 import SqliteDatabase from 'better-sqlite3';
 import type { HostCore } from '#test/host-core';
 import { connectionTo, endAll, joinVault, later, server, startDevice } from '#test/sync-devices';
-import { removeServers, startProxy } from '#test/webdav-servers';
+import { removeServers, startServerProxy } from '#test/webdav-servers';
 
 const RECORDS = 10_000;
 const LINE = 10_000_000 / 8;
 
-const proxy = await startProxy(await server('webdav-server'));
+const proxy = await startServerProxy(await server('webdav-server'));
 later(proxy.stop);
 const connection = connectionTo(proxy.url, 'appendOnly');
 

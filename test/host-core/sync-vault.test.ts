@@ -14,7 +14,7 @@ import type { ConfigSyncState, McpServerRecord } from '#shared/host';
 import { eventually } from '#test/eventually';
 import type { HostCore } from '#test/host-core';
 import { endAll, joinVault, later, PASSWORD, startDevice, startVault } from '#test/sync-devices';
-import { removeServers, startProxy } from '#test/webdav-servers';
+import { removeServers, startServerProxy } from '#test/webdav-servers';
 import { readKeyFile, unwrapKey } from '../../companions/host-core/sync/vault/key-file.ts';
 import { openFile } from '../../companions/host-core/sync/vault/seal.ts';
 
@@ -354,7 +354,7 @@ it('shows the place where two long texts differ', async () => {
 
 it('says at each time how things stand', async () => {
   const { connection, folder, url } = await startVault();
-  const proxy = await startProxy(url);
+  const proxy = await startServerProxy(url);
   later(proxy.stop);
   const one = startDevice();
   const told = () => one.told('configSync.changed').map(({ status }) => status);

@@ -10,7 +10,7 @@ import {
   hasApache,
   removeServers,
   type ServerName,
-  startProxy,
+  startServerProxy,
 } from '#test/webdav-servers';
 
 afterEach(endAll);
@@ -85,7 +85,7 @@ it.each<[what: string, fault: Fault, failure: string, status: string]>([
 ])(
   'says that a server %s, and goes on when it is well again',
   async (_, fault, failure, status) => {
-    const proxy = await startProxy(await server('webdav-server'));
+    const proxy = await startServerProxy(await server('webdav-server'));
     later(proxy.stop);
     const device = startDevice();
     await joinVault(device, connectionTo(proxy.url, 'appendOnly'));

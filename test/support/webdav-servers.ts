@@ -174,7 +174,7 @@ export interface Proxy extends Running {
 }
 
 /** Stands between the application and a server, to slow it down, to fail and to count. */
-export async function startProxy(target: string): Promise<Proxy> {
+export async function startServerProxy(target: string): Promise<Proxy> {
   const requests: string[] = [];
   let freeAt = 0;
   /** Everything goes over one line, one after the other. */

@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from 'node:crypto';
 import { CodedError } from '#shared/errors';
-import { KEY_BYTES, readKeyFile, replaceKeyByEntry, writeKey } from './key-file.ts';
 import type { KeyStore } from './key-store.ts';
+import { KEY_BYTES, readStoredKey, replaceKeyByEntry, writeKey } from './stored-key.ts';
 
 const CIPHER = 'aes-256-gcm';
 const NONCE_BYTES = 12;
@@ -64,7 +64,7 @@ export function createSealer(keyFile: string, keyStore?: KeyStore): Sealer {
     const entry = `Key of stored secrets ${randomUUID()}`;
     try {
       await keyStore.keep(entry, key.toString('base64'));
-      const stored = readKeyFile(keyFile);
+      const stored = readStoredKey(keyFile);
       const isSame = stored !== undefined && 'key' in stored && stored.key.equals(key);
       if (isSame) replaceKeyByEntry(keyFile, entry);
     } catch {
@@ -74,7 +74,7 @@ export function createSealer(keyFile: string, keyStore?: KeyStore): Sealer {
 
   function key(): Buffer | undefined {
     if (known || isLost) return known;
-    const stored = readKeyFile(keyFile);
+    const stored = readStoredKey(keyFile);
     if (!stored) return undefined;
     if ('key' in stored) {
       known = stored.key;
@@ -108,7 +108,7 @@ export function createSealer(keyFile: string, keyStore?: KeyStore): Sealer {
     }
   }
 
-  const stored = readKeyFile(keyFile);
+  const stored = readStoredKey(keyFile);
   if (stored && 'key' in stored) void moveToKeyStore(stored.key);
   else if (stored) {
     const late = new Promise<void>((resolve) => setTimeout(resolve, OPENING_MS).unref());

@@ -3,7 +3,7 @@ import type { IncomingMessage } from 'node:http';
 import type { Route } from '../http.ts';
 import { accountRoute, nowInSeconds, Refusal } from './envelope.ts';
 import { newSubscription, PLANS } from './plans.ts';
-import type { Order, Store, User } from './store.ts';
+import type { Store, SubscriptionOrder, User } from './store.ts';
 
 /** `slow`: the payment page takes its time, and so does the money. */
 const PAYMENT_METHODS = [
@@ -14,13 +14,13 @@ const PAYMENT_METHODS = [
   { type: 'bank', name: 'Slow bank', slow: true },
 ];
 
-export const planOf = (order: Order) => PLANS.find(({ id }) => id === order.planId);
+export const planOf = (order: SubscriptionOrder) => PLANS.find(({ id }) => id === order.planId);
 
-export const isSlow = ({ method }: Order): boolean =>
+export const isSlow = ({ method }: SubscriptionOrder): boolean =>
   PAYMENT_METHODS.some(({ type, slow }) => type === method && slow);
 
 /** The only way to a subscription. An order that is paid already stays as it is. */
-export async function payOrder(store: Store, order: Order): Promise<void> {
+export async function payOrder(store: Store, order: SubscriptionOrder): Promise<void> {
   const user = store.state.users.find(({ id }) => id === order.userId);
   const plan = planOf(order);
   if (order.status === 'success' || !user || !plan) return;
@@ -38,7 +38,11 @@ export function orderRoutes({ store, userOf }: OrderRoutesOptions): Route[] {
   const { orders } = store.state;
 
   /** Finds or makes an order: the same one until it is paid. */
-  async function orderFor(user: User, planId: unknown, method: unknown): Promise<Order> {
+  async function orderFor(
+    user: User,
+    planId: unknown,
+    method: unknown,
+  ): Promise<SubscriptionOrder> {
     const plan = PLANS.find(({ id }) => id === planId);
     if (!plan || !PAYMENT_METHODS.some(({ type }) => type === method)) {
       throw new Refusal(400, 'This plan cannot be bought in this way.', 'BAD_REQUEST');
@@ -51,7 +55,7 @@ export function orderRoutes({ store, userOf }: OrderRoutesOptions): Route[] {
         order.status === 'pending',
     );
     if (open) return open;
-    const order: Order = {
+    const order: SubscriptionOrder = {
       tradeNo: `${new Date().toISOString().replace(/\D/g, '').slice(0, 14)}${store.nextId()}`,
       ticket: randomBytes(16).toString('hex'),
       userId: user.id,
@@ -66,7 +70,7 @@ export function orderRoutes({ store, userOf }: OrderRoutesOptions): Route[] {
   }
 
   /** At the address by which the caller knows the service. */
-  const pageOf = (order: Order, { headers }: IncomingMessage) =>
+  const pageOf = (order: SubscriptionOrder, { headers }: IncomingMessage) =>
     `http://${headers.host}/api/payment/${order.ticket}`;
 
   return [

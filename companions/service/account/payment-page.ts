@@ -2,7 +2,7 @@ import type { ServerResponse } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
 import { type Route, ServiceError } from '../http.ts';
 import { isSlow, payOrder, planOf } from './orders.ts';
-import type { Order, Store } from './store.ts';
+import type { Store, SubscriptionOrder } from './store.ts';
 
 const STYLE = `
   body { font: 15px/1.5 system-ui, sans-serif; max-width: 26rem; margin: 12vh auto; padding: 0 1rem }
@@ -21,13 +21,13 @@ export interface PaymentPagesOptions {
  * is enough to pay it. Paid or not, the buyer is sent back to the service's own site.
  */
 export function paymentPages({ store, slowSeconds }: PaymentPagesOptions): Route[] {
-  function orderOf({ ticket }: Record<string, string>): Order {
+  function orderOf({ ticket }: Record<string, string>): SubscriptionOrder {
     const order = store.state.orders.find((one) => one.ticket === ticket);
     if (order) return order;
     throw new ServiceError(404, 'There is no such order.');
   }
 
-  async function showOrder(order: Order, response: ServerResponse) {
+  async function showOrder(order: SubscriptionOrder, response: ServerResponse) {
     if (isSlow(order)) await wait(slowSeconds * 1000);
     const plan = planOf(order);
     const what = `${plan?.title} for ${plan?.price_amount} ${plan?.currency}`;

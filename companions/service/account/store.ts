@@ -25,7 +25,7 @@ export interface Session {
   earlierSecret: string;
 }
 
-export interface Order {
+export interface SubscriptionOrder {
   /** The number by which the buyer and the service speak of it. */
   tradeNo: string;
   /** Opens its payment page. */
@@ -77,7 +77,7 @@ export interface State {
   lastId: number;
   users: User[];
   sessions: Session[];
-  orders: Order[];
+  orders: SubscriptionOrder[];
   subscriptions: Subscription[];
   keys: ApiKey[];
 }

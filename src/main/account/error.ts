@@ -15,5 +15,5 @@ export class AccountError extends Error {
 }
 
 /** The message of an account error, which the user may read; the fallback for any other. */
-export const reasonOf = (error: unknown, fallback: string): string =>
+export const accountReason = (error: unknown, fallback: string): string =>
   error instanceof AccountError ? error.message : fallback;

@@ -10,7 +10,7 @@ import type { TaskHandlers } from '../../server/handlers.ts';
 import type { Members } from '../record.ts';
 import { openSecret, sealSecret, type VaultKey } from '../vault/seal.ts';
 import { isOwnProvider } from './providers.ts';
-import { SERVER, valuesOf } from './servers.ts';
+import { SERVER, secretsOf } from './servers.ts';
 import type { FiledThings } from './things.ts';
 
 const SECRET = 'secret:';
@@ -65,7 +65,7 @@ export function credentialThings({
       return value ? [sealed(SECRET + ref, value)] : [];
     });
     const values = (await listServers()).flatMap((server) =>
-      Object.entries(valuesOf(server)).flatMap(([name, value]) =>
+      Object.entries(secretsOf(server)).flatMap(([name, value]) =>
         value ? [sealed(`${SECRET}${SERVER}${server.id}:${name}`, value)] : [],
       ),
     );
@@ -113,7 +113,7 @@ export function credentialThings({
       const server = provider ? undefined : (await listServers()).find((one) => one.id === id);
       const value = provider
         ? keyOf(provider)
-        : new Map(Object.entries(server ? valuesOf(server) : {})).get(variable);
+        : new Map(Object.entries(server ? secretsOf(server) : {})).get(variable);
       return value ? sealed(name, value)[1] : undefined;
     },
     async write(name, wanted) {
@@ -127,7 +127,7 @@ export function credentialThings({
       const { id, variable } = serverOf(name);
       const server = (await listServers()).find((one) => one.id === id);
       if (!server) throw new Error(`there is no server ${id}`);
-      const values = { ...valuesOf(server), [variable]: value };
+      const values = { ...secretsOf(server), [variable]: value };
       const changed =
         server.transport === 'stdio' ? { ...server, env: values } : { ...server, headers: values };
       await servers['mcp.upsert']({ server: changed });

@@ -12,7 +12,7 @@ const HEADER = 'header:';
 const RUNS = ['transport', 'command', 'args', 'url'];
 
 /** The values of variables and headers, which are secrets, all of them. */
-export const valuesOf = (server: McpServerRecord): Record<string, string> =>
+export const secretsOf = (server: McpServerRecord): Record<string, string> =>
   (server.transport === 'stdio' ? server.env : server.headers) ?? {};
 
 /**
@@ -40,7 +40,7 @@ export function serverThings(
       members.command = server.command;
       members.args = server.args ?? [];
     } else members.url = server.url;
-    for (const name of Object.keys(valuesOf(server))) members[prefix + name] = true;
+    for (const name of Object.keys(secretsOf(server))) members[prefix + name] = true;
     return members;
   }
 
@@ -78,7 +78,7 @@ export function serverThings(
       }
       const { transport, label, description, command, args, url, enabled } = wanted;
       const prefix = transport === 'stdio' ? ENV : HEADER;
-      const before = known ? valuesOf(known) : {};
+      const before = known ? secretsOf(known) : {};
       // Secrets entered for one address must not go to another.
       const isSame = transport === 'stdio' || (known?.transport === 'http' && known.url === url);
       const values = Object.keys(wanted).flatMap((member) => {

@@ -5,7 +5,7 @@ import { legible, legibleName } from '#shared/legible';
 import { PERMISSION_TIMEOUT_MS } from '#shared/rpc';
 import { createTexts } from '#shared/texts';
 import { cutText, record } from '#shared/values';
-import { covers, type Grant, type Question } from './policy.ts';
+import { type Grant, grantCovers, type PermissionQuestion } from './policy.ts';
 
 /**
  * The longest text of the arguments that travels with a request. What must be judged as a whole may
@@ -65,7 +65,7 @@ export class PermissionGate {
   }
 
   /** Comes back once the call may run; throws a `CodedError` when it may not. */
-  async pass(asking: Asking, question: Question, signal: AbortSignal): Promise<void> {
+  async pass(asking: Asking, question: PermissionQuestion, signal: AbortSignal): Promise<void> {
     const { sessionId, toolCallId, toolName, args, turnId } = asking;
     const { risk, reason, scope, grant } = question;
     if (this.#isGranted(sessionId, grant)) return;
@@ -119,7 +119,9 @@ export class PermissionGate {
       this.#grants.set(sessionId, [...(this.#grants.get(sessionId) ?? []), answered.grant]);
       // Others that wait for the same leave have it now.
       for (const { request, grant, settle } of [...this.#pending.values()]) {
-        if (request.sessionId === sessionId && covers(answered.grant, grant)) settle('allow-once');
+        if (request.sessionId === sessionId && grantCovers(answered.grant, grant)) {
+          settle('allow-once');
+        }
       }
     }
     return true;
@@ -136,7 +138,7 @@ export class PermissionGate {
   }
 
   #isGranted(sessionId: string, wanted: Grant): boolean {
-    return this.#grants.get(sessionId)?.some((grant) => covers(grant, wanted)) ?? false;
+    return this.#grants.get(sessionId)?.some((grant) => grantCovers(grant, wanted)) ?? false;
   }
 
   /** The user's decision, or nothing when the call is aborted or nobody answers in time. */

@@ -9,7 +9,7 @@ import { type Place, pathIsWithin } from '../files/places.ts';
 import type { Access } from '../tool.ts';
 
 /** The question that the user has to answer before a call may run. */
-export interface Question {
+export interface PermissionQuestion {
   risk: ToolDefinition['risk'];
   reason: PermissionSentence;
   /** The calls that "allow for this chat" covers, and the words for them. */
@@ -25,7 +25,7 @@ export interface Question {
  */
 export type Grant = { tool: string; about?: string } | { kind: 'read' | 'write'; path: string };
 
-export const covers = (grant: Grant, wanted: Grant) =>
+export const grantCovers = (grant: Grant, wanted: Grant) =>
   'tool' in grant
     ? 'tool' in wanted && grant.tool === wanted.tool && grant.about === wanted.about
     : 'path' in wanted && grant.kind === wanted.kind && pathIsWithin(grant.path, wanted.path);
@@ -78,7 +78,7 @@ export function questionFor(
   toolName: string,
   access: Access,
   mode: PermissionMode,
-): Question | undefined {
+): PermissionQuestion | undefined {
   const ofTool = { tool: toolName };
   const tool = named(toolName);
   if (access.kind === 'run') {
@@ -98,7 +98,10 @@ export function questionFor(
   const { kind, place } = access;
   const file = named(place.label);
   /** For what nobody would want to allow along with something else. */
-  const alone = (why: PermissionSentence['key'], risk: Question['risk'] = 'high'): Question => ({
+  const alone = (
+    why: PermissionSentence['key'],
+    risk: PermissionQuestion['risk'] = 'high',
+  ): PermissionQuestion => ({
     risk,
     reason: { key: why, values: { file } },
     grant: { ...ofTool, about: place.path },

@@ -15,7 +15,7 @@ import type {
   BillingSummary,
   CheckoutOrder,
 } from '../contract.ts';
-import { AccountError, reasonOf } from '../error.ts';
+import { AccountError, accountReason } from '../error.ts';
 import { parseAccountSubscriptions, parsePaymentMethods, parsePlans } from './answers.ts';
 import { createOrderProgress } from './order-progress.ts';
 import { paymentPageOf, payPath, secureCheckoutURL } from './payment-page.ts';
@@ -187,7 +187,7 @@ export function createAccountBilling(options: AccountBillingOptions): AccountBil
       reply = await http.authenticated(path, 'POST', body);
     } catch (error) {
       const isRefused = error instanceof AccountError && error.rejected;
-      const reason = reasonOf(error, 'Checkout creation failed');
+      const reason = accountReason(error, 'Checkout creation failed');
       ledger.write({ ...order, state: isRefused ? 'failed' : 'unknown', error: reason });
       throw error;
     }

@@ -1,6 +1,6 @@
 import { isOpenOrder } from '#shared/account';
 import type { AccountBillingOptions, BillingSummary, CheckoutOrder } from '../contract.ts';
-import { AccountError, reasonOf } from '../error.ts';
+import { AccountError, accountReason } from '../error.ts';
 import { hasActiveSubscription, isPaid } from './answers.ts';
 import { createOrderKeys } from './order-key.ts';
 
@@ -57,7 +57,7 @@ export function createOrderProgress(options: OrderProgressOptions) {
       ledger.write({ ...present(), tokenId, group, state: 'configured', error: undefined });
     } catch (error) {
       http.assertEpoch(epoch);
-      const reason = reasonOf(error, 'API key setup failed');
+      const reason = accountReason(error, 'API key setup failed');
       ledger.write({ ...present(), state: 'provision_error', error: reason });
     }
   };

@@ -19,7 +19,7 @@ export const KEY_BYTES = 32;
 export type StoredKey = { key: Buffer } | { entry: string };
 
 /** Nothing when there is none, or what there is opens nothing any more. */
-export function readKeyFile(file: string): StoredKey | undefined {
+export function readStoredKey(file: string): StoredKey | undefined {
   if (!existsSync(file)) return undefined;
   const content = readFileSync(file);
   if (content.length === KEY_BYTES) {
