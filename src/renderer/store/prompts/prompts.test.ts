@@ -202,6 +202,21 @@ describe('a prompt', () => {
     expect(sessionOutcomes.s).toBe('failed');
   });
 
+  it('that was stored before the agent was lost stays, and is not given back to be sent twice', async () => {
+    const page = await openPage({
+      agentPrompt({ messageId = '', content }) {
+        const stored = { ...message(messageId, 'user'), content };
+        page.tell('s', { type: 'message_end', message: stored });
+        throw new Error('agent sidecar exited');
+      },
+    });
+    expect(await page.state().sendPrompt('hello')).toBe(true);
+    expect(page.state().messages).toMatchObject([
+      { role: 'user', content: 'hello' },
+      { role: 'assistant', error: { message: 'agent sidecar exited' } },
+    ]);
+  });
+
   it('is not sent while a plan waits for an answer', async () => {
     const page = await openPage();
     page.store.setState({ pendingPlans: { s: { status: 'pending' } as PlanProposal } });

@@ -5,6 +5,7 @@ import { isDefaultSessionTitle } from '#shared/sessions';
 import { isAccountGateError } from '../account/account.ts';
 import type { DraftText } from '../drafts/records.ts';
 import {
+  assistantErrorMessage,
   isSendFailure,
   messageErrorFromUnknown,
   sendFailureMessage,
@@ -76,21 +77,28 @@ export function createSendPrompt({
     store.set((now) => withTitle(now, sessionId, title));
   };
 
-  const fail = (sessionId: string, error: unknown) => {
+  /** Answers whether the prompt stands in the transcript all the same, with the failure as its answer. */
+  const fail = (sessionId: string, error: unknown, promptId: string): boolean => {
     const failure = messageErrorFromUnknown(error);
     // No message after these: the account dialog tells what is missing, and a stopped turn was
     // stopped by the user.
     if (isAccountGateError(error) || failure.code === ErrorCodes.TURN_ABORTED) {
       store.set((state) => ({ ...withRunning(state, sessionId, false), ...NO_ERROR }));
-      return;
+      return false;
     }
     // The session runs another turn, and its queue is full.
     if (failure.code === ErrorCodes.AGENT_BUSY) {
       store.get().showToast(failure.message, { variant: 'error' });
-      return;
+      return false;
     }
     store.set((state) => withTurnFailed(state, sessionId, failure.code));
-    runtime.transcripts.change(sessionId, (messages) => [...messages, sendFailureMessage(failure)]);
+    const known = runtime.transcripts.known(sessionId) ?? [];
+    // The agent was lost after the prompt was stored, which is told by an event, too.
+    const isStored = known.some(({ id }) => id === promptId);
+    if (isStored && known.at(-1)?.error) return true;
+    const told = isStored ? assistantErrorMessage(failure) : sendFailureMessage(failure);
+    runtime.transcripts.change(sessionId, (messages) => [...messages, told]);
+    return isStored;
   };
 
   const startTurn = async (sessionId: string, content: string, draft: DraftText) => {
@@ -131,8 +139,7 @@ export function createSendPrompt({
       }
     } catch (error) {
       forgetSubmitted();
-      fail(sessionId, error);
-      return false;
+      return fail(sessionId, error, message.id);
     }
     // Stopping the turn meanwhile may have put the prompt back into the composer.
     return !(await submitted.abortResolution);
