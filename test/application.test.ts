@@ -146,7 +146,7 @@ it('has a prompt that was being sent when the page was lost', async () => {
 });
 
 it('has a prompt that was taken back from the queue when the page was lost', async () => {
-  await type('.composer-input', 'be slow');
+  await type('.composer-input', 'be slow for 300 seconds');
   await click('Send');
   await see('.stop-btn');
   await prompt('say breakwater');
