@@ -102,6 +102,19 @@ describe('asking again', () => {
     expect(isSessionRunning(page.state())).toBe(true);
   });
 
+  it.each([true, false])(
+    'tells whether a rewritten prompt was stored (%s) before the agent was lost',
+    async (isStored) => {
+      const page = await openSession(exchange);
+      page.script.agentPrompt = ({ messageId = '' }) => {
+        if (isStored) page.transcripts.set('s', [message(messageId, 'user')]);
+        throw new Error('agent sidecar exited');
+      };
+      expect(await page.state().editUserMessage('u1', 'Other words')).toBe(isStored);
+      expect(page.ids()).toHaveLength(isStored ? 1 : exchange.length);
+    },
+  );
+
   it('finds the prompt of a reply, and none for a message of another session', async () => {
     const origin = { sessionMessage: { messageId: 'x' } } as Partial<TranscriptMessage>;
     const blank = message('blank', 'user', { content: ' ' });

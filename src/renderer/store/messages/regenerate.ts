@@ -49,12 +49,18 @@ function partBefore({ state, sessionId, message, position }: FoundMessage): {
  * it cuts as an earlier version of the prompt.
  */
 export function createRegeneration({ store, runtime: { transcripts } }: MessageSliceOptions) {
-  /** Puts the stored transcript back on screen, whatever has become of it. */
-  async function showStored(sessionId: string): Promise<void> {
+  /**
+   * Puts the stored transcript back on screen, whatever has become of it. Answers whether the prompt
+   * stands there.
+   */
+  async function showStored(sessionId: string, promptId: string): Promise<boolean> {
     const before = transcripts.known(sessionId);
     const { session } = await api.getSession(sessionId, LATEST_PAGE);
-    if (!session || transcripts.known(sessionId) !== before) return;
-    transcripts.replace(sessionId, session.messages, windowOf(session, true));
+    if (!session) return false;
+    if (transcripts.known(sessionId) === before) {
+      transcripts.replace(sessionId, session.messages, windowOf(session, true));
+    }
+    return session.messages.some(({ id }) => id === promptId);
   }
 
   const sayBusy = () => store.get().showToast(translator.t('errors.AGENT_BUSY'));
@@ -102,7 +108,7 @@ export function createRegeneration({ store, runtime: { transcripts } }: MessageS
         sayBusy();
         return false;
       }
-      await showStored(sessionId).catch(() => {});
+      const isStored = await showStored(sessionId, prompt.id).catch(() => false);
       const isStopped = code === ErrorCodes.TURN_ABORTED;
       const isKnown = isStopped || isAccountGateError(error);
       store.set((state) => ({
@@ -114,7 +120,8 @@ export function createRegeneration({ store, runtime: { transcripts } }: MessageS
           errorCode: isKnown ? null : code,
         }),
       }));
-      return false;
+      // The agent may have been lost after that: what was rewritten is in its place.
+      return isStored;
     }
   }
 
