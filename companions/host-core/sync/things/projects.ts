@@ -91,11 +91,11 @@ export function createProjectIds(
    * scope, and read again once anything in the store has changed.
    */
   function list(): readonly BoundProject[] {
-    if (!listed || listed.changes !== changes.get()) {
-      const all = readAll();
-      listed = { all, changes: changes.get() };
-    }
-    return listed.all;
+    if (listed && listed.changes === changes.get()) return listed.all;
+    const all = readAll();
+    // What is read within a transaction may be taken back with it, which counts as no change.
+    listed = database.inTransaction ? undefined : { all, changes: changes.get() };
+    return all;
   }
   const find = (id: string) => list().find((bound) => bound.id === id);
   const idOf = (path: string) => {

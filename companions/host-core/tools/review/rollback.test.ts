@@ -8,11 +8,26 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { openDatabase } from '../../database/open.ts';
 import { toolBench } from '../bench.ts';
 import { changedLines } from './diff.ts';
 import { createReviewKeeper, REVIEW_MIGRATIONS } from './keeper.ts';
+
+const { busy } = vi.hoisted(() => ({ busy: { write: undefined as (() => void) | undefined } }));
+
+/** Windows refuses to remove a file that another program has open. */
+vi.mock('node:fs/promises', async (original) => {
+  const real = await original<typeof import('node:fs/promises')>();
+  const rm: typeof real.rm = async (path, options) => {
+    const { write } = busy;
+    if (!write) return real.rm(path, options);
+    busy.write = undefined;
+    write();
+    throw Object.assign(new Error('refused'), { code: 'EBUSY' });
+  };
+  return { ...real, rm };
+});
 
 const edit = (search: string, replace: string) => ({
   path: 'a.txt',
@@ -79,6 +94,14 @@ it('removes a new file with the folders that were made for it', async () => {
   expect(await test.rollback(snapshot)).toBe('rolledBack');
   expect(existsSync(join(test.bench.project, 'kept/x'))).toBe(false);
   expect(existsSync(join(test.bench.project, 'kept/b.txt'))).toBe(true);
+});
+
+it('keeps a new file that somebody is writing to at this moment', async () => {
+  const test = change();
+  const snapshot = await test.make('Write', { path: 'a.txt', content: 'new\n' });
+  busy.write = () => writeFileSync(test.file, 'theirs\n');
+  expect(await test.rollback(snapshot)).toBe('conflict');
+  expect(test.text()).toBe('theirs\n');
 });
 
 it.each([

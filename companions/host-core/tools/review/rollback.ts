@@ -23,6 +23,14 @@ async function removeEmptyFolders(from: string, upTo: string) {
   }
 }
 
+/** Whoever keeps the file open may be about to write to it. */
+async function removeUnchanged(path: string, content: Buffer) {
+  if (!isSameContent(content, await contentOf(path))) {
+    throw new CodedError('CONFLICT', `${path} was changed at this very moment`);
+  }
+  await rm(path);
+}
+
 async function putBack(
   snapshot: Snapshot,
   reviews: ReviewKeeper,
@@ -41,7 +49,7 @@ async function putBack(
   reviews.begin(id);
   try {
     if (before) await replaceFile(path, content, before);
-    else await onceReleased(() => rm(path));
+    else await onceReleased(() => removeUnchanged(path, content));
   } catch (error) {
     reviews.giveUp(id);
     if (error instanceof CodedError) return 'conflict';

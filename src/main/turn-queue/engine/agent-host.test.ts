@@ -220,6 +220,24 @@ describe('the queue', () => {
   });
 });
 
+it('keeps the limit of a turn that waits across a restart', async () => {
+  const store = memoryStore();
+  const before = setUp(store);
+  await before.push('now');
+  const { turn } = await before.engine.startTurn(USER, {
+    sessionId: 's',
+    admission: 'queue',
+    permissionMode: 'ask',
+    input: { text: 'later' },
+    context: { requestId: 'r' },
+  });
+  expect(before.engine.limitOf(turn.id)).toBe('ask');
+
+  const { engine } = setUp(store);
+  await engine.start();
+  expect(engine.limitOf(turn.id)).toBe('ask');
+});
+
 describe('a turn that does not wait', () => {
   const now = (engine: AgentHost, text: string) =>
     engine.startTurn(USER, {

@@ -113,6 +113,8 @@ export class HostedSession {
           ...(sessionMessageId && { sessionMessageId }),
           ...(attachments && { attachments }),
         },
+        // Its request may have set this, rather than the session.
+        limit: permissionMode ?? 'ask',
         permissionMode: permissionMode ?? 'ask',
         isStored: true,
       };
