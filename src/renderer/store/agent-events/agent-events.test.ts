@@ -241,13 +241,21 @@ describe('a plan', () => {
     expect(page.state().sessions.find(({ id }) => id === 's')?.mode).toBe(mode);
   });
 
-  it('that waits is decided before its session is configured again', async () => {
+  it('that waits keeps the mode of its session, but none of the other changes', async () => {
     const page = await openPage();
     page.tell('s', { type: 'agent_start' });
-    await page.state().configureActiveSession({ mode: 'agent' });
+    await page.state().configureActiveSession({ mode: 'plan', permissionMode: 'ask' });
     page.store.setState({ pendingPlans: { s: pendingPlan } });
     page.tell('s', { type: 'agent_end' });
-    expect(page.sent('sessionConfigure')).toHaveLength(1);
+    await vi.waitFor(() => expect(page.sent('sessionConfigure')).toHaveLength(2));
+    expect(page.sent('sessionConfigure')[1]).toEqual(['s', { permissionMode: 'ask' }]);
+
+    // The decision has brought the mode "agent".
+    page.store.setState({ pendingPlans: {} });
+    page.tell('s', { type: 'agent_start' });
+    page.tell('s', { type: 'agent_end' });
+    await new Promise(setImmediate);
+    expect(page.sent('sessionConfigure')).toHaveLength(2);
   });
 
   it('that was read before the latest event is out of date', async () => {

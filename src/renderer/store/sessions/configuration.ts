@@ -38,8 +38,11 @@ export function createConfigurationFlush(
 
   /** False when there is nothing more to do about the change. */
   const send = async (sessionId: string, patch: SessionConfiguration): Promise<boolean> => {
+    const { mode: _, ...others } = patch;
     try {
-      const { session } = await api.configureSession(sessionId, patch);
+      // The decision about a plan brings the session its next mode.
+      const changes = awaitsDecision(sessionId) ? others : patch;
+      const { session } = await api.configureSession(sessionId, changes);
       if (pending.get(sessionId) === patch) pending.delete(sessionId);
       store.set((state) => withConfiguredSession(state, session));
       return true;
@@ -57,9 +60,7 @@ export function createConfigurationFlush(
     try {
       for (;;) {
         const patch = pending.get(sessionId);
-        // The decision about a plan brings the session its next mode.
-        if (!patch || isRunning(sessionId) || awaitsDecision(sessionId)) return;
-        if (!(await send(sessionId, patch))) return;
+        if (!patch || isRunning(sessionId) || !(await send(sessionId, patch))) return;
       }
     } finally {
       flushes.delete(sessionId);
