@@ -129,6 +129,8 @@ export class UserMcpEntry {
       const { state, updatedAt } = this.#status;
       if (state === 'failed' && Date.now() - updatedAt < RECHECK_PAUSE_MS) return;
       await this.connect();
+      // That waits no longer than a prompt does.
+      await this.#connecting;
     }
     if (server.transport !== 'http' || this.#status.state !== 'ready') return;
     const client = this.#client;

@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { MARVANE_MCP, type McpServerRecord } from '#shared/host';
 import { type Habit, type McpWebServer, mcpProgram, startMcpWebServer } from '#test/mcp-server';
+import type { McpServerClient } from '../client/client.ts';
+import { UserMcpEntry } from './entry.ts';
 import { createUserMcpRuntime, type UserMcpRuntime } from './runtime.ts';
 
 const logger = { app: vi.fn() };
@@ -254,4 +256,21 @@ it('ends the calls of a session that the user stops', async () => {
   const call = runtime.callTool('mcp_notes_hang', {}, null, 'session');
   setTimeout(() => runtime.cancelSessionCalls('session'), 50);
   await expect(call).rejects.toMatchObject({ errorCode: 'TOOL_ABORTED' });
+});
+
+it('tells what became of a connection that takes longer than a prompt waits', async () => {
+  vi.useFakeTimers();
+  const late = () =>
+    new Promise<never>((_, reject) => setTimeout(() => reject(new Error('no answer')), 12_000));
+  const entry = new UserMcpEntry({
+    record: { ...MARVANE_MCP, enabled: true },
+    createClient: () =>
+      ({ connect: late, getTools: () => undefined }) as Partial<McpServerClient> as McpServerClient,
+    getValidAccessToken: async () => undefined,
+    revalidateOnConnect: true,
+    onFailed() {},
+  });
+  const refreshed = entry.refreshStatus().then(() => entry.status);
+  await vi.advanceTimersByTimeAsync(12_000);
+  expect(await refreshed).toMatchObject({ state: 'failed', message: 'no answer' });
 });
