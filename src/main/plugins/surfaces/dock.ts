@@ -15,7 +15,7 @@ export interface PluginViewSurface {
   readonly zoom: number;
   /** Presses a key on the view's page, which gets the keyboard. */
   pressKey(key: KeyCombination): void;
-  /** Whether the user writes in the view just now. */
+  /** Whether the view has the keyboard, and none of its fields and buttons does. */
   hasKeyboard(): Promise<boolean>;
 }
 

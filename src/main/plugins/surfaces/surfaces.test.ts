@@ -177,6 +177,20 @@ it('keeps four views alive, and the one on screen in any case', async () => {
   expect(first.isDestroyed).toBe(false);
 });
 
+it('gives up the keyboard of a view only while nobody writes there', async () => {
+  const { views, run, openView, openWindow, lastPage, dock } = setUp();
+  await openWindow();
+  openView('one');
+  views.setVisible(nameOf(run, 'one'), true);
+  const page = lastPage();
+  await page.evaluate('document = { hasFocus: () => true, body: {} }, 0');
+  const hasKeyboard = async (active: string) => {
+    await page.evaluate(`document.activeElement = ${active}, 0`);
+    return dock.current?.hasKeyboard();
+  };
+  expect([await hasKeyboard('document.body'), await hasKeyboard('{}')]).toEqual([true, false]);
+});
+
 it('tells a view what to show, by its address or by an event', async () => {
   const { openView, lastPage } = setUp();
   openView('files', 'one.txt');

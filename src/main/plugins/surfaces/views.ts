@@ -67,6 +67,9 @@ const MAX_LIVE_VIEWS = 4;
 const MAX_PAGES = 5;
 const PAGES_WINDOW_MS = 10_000;
 
+/** Runs in the page of a view. */
+const HAS_IDLE_KEYBOARD = 'document.hasFocus() && document.activeElement === document.body';
+
 interface LiveView extends ViewName {
   run: LoadedPlugin;
   view: EmbeddedView;
@@ -114,7 +117,7 @@ export function createPluginViewHost(options: PluginViewHostOptions): PluginView
     view.setBounds(bounds);
     view.setHoles(holes);
     const pressKey = (key: KeyCombination) => view.page.pressKey(key);
-    const hasKeyboard = async () => (await view.page.evaluate('document.hasFocus()')) === true;
+    const hasKeyboard = async () => (await view.page.evaluate(HAS_IDLE_KEYBOARD)) === true;
     dock.set({ pluginId, viewId, bounds, holes, zoom, pressKey, hasKeyboard });
   }
 
