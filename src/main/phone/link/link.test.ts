@@ -254,14 +254,21 @@ describe('a task', () => {
     expect(phone.replies()).toEqual(['Done.']);
   });
 
-  it('that can not begin is told so, and a deleted conversation is not asked again', async () => {
-    const prompt = () => Promise.reject(new CodedError('NOT_FOUND', 'no such session'));
-    const phone = await createPhone({ prompt });
-    await phone.write('read the notes');
-    expect(phone.replies()).toEqual([said('failed')]);
-    expect(phone.link.status()).toMatchObject({ phase: 'online', busy: false, error: 'task' });
-    expect(phone.link.status().sessionId).toBeUndefined();
-  });
+  it.each([
+    ['a text', []],
+    ['a voice message', [voice]],
+  ])(
+    'that can not begin is told so, and a deleted conversation gets no more than %s',
+    async (_, files) => {
+      const isGone = () => Promise.reject(new CodedError('NOT_FOUND', 'no such session'));
+      const models = { status: isGone } as unknown as PhoneConnectionPorts['models'];
+      const phone = await createPhone({ prompt: isGone, models });
+      await phone.write('read the notes', {}, files);
+      expect(phone.replies()).toEqual([said('failed')]);
+      expect(phone.link.status()).toMatchObject({ phase: 'online', busy: false, error: 'task' });
+      expect(phone.link.status().sessionId).toBeUndefined();
+    },
+  );
 
   it('waits for the answer to a plan, in the same conversation', async () => {
     const prompt = () => Promise.reject(new CodedError('PLAN_WAITING', 'a plan waits'));

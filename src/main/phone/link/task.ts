@@ -138,16 +138,22 @@ export class PhoneTask {
     assertWanted();
     const prompt = { sessionId, projectPath, content, files, assertWanted };
     this.#isPrompted = true;
-    this.#turnId = await ports.prompt(prompt).catch((error) => {
-      // The session may have been deleted at the desktop: the next message begins another.
-      if (pairing.state.sessionId === sessionId && stableCode(error) === 'NOT_FOUND') {
-        delete pairing.state.sessionId;
-      }
-      throw error;
-    });
+    this.#turnId = await this.#inSession(ports.prompt(prompt));
     // The stop may have come while the agent began.
     if (!pairing.isLive || this.#isStopping) await this.#abort();
     for (const hear of this.#early.splice(0)) hear();
+  }
+
+  /** What the desktop answers about the session. Once that is gone, the next message begins another. */
+  async #inSession<Answer>(asked: Promise<Answer>): Promise<Answer> {
+    try {
+      return await asked;
+    } catch (error) {
+      const { state } = this.#pairing;
+      const isGone = stableCode(error) === 'NOT_FOUND';
+      if (isGone && state.sessionId === this.#sessionId) delete state.sessionId;
+      throw error;
+    }
   }
 
   /** Fails when the phone, the account or the wish is gone. Called after each wait. */
@@ -171,7 +177,8 @@ export class PhoneTask {
     // Writing it down costs, and would be for nothing while the desktop works there.
     const { projectPath } = this.#pairing.state;
     const guard = () => this.#assertWanted();
-    const now = await this.#ports.models.status({ sessionId, projectPath, guard });
+    const asked = this.#ports.models.status({ sessionId, projectPath, guard });
+    const now = await this.#inSession(asked);
     if (now.running) throw new CodedError('AGENT_BUSY', 'The conversation is busy');
     if (now.approvalRequired) throw new CodedError('PLAN_WAITING', 'A plan waits at the desktop');
 
