@@ -24,6 +24,16 @@ const MAIN_PROCESS = `
     '${IPC.invoke.mcpList}': () => ({ servers: [], statuses: [] }),
     '${IPC.invoke.subagentList}': () => ({ subagents: [] }),
     '${IPC.invoke.pluginScenicThemesDestinations}': () => scenicThemes,
+    '${IPC.invoke.projectGroupList}': () => ({
+      groups: ['/p/bay', '/p/cove', '/p/dock', '/p/pier'].map((primaryPath) => ({
+        id: primaryPath,
+        name: primaryPath,
+        primaryPath,
+        roots: [{ path: primaryPath, name: primaryPath, position: 0 }],
+        lastOpenedAt: 0,
+        pinned: false,
+      })),
+    }),
   };
   scenicThemes = [];
   listeners = {};
@@ -139,4 +149,19 @@ it('keeps the pages of plugins apart from its own, and leaves one whose plugin i
   );
   await tellOf([]);
   await page.locator('.settings-section-title::-p-text(General)').wait();
+});
+
+it('goes along by keys with a project that is pinned', async () => {
+  const { page } = gallery;
+  await openPane('Projects');
+  await page.locator('[data-project="/p/pier"]').click();
+  await page.waitForSelector('.projects-inspector [aria-haspopup="menu"]');
+  await page.focus('.projects-inspector [aria-haspopup="menu"]');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('.menu-item:focus');
+  for (let step = 0; step < 4; step += 1) await page.keyboard.press('ArrowDown');
+  expect(await page.evaluate('document.activeElement.textContent')).toBe('Pin project');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('.projects-mark.is-pinned');
+  await expect.poll(() => page.evaluate('document.activeElement.dataset.project')).toBe('/p/pier');
 });

@@ -14,6 +14,8 @@ function isCovered(element: HTMLElement): boolean {
 
 /** A control that rests for longer will not be back soon. */
 const REST_MS = 1000;
+/** Until then, code that knows where the keyboard goes on has taken it there. */
+const GONE_MS = 50;
 
 interface KeptFocusOptions {
   /** Selects the rows that can go. */
@@ -44,6 +46,7 @@ export function useKeptFocus(
     let row = -1;
     let place = 0;
     let rest: ReturnType<typeof setTimeout> | undefined;
+    let gone: ReturnType<typeof setTimeout> | undefined;
     const isLost = () => document.activeElement === document.body && !isCovered(element);
     const moveOn = () => {
       const left = rows && row >= 0 ? within(element, rows) : [];
@@ -70,14 +73,22 @@ export function useKeptFocus(
       clearTimeout(rest);
       rest = undefined;
       if (!isLost()) return;
-      if (last.isConnected) last.focus({ preventScroll: true });
-      else moveOn();
+      if (last.isConnected) {
+        last.focus({ preventScroll: true });
+        return;
+      }
+      gone ??= setTimeout(() => {
+        gone = undefined;
+        if (isLost()) moveOn();
+      }, GONE_MS);
     };
     const observer = new MutationObserver(giveBack);
     const forget = () => {
       last = undefined;
       clearTimeout(rest);
+      clearTimeout(gone);
       rest = undefined;
+      gone = undefined;
       observer.disconnect();
     };
     const follow = ({ target }: FocusEvent) => {
