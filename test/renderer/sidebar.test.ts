@@ -243,3 +243,24 @@ it('leads to the plugins, and back by the same button', async () => {
   await plugins?.click();
   await page.waitForSelector('[data-nav="plugins"][aria-pressed="false"]');
 });
+
+it('styles the window anew only once a drag of its edge rests', async () => {
+  const { page } = gallery;
+  const styled = await page.evaluateHandle(`(() => {
+    const changes = [];
+    const observer = new MutationObserver((found) => changes.push(...found));
+    observer.observe(document.querySelector('.app-shell'), { attributeFilter: ['style'] });
+    return changes;
+  })()`);
+  const handle = page.locator('.sidebar-resize-handle');
+  const { x, y } = await handle.map((at) => at.getBoundingClientRect().toJSON()).wait();
+  await page.mouse.move(x + 2, y + 300);
+  await page.mouse.down();
+  await page.mouse.move(x + 32, y + 300, { steps: 30 });
+  await page.mouse.up();
+  const width = await page.$eval('.sidebar', (sidebar) => sidebar.getBoundingClientRect().width);
+  await page.waitForFunction(
+    `document.querySelector('.app-shell').style.getPropertyValue('--ds-sidebar-width') === '${width}px'`,
+  );
+  expect(await page.evaluate((changes) => (changes as unknown[]).length, styled)).toBeLessThan(10);
+});

@@ -42,6 +42,7 @@ import { keepSessionInView } from './return.ts';
 import { Sidebar } from './sidebar/sidebar.tsx';
 import { StartUp } from './start-up/start-up.tsx';
 import { UpdateNotice } from './update-notice.tsx';
+import { useRestingWidth } from './use-resting-width.ts';
 import { WindowControls } from './window-controls.tsx';
 import { WorkPanelToggle } from './work-panel/work-panel-toggle.tsx';
 
@@ -219,6 +220,7 @@ function ShellFrame({ children }: { children: ReactNode }) {
   const ready = useAppStore((state) => state.ready);
   const isInSettings = useAppStore((state) => state.ready && state.page === 'settings');
   const { sidebarCollapsed, sidebarWidth, workPanelMaximized } = useWindowState();
+  const restingWidth = useRestingWidth(sidebarWidth);
   return (
     <div
       className={joinClassNames(
@@ -228,7 +230,7 @@ function ShellFrame({ children }: { children: ReactNode }) {
         sidebarCollapsed && 'sidebar-collapsed',
         workPanelMaximized && 'work-panel-maximized',
       )}
-      style={{ '--ds-sidebar-width': `${sidebarWidth}px` } as CSSProperties}
+      style={{ '--ds-sidebar-width': `${restingWidth}px` } as CSSProperties}
     >
       {children}
     </div>

@@ -37,6 +37,7 @@ import {
   workPanelSurfaceId,
   workPanelTabId,
 } from '#renderer/store';
+import { useRestingWidth } from '../use-resting-width.ts';
 import { Launcher, TAB_KINDS } from './tab-kinds.tsx';
 import { TabStrip, wantedTabsWidth } from './tab-strip.tsx';
 import { useKeptKeyboard } from './use-kept-keyboard.ts';
@@ -148,6 +149,7 @@ export function WorkPanel({ isExiting }: { isExiting: boolean }) {
   const newTab = useRef<HTMLButtonElement>(null);
   useKeptKeyboard(panel);
   const widths = useWidths(isExiting);
+  const restingWidth = useRestingWidth(widths.width);
   const isMaximized = useWindowState((state) => state.workPanelMaximized);
   const sessionId = useAppStore((state) => state.activeSessionId);
   const tabs = useAppStore((state) => state.workPanelTabs);
@@ -180,7 +182,7 @@ export function WorkPanel({ isExiting }: { isExiting: boolean }) {
         isExiting && 'is-exiting',
         isMaximized && 'is-maximized',
       )}
-      style={{ width: widths.width, '--work-panel-width': `${widths.width}px` } as CSSProperties}
+      style={{ width: widths.width, '--work-panel-width': `${restingWidth}px` } as CSSProperties}
       aria-label={t('panel.title')}
       data-exiting={isExiting || undefined}
       data-resizing={widths.isResizing || undefined}
