@@ -1,8 +1,9 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { useAppStore } from '#renderer/store';
+import { changeDraft, getDraft, HOME_DRAFT_KEY, useAppStore } from '#renderer/store';
 import type { PluginTheme } from '#shared/ipc';
 import type { AppSettings } from '#shared/settings';
-import { createPage, signal } from '#test/page-store';
+import { createPage, session, signal } from '#test/page-store';
+import { useDictation } from '../composer/voice/dictation.ts';
 import { wireShellEvents } from './events.ts';
 
 const DUSK = 'plugin:demo:dusk';
@@ -41,4 +42,27 @@ it('shows the theme that a plugin chooses while the page starts or saves somethi
   written.tell();
   await saved;
   await vi.waitFor(() => expect(settings()).toMatchObject({ theme: 'dark', fontFamily: 'Bitter' }));
+});
+
+it('keeps a deleted session on screen until what is dictated there has been written down', async () => {
+  const page = createPage();
+  onTestFinished(wireShellEvents());
+  await page.list(session('s'));
+  await useAppStore.getState().refreshSessions();
+  await useAppStore.getState().selectSession('s');
+  page.script.sessionList = () => ({ sessions: [] });
+  page.script.sessionGet = () => ({ session: null });
+  useDictation.setState({ phase: 'listening' });
+  const tell = async () => {
+    page.push('sessionsChanged', { reason: 'mcp.session' });
+    await vi.waitFor(() => expect(useAppStore.getState().sessions).toEqual([]));
+    await new Promise((resolve) => setTimeout(resolve, 20));
+  };
+  await tell();
+  expect(useAppStore.getState().activeSessionId).toBe('s');
+  changeDraft('s', { text: 'said' });
+  useDictation.setState({ phase: 'idle' });
+  await tell();
+  expect(useAppStore.getState().activeSessionId).toBeUndefined();
+  expect(getDraft(HOME_DRAFT_KEY).text).toBe('said');
 });

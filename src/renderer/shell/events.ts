@@ -9,6 +9,7 @@ import {
   getDraft,
   isEmptyDraft,
   rescueDraft,
+  type SessionRow,
   useAppStore,
 } from '#renderer/store';
 import type { NotificationRecord } from '#shared/host';
@@ -59,15 +60,19 @@ function mayFollowTo(sessionId: string, reason: string): boolean {
   return machine !== undefined && findSession(store(), sessionId)?.machine === machine;
 }
 
-/** The session on screen, once it went from the list with its machine or was deleted there. */
-let goneSessionId: string | undefined;
+/**
+ * The session on screen, once it went from the list with its machine or was deleted there, or was
+ * deleted here while somebody dictates.
+ */
+let gone: SessionRow | undefined;
 
 /** Shows a new task in place of it. Nobody is taken out of the settings for that. */
 async function leaveGone(): Promise<void> {
-  const { activeSessionId, selectingSessionId, page, clearProject } = store();
-  const isGone = goneSessionId !== undefined && !findSession(store(), goneSessionId);
-  const isLookedAt = page === 'chat' && !selectingSessionId && goneSessionId === activeSessionId;
-  if (!isGone || !isLookedAt || isDictating()) return;
+  const { activeSessionId, selectingSessionId, page, clearProject, leaveDeletedSession } = store();
+  if (!gone || findSession(store(), gone.id)) return;
+  const isLookedAt = page === 'chat' && !selectingSessionId && gone.id === activeSessionId;
+  if (!isLookedAt || isDictating()) return;
+  if (gone.machine === undefined) return leaveDeletedSession(gone.id);
   rescueDraft(draftKey(activeSessionId));
   await clearProject();
 }
@@ -82,8 +87,9 @@ async function followSessions(change: Partial<SessionPushes['sessionsChanged']>)
   const shown = findSession(store(), store().activeSessionId);
   await store().refreshSessions({ revealImportedProjects: isImport });
   if (shown && !findSession(store(), shown.id)) {
-    if (shown.machine !== undefined) goneSessionId = shown.id;
-    else if (shown.source !== 'wexa-native') await store().leaveDeletedSession(shown.id);
+    const isOurs = shown.machine === undefined && shown.source !== 'wexa-native';
+    if (shown.machine !== undefined || (isOurs && isDictating())) gone = shown;
+    else if (isOurs) await store().leaveDeletedSession(shown.id);
   }
   await leaveGone();
   if (reason === 'remote.resync') await store().rereadRemoteSessions();
