@@ -230,6 +230,7 @@ it('carries a task to another session, and its result back', async () => {
     content: 'Count the files',
     idempotencyKey: 'once',
     notifyOnCompletion: true,
+    permissionMode: 'ask' as const,
   };
   const { message: task } = await host.call('session.collaboration.spawn', request);
   expect((await host.call('session.collaboration.spawn', request)).message.id).toBe(task.id);
@@ -263,7 +264,13 @@ it('carries a task to another session, and its result back', async () => {
   });
   const { messages } = await host.call('session.collaboration.pending');
   expect(messages).toMatchObject([
-    { kind: 'completion', targetSessionId: source.id, replyToMessageId: task.id },
+    {
+      kind: 'completion',
+      targetSessionId: source.id,
+      replyToMessageId: task.id,
+      // Whoever asked for the task may not have its notice do more.
+      permissionMode: 'ask',
+    },
   ]);
   expect(messages[0]?.content).toContain('There are 7.');
   expect(

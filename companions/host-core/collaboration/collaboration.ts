@@ -56,6 +56,7 @@ const sent = z.object({
   pluginId: id,
   sourceSessionId: id,
   sourceTurnId: optionalText,
+  permissionMode: permissionMode.nullish(),
   content: filledText,
   idempotencyKey: id,
   notifyOnCompletion: z.boolean().nullish(),
@@ -110,6 +111,7 @@ export function createCollaboration(
       sourceSessionId,
       sourceTitle: sessions.get(sourceSessionId).title,
       sourceTurnId: sourceTurnId ?? null,
+      permissionMode: request.permissionMode ?? null,
       content,
       idempotencyKey,
       notifyOnCompletion: Number(request.notifyOnCompletion ?? false),
@@ -151,6 +153,7 @@ export function createCollaboration(
         .join('\n\n')
         .trim(),
       replyToMessageId: message.id,
+      permissionMode: message.permissionMode,
     });
   }
 
@@ -201,7 +204,6 @@ export function createCollaboration(
           providerId: optionalText,
           modelId: optionalText,
           title: optionalText,
-          permissionMode: permissionMode.nullish(),
         }),
         (request) => {
           const earlier = repeated(request, 'task');

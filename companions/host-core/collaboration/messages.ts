@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import type { PermissionMode } from '#shared/chat';
 import type { CollaborationMessage } from '#shared/host';
 import type { Core } from '../core.ts';
 import { leftRunning } from '../database/left-running.ts';
@@ -12,6 +13,7 @@ export interface MessageRow {
   sourceSessionId: string;
   sourceTitle: string;
   sourceTurnId: string | null;
+  permissionMode: PermissionMode | null;
   targetSessionId: string;
   kind: CollaborationMessage['kind'];
   content: string;
@@ -34,7 +36,12 @@ export type NewMessage = Pick<
   Partial<
     Pick<
       MessageRow,
-      'sourceTurnId' | 'spawned' | 'idempotencyKey' | 'notifyOnCompletion' | 'replyToMessageId'
+      | 'sourceTurnId'
+      | 'permissionMode'
+      | 'spawned'
+      | 'idempotencyKey'
+      | 'notifyOnCompletion'
+      | 'replyToMessageId'
     >
   >;
 
@@ -70,7 +77,8 @@ export interface CollaborationMessages {
 
 const SELECT = `
   SELECT m.number, m.id, m.plugin_id AS pluginId, m.source_session_id AS sourceSessionId,
-    m.source_title AS sourceTitle, m.source_turn_id AS sourceTurnId, s.id AS targetSessionId,
+    m.source_title AS sourceTitle, m.source_turn_id AS sourceTurnId,
+    m.permission_mode AS permissionMode, s.id AS targetSessionId,
     m.kind, m.content, m.status, m.spawned, m.idempotency_key AS idempotencyKey,
     m.notify AS notifyOnCompletion, m.reply_to AS replyToMessageId, m.turn_id AS turnId,
     m.result, m.error, m.created_at AS createdAt
@@ -102,9 +110,9 @@ export function createCollaborationMessages({ database, now }: Core): Collaborat
   );
   const insert = database.prepare(`
     INSERT INTO collaboration_messages (id, plugin_id, source_session_id, source_title,
-      source_turn_id, target, kind, content, status, spawned, idempotency_key, notify, reply_to,
+      source_turn_id, permission_mode, target, kind, content, status, spawned, idempotency_key, notify, reply_to,
       created_at)
-    VALUES (@id, @pluginId, @sourceSessionId, @sourceTitle, @sourceTurnId, @target, @kind,
+    VALUES (@id, @pluginId, @sourceSessionId, @sourceTitle, @sourceTurnId, @permissionMode, @target, @kind,
       @content, 'queued', @spawned, @idempotencyKey, @notifyOnCompletion, @replyToMessageId,
       @createdAt)`);
   const start = database.prepare<[string, string]>(
@@ -125,6 +133,7 @@ export function createCollaborationMessages({ database, now }: Core): Collaborat
       const id = randomUUID();
       insert.run({
         sourceTurnId: null,
+        permissionMode: null,
         spawned: 0,
         idempotencyKey: null,
         notifyOnCompletion: 0,

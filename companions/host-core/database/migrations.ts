@@ -286,6 +286,7 @@ export const MIGRATIONS: readonly string[] = [
   CREATE INDEX sync_records_by_packs ON sync_records (category, packs);
   CREATE INDEX sync_records_here ON sync_records (category) WHERE here IS NOT NULL;
   `,
+  'ALTER TABLE collaboration_messages ADD COLUMN permission_mode TEXT',
 ];
 
 /**

@@ -5,6 +5,8 @@ export interface CollaborationSource {
   pluginId: string;
   sourceSessionId: string;
   sourceTurnId?: string;
+  /** The limit of that turn, which also holds for what comes of the request. */
+  permissionMode?: PermissionMode;
 }
 
 /** A message that one session sends another, from its sending to its settlement. */
@@ -91,14 +93,7 @@ export interface CollaborationMethods {
   };
   /** Creates a session and queues its first task. */
   'session.collaboration.spawn': (
-    params: CollaborationSource &
-      Sent & {
-        providerId?: string;
-        modelId?: string;
-        title?: string;
-        /** The limit of the turn that asks. */
-        permissionMode?: PermissionMode;
-      },
+    params: CollaborationSource & Sent & { providerId?: string; modelId?: string; title?: string },
   ) => { message: CollaborationMessage };
   'session.collaboration.send': (
     params: CollaborationSource & Sent & { sessionId: string; kind: 'task' | 'message' },

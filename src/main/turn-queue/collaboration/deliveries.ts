@@ -82,7 +82,7 @@ export function createDeliveries(options: DeliveryOptions) {
   }
 
   async function startTurn(message: CollaborationMessage) {
-    const { id, targetSessionId, content, pluginId, sourceTurnId = '' } = message;
+    const { id, targetSessionId, content, pluginId, permissionMode } = message;
     if (!backends.getSidecar()) {
       throw failure('HOST_UNAVAILABLE', 'The Agent runtime is unavailable');
     }
@@ -97,7 +97,7 @@ export function createDeliveries(options: DeliveryOptions) {
       admission: 'queue',
       idempotencyKey: requestId,
       input: { text: content, sessionMessageId: id },
-      permissionMode: bridge.agentHost.limitOf(sourceTurnId),
+      permissionMode,
       context: { requestId },
     });
     return true;

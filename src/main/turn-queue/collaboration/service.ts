@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { HostClient, HostMethods } from '#shared/host';
+import type { CollaborationSource, HostClient } from '#shared/host';
 import type { ProviderRow } from '#shared/models';
 import type { AppSettings } from '#shared/settings';
 import { type JsonRecord, record } from '#shared/values';
@@ -36,9 +36,6 @@ export interface CollaborationCall {
   signal?: AbortSignal;
 }
 
-type Sent = Parameters<HostMethods['session.collaboration.send']>[0];
-type Source = Pick<Sent, 'pluginId' | 'sourceSessionId' | 'sourceTurnId'>;
-
 /** Lets the agents of sessions work together, through the plugins that serve them. */
 export interface SessionCollaboration {
   /** Runs one operation of `SESSION_COLLABORATION_OPERATIONS`. */
@@ -56,7 +53,7 @@ export function createSessionCollaborationService(
   const { requireHost, checkCurrent, drain } = deliveries;
 
   /** Only the turn that runs may speak for its session, and only while the plugin serves it. */
-  function sourceOf({ pluginContext = {} }: CollaborationCall): Source {
+  function sourceOf({ pluginContext = {} }: CollaborationCall): CollaborationSource {
     const { pluginId, sessionId, turnId, invocationId } = pluginContext;
     const isServing = pluginId && sessionId && turnId && invocationId;
     if (!isServing || options.getActiveTurn(sessionId) !== turnId) {
@@ -65,7 +62,13 @@ export function createSessionCollaborationService(
         'Sending requires an active, host-authenticated Agent tool invocation',
       );
     }
-    return { pluginId, sourceSessionId: sessionId, sourceTurnId: turnId };
+    const permissionMode = options.bridge.agentHost.limitOf(turnId);
+    return {
+      pluginId,
+      sourceSessionId: sessionId,
+      sourceTurnId: turnId,
+      ...(permissionMode && { permissionMode }),
+    };
   }
 
   async function chooseModel(host: HostClient, modelKey: string | undefined) {
@@ -102,10 +105,7 @@ export function createSessionCollaborationService(
     const title = optionalText(data, 'title');
     const model = await chooseModel(host, optionalText(data, 'modelKey'));
     checkCurrent(host, call.signal);
-    const source = sourceOf(call);
-    const { sourceTurnId = '' } = source;
-    const permissionMode = options.bridge.agentHost.limitOf(sourceTurnId);
-    const request = { ...sent, ...source, ...model, title, permissionMode };
+    const request = { ...sent, ...sourceOf(call), ...model, title };
     const { message } = await host.call('session.collaboration.spawn', request);
     return deliveries.send(message.id, call.signal);
   }
