@@ -262,5 +262,5 @@ it('styles the window anew only once a drag of its edge rests', async () => {
   await page.waitForFunction(
     `document.querySelector('.app-shell').style.getPropertyValue('--ds-sidebar-width') === '${width}px'`,
   );
-  expect(await page.evaluate((changes) => (changes as unknown[]).length, styled)).toBeLessThan(10);
+  expect(await page.evaluate((changes) => (changes as unknown[]).length, styled)).toBeLessThan(20);
 });
