@@ -40,6 +40,7 @@ beforeEach(async () => {
       mode: 'agent',
       permissionMode: 'auto',
     }),
+    runnerOf: async () => '',
     configuredShell: () => undefined,
     notify: () => undefined,
     reviews: {

@@ -53,6 +53,7 @@ import { createSkills } from './skills/skills.ts';
 import { createTokenUsageStore } from './statistics/token-usage.ts';
 import { createSubagents } from './subagents/subagents.ts';
 import { createSync } from './sync/index.ts';
+import { createRunnerOf } from './tool-runners.ts';
 import { createToolHandlers, type ReviewKeeper, type ToolHandlers } from './tools/index.ts';
 
 type TaskMethods =
@@ -158,7 +159,15 @@ export function createStore(
     createSession,
   });
 
+  const plugins = createPluginTasks(core, {
+    settings,
+    providers: createPluginProviders(core, secrets),
+    bundledFolder,
+  });
+  const servers = createMcpServers(core, secrets, agentsFolder);
+
   const tools = createToolHandlers({
+    runnerOf: createRunnerOf({ plugins, servers, opening: () => sealer.opening() }),
     notify,
     reviews,
     draftFolder: join(dataDir, 'drafts'),
@@ -183,12 +192,6 @@ export function createStore(
     },
     fileChanges: createFileChanges(sessions, transcript),
   });
-  const plugins = createPluginTasks(core, {
-    settings,
-    providers: createPluginProviders(core, secrets),
-    bundledFolder,
-  });
-  const servers = createMcpServers(core, secrets, agentsFolder);
   const sync = createSync(core, {
     settings,
     secrets,

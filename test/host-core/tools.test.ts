@@ -152,3 +152,49 @@ it.skipIf(process.platform === 'win32')('leaves no command behind when it ends',
   await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow());
   expect(existsSync(join(projectPath, 'survived'))).toBe(false);
 });
+
+it('asks again for a tool whose server or plugin was replaced, also while it asks', async () => {
+  const { host, sessionId, projectPath } = await startTools('ask');
+  const uses = async (toolName: string, meanwhile?: () => Promise<unknown>) => {
+    const asked = host.told('permissions.request').length;
+    const run = host.told('plugins.execute').length;
+    const request = () => host.told('permissions.request')[asked];
+    const execution = () => host.told('plugins.execute')[run];
+    const call = host.call('tools.execute', { sessionId, toolCallId: 'c', toolName, args: {} });
+    await vi.waitFor(() => expect(request() ?? execution()).toBeTruthy());
+    await meanwhile?.();
+    const { requestId } = request() ?? {};
+    if (requestId) await host.call('permissions.resolve', { requestId, decision: 'allow-session' });
+    if (meanwhile) return (await call).errorCode;
+    const { executionId } = await vi.waitFor(() => execution() ?? expect.fail());
+    await host.call('plugins.resolveExecution', { executionId, ok: true, content: '' });
+    await call;
+    return requestId ? 'asked' : 'free';
+  };
+
+  const serve = (command: string, env = {}) =>
+    host.call('mcp.upsert', {
+      server: { id: 'docs', label: 'Docs', transport: 'stdio', command, env },
+    });
+  await serve('docs');
+  expect(await uses('mcp_docs_find')).toBe('asked');
+  await serve('docs', { LANG: 'de' });
+  expect(await uses('mcp_docs_find')).toBe('free');
+  await serve('other');
+  expect(await uses('mcp_docs_find', () => serve('third'))).toBe('CONFLICT');
+  expect(await uses('mcp_docs_find')).toBe('asked');
+
+  const install = (version: string) => {
+    const path = join(projectPath, version);
+    mkdirSync(path);
+    const manifest = { schemaVersion: 1, id: 'acme.tool', name: 'Tool', version, main: 'main.js' };
+    writeFileSync(join(path, 'manifest.json'), JSON.stringify(manifest));
+    writeFileSync(join(path, 'main.js'), '');
+    return host.call('plugins.installFromPath', { path });
+  };
+  await install('1.0.0');
+  expect(await uses('plugin_acme_tool_look')).toBe('asked');
+  expect(await uses('plugin_acme_tool_look')).toBe('free');
+  await install('1.0.1');
+  expect(await uses('plugin_acme_tool_look')).toBe('asked');
+});

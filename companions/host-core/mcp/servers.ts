@@ -71,7 +71,7 @@ const withValues = (server: Definition, values: Values): Definition =>
   server.transport === 'stdio' ? { ...server, env: values } : { ...server, headers: values };
 
 /** Identifies the program or address of a server, without the values that the user has entered. */
-function fingerprint(server: Definition): string {
+export function fingerprint(server: Definition | McpServerRecord): string {
   const runs =
     server.transport === 'stdio' ? [server.command, ...(server.args ?? [])] : { url: server.url };
   return createHash('sha256').update(JSON.stringify(runs)).digest('hex');

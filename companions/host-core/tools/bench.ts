@@ -43,7 +43,11 @@ export class ToolBench {
   readonly reviews = createReviewKeeper(this.#database);
   #calls = 0;
 
+  /** What runs the tools of plugins and servers. */
+  runner = '';
+
   readonly tools = createToolHandlers({
+    runnerOf: async () => this.runner,
     findSession: (id) => (id === 's1' ? this.session : undefined),
     configuredShell: () => undefined,
     reviews: this.reviews,

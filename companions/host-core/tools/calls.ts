@@ -13,6 +13,7 @@ import type { Access, Tool, ToolOutput } from './tool.ts';
 
 export interface CallCollaborators {
   findSession: ToolPorts['findSession'];
+  runnerOf: ToolPorts['runnerOf'];
   gate: PermissionGate;
   tools: ReadonlyMap<string, Tool>;
   desktop: DesktopTools;
@@ -60,7 +61,7 @@ export class ToolCalls {
   }
 
   async #run(call: Call, signal: AbortSignal): Promise<ToolOutput> {
-    const { findSession, gate } = this.#collaborators;
+    const { findSession, runnerOf, gate } = this.#collaborators;
     const session = findSession(call.sessionId);
     if (!session) throw new CodedError('SESSION_NOT_FOUND', 'The session does not exist.');
     if (session.projectPath && !existsSync(session.projectPath)) {
@@ -84,13 +85,20 @@ export class ToolCalls {
     const question = questionFor(call.toolName, prepared.access, leave);
     if (!question) return prepared.run(signal);
 
-    await gate.pass(call, question, signal);
+    const runner = await runnerOf(call.toolName, session.projectPath);
+    await gate.pass(call, { ...question, grant: { ...question.grant, runner } }, signal);
     // The user may have taken two minutes. What was allowed must still be what happens.
     const allowed = await this.#prepare(call, { ...session, isCallAllowed: true });
     if (pathOf(allowed.access) !== pathOf(prepared.access)) {
       throw new CodedError(
         'WORKSPACE_PATH_DENIED',
         'The path leads elsewhere than when the user allowed it. Nothing was done.',
+      );
+    }
+    if ((await runnerOf(call.toolName, session.projectPath)) !== runner) {
+      throw new CodedError(
+        'CONFLICT',
+        `What runs ${call.toolName} was replaced while the user was asked. Nothing was done.`,
       );
     }
     return allowed.run(signal);

@@ -61,7 +61,8 @@ export interface ToolHandlers {
 
 /** The agent's tools and the permission gate before them. */
 export function createToolHandlers(ports: ToolPorts): ToolHandlers {
-  const { findSession, configuredShell, notify, reviews, draftFolder, fileChanges } = ports;
+  const { findSession, runnerOf, configuredShell, notify, reviews, draftFolder, fileChanges } =
+    ports;
   const turns = new FileTurns();
   const known = new KnownFiles();
   const replaceFile = createReplaceFile(createDrafts(draftFolder));
@@ -87,7 +88,7 @@ export function createToolHandlers(ports: ToolPorts): ToolHandlers {
     }),
   };
   const byName = new Map(Object.entries(tools));
-  const calls = new ToolCalls({ findSession, gate, desktop, tools: byName });
+  const calls = new ToolCalls({ findSession, runnerOf, gate, desktop, tools: byName });
   const rollback = createRollback({ reviews, turns, replaceFile, fileChanges });
 
   const sessionFilter = z.object({ sessionId: z.string().optional() });

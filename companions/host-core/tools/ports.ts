@@ -38,4 +38,9 @@ export interface ToolPorts {
   /** For notes of the files that are being written. */
   draftFolder: string;
   fileChanges: FileChanges;
+  /**
+   * Identifies what runs a tool of a plugin or a server at the moment: another one may take its place,
+   * and its name. The same for all other tools.
+   */
+  runnerOf(toolName: string, projectPath: string | undefined): Promise<string>;
 }

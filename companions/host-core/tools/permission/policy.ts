@@ -21,13 +21,18 @@ export interface PermissionQuestion {
 
 /**
  * Leave for all calls of a tool, or only for those about one thing: a command, or a file. Or for
- * one kind of access to a file or to a folder and all below it.
+ * one kind of access to a file or to a folder and all below it. Leave for a tool of a plugin or a
+ * server is for its "runner" alone, not for another one that comes to have the same name.
  */
-export type Grant = { tool: string; about?: string } | { kind: 'read' | 'write'; path: string };
+export type Grant =
+  { tool: string; about?: string; runner?: string } | { kind: 'read' | 'write'; path: string };
 
 export const grantCovers = (grant: Grant, wanted: Grant) =>
   'tool' in grant
-    ? 'tool' in wanted && grant.tool === wanted.tool && grant.about === wanted.about
+    ? 'tool' in wanted &&
+      grant.tool === wanted.tool &&
+      grant.about === wanted.about &&
+      grant.runner === wanted.runner
     : 'path' in wanted && grant.kind === wanted.kind && pathIsWithin(grant.path, wanted.path);
 
 /** Folders whose files do more than be read, wherever they lie, and what they do. */
