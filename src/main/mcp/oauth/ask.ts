@@ -1,4 +1,5 @@
 import { readText, withTimeLimit } from '#main/core';
+import { REDACTED } from '#main/log';
 import { reasonOf } from '#main/network';
 import { cutText, type JsonRecord, record } from '#shared/values';
 
@@ -48,8 +49,36 @@ export async function ask(
   }
 }
 
-/** A question to the token endpoint. */
-export const askForToken = (
+const SECRET_FIELDS: ReadonlySet<string> = new Set([
+  'client_secret',
+  'code',
+  'code_verifier',
+  'refresh_token',
+]);
+
+/** Anything shorter protects nothing, and stands in every other word. */
+const MIN_SECRET_LENGTH = 4;
+
+/** The same for all ways in which JSON and forms write a text. */
+const plain = (text: string) =>
+  text
+    .replace(/\\u([\da-f]{4})|%(?:25)*([\da-f]{2})/gi, (_, unit?: string, byte?: string) =>
+      String.fromCharCode(Number.parseInt(unit ?? byte ?? '', 16)),
+    )
+    .replaceAll('\\', '')
+    .replaceAll('+', ' ');
+
+function withoutSecrets(text: string, secrets: readonly string[]): string {
+  const repeated = plain(text);
+  let safe = repeated;
+  for (const secret of secrets.map(plain)) {
+    if (secret.length >= MIN_SECRET_LENGTH) safe = safe.replaceAll(secret, REDACTED);
+  }
+  return safe === repeated ? text : safe;
+}
+
+/** A question to the token endpoint. The text of a refusal repeats none of the secrets in it. */
+export const askForToken = async (
   url: string,
   fields: Readonly<Record<string, string | undefined>>,
   signal: AbortSignal,
@@ -57,7 +86,7 @@ export const askForToken = (
   const given = Object.entries(fields).filter((field): field is [string, string] =>
     Boolean(field[1]),
   );
-  return ask(
+  const answer = await ask(
     url,
     {
       method: 'POST',
@@ -69,4 +98,7 @@ export const askForToken = (
     },
     signal,
   );
+  if (answer.ok) return answer;
+  const secrets = given.flatMap(([name, value]) => (SECRET_FIELDS.has(name) ? value : []));
+  return { ...answer, text: withoutSecrets(answer.text, secrets) };
 };

@@ -27,7 +27,7 @@ const documents: Record<string, () => object> = {
     registration_endpoint: `${service.url}/register`,
     scopes_supported: ['read', 'default'],
   }),
-  '/register': () => ({ client_id: 'registered' }),
+  '/register': () => ({ client_id: 'registered', client_secret: 'client/"secret"+%2F' }),
 };
 
 const bodyOf = async (request: IncomingMessage) => {
@@ -56,6 +56,12 @@ const server = createServer(async (request, response) => {
     const verifier = createHash('sha256').update(fields.get('code_verifier') ?? '');
     const isProven = isRefresh || verifier.digest('base64url') === service.challenge;
     const status = isRefresh ? service.refreshStatus : isProven ? 200 : 400;
+    if (status !== 200) {
+      // Some repeat what they got, in one form or another.
+      const got = ['client_secret', 'code', 'refresh_token'].map((name) => fields.get(name) ?? '');
+      const form = new URLSearchParams({ got: got.join() }).toString();
+      return void answer(status, { error: 'invalid_grant', got, form });
+    }
     service.granted += 1;
     return void answer(status, {
       access_token: `token ${service.granted}`,
@@ -74,6 +80,7 @@ beforeAll(async () => {
 afterAll(() => void server.close());
 
 let events: McpOAuthEvent[];
+let logged: unknown[];
 let signIn: McpOAuthManager;
 let secrets: Map<string, string>;
 let browse: (page: string) => Promise<void>;
@@ -83,6 +90,7 @@ beforeEach(() => {
   Object.assign(service, { lifetime: 3600, refreshStatus: 200, granted: 0, refreshes: [] });
   service.resource = `${service.url}/mcp`;
   events = [];
+  logged = [];
   secrets = new Map();
   notes = { id: 'notes', label: 'Notes', transport: 'http', url: `${service.url}/mcp` };
   browse = async (page) => void (await fetch(page));
@@ -94,7 +102,7 @@ beforeEach(() => {
   const host = { call: async (method: string, params: never) => answers[method]?.(params) };
   signIn = createMcpOAuthManager({
     backends: { host: () => host as unknown as HostClient },
-    logger: { app() {} },
+    logger: { app: (_category, _level, message, fields) => logged.push([message, fields]) },
     allowInsecureUserEndpointsEnabled: () => false,
     openExternal: (page) => browse(page),
     renderHtml: (isSignedIn, message) => `${isSignedIn} ${message}`,
@@ -219,4 +227,25 @@ it('ends a sign-in that the user gives up, or begins anew', async () => {
     ...['progress', 'authUrl', 'cancelled'],
   ]);
   expect(signIn.cancel(loginId)).toBe(false);
+});
+
+it('logs why a service refuses, without the secrets that it repeats', async () => {
+  const refusals = () =>
+    logged.filter((record) => JSON.stringify(record).includes('invalid_grant'));
+  service.lifetime = 30;
+  await signedIn();
+  service.refreshStatus = 500;
+  await signIn.getValidAccessToken(notes);
+  browse = async (address) => {
+    const { searchParams } = new URL(address);
+    const back = `${searchParams.get('redirect_uri')}?state=${searchParams.get('state')}`;
+    await fetch(`${back}&code=wrong%20code`);
+  };
+  events = [];
+  signIn.start(notes);
+  expect(await end()).toMatchObject({ kind: 'error' });
+  expect(refusals()).toHaveLength(2);
+  expect(JSON.stringify(refusals())).not.toMatch(
+    /client.{0,9}secret|wrong.{0,3}code|refresh.{0,3}1/,
+  );
 });
