@@ -82,7 +82,7 @@ it('lets an outside agent work in a session, while the window follows', async ()
   expect(await readFile(join(projectPath, 'list.txt'), 'utf8')).toContain('bread');
 });
 
-it('leaves whoever writes where they are, and lists the session beside', async () => {
+it('leaves whoever writes where they are, and lists the session or project beside', async () => {
   const js = (script: string) => whole.page.evaluate(script);
   await js(`document.querySelector('.composer-input').focus()`);
   await js(`document.execCommand('insertText', false, 'Half a sentence')`);
@@ -90,7 +90,18 @@ it('leaves whoever writes where they are, and lists the session beside', async (
   await mkdir(elsewhere);
   await call('wexa_session_create', { title: 'Other work', projectPath: elsewhere });
   await pageShows('Other work');
-  expect(await js(`document.querySelector('.composer-input').innerText`)).toBe('Half a sentence');
+  const written = () => js(`document.querySelector('.composer-input').innerText`);
+  expect(await written()).toBe('Half a sentence');
+
+  const third = join(whole.folder, 'third-project');
+  await mkdir(third);
+  await call('wexa_project_open', { path: third });
+  await pageShows('third-project');
+  // The window's requests still mean the project that it shows.
+  await vi.waitFor(async () =>
+    expect(await call('wexa_project_get')).toMatchObject({ workspace: { path: projectPath } }),
+  );
+  expect(await written()).toBe('Half a sentence');
 });
 
 it('leaves the user what they write in a session that it deletes', async () => {

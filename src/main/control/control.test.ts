@@ -93,7 +93,7 @@ it.each<[string, unknown, JsonRecord | undefined, JsonRecord | undefined]>([
   [
     'project/clear',
     {},
-    { reason: 'mcp.project', projectPath: null },
+    { reason: 'mcp.project', projectPath: null, byAgent: true },
     { reason: 'mcp.project', projectPath: null },
   ],
   ['session/rename', {}, { reason: 'mcp.session' }, { reason: 'mcp.session' }],

@@ -29,6 +29,7 @@ export function mcpControlRendererEvent(operation: FinishedOperation): SessionsC
   const { id, args, source } = operation;
   const result = record(operation.result);
   const isPlugin = source === 'plugin';
+  const byAgent = !isPlugin && { byAgent: true as const };
 
   const follow = (reason: string): SessionsChange | undefined => {
     const session = record(result?.session);
@@ -54,9 +55,10 @@ export function mcpControlRendererEvent(operation: FinishedOperation): SessionsC
       return {
         reason: 'mcp.project',
         projectPath: trimmed(record(result?.workspace)?.path) ?? null,
+        ...byAgent,
       };
     case 'project/clear':
-      return { reason: 'mcp.project', projectPath: null };
+      return { reason: 'mcp.project', projectPath: null, ...byAgent };
     default:
       return SESSION_MUTATION_IDS.has(id) ? { reason: 'mcp.session' } : undefined;
   }

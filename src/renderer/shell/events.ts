@@ -78,7 +78,7 @@ async function leaveGone(): Promise<void> {
 }
 
 async function followSessions(change: Partial<SessionPushes['sessionsChanged']>): Promise<void> {
-  const { reason = '', projectPath, selectSessionId } = change;
+  const { reason = '', projectPath, selectSessionId, byAgent } = change;
   // This change follows every turn, so several of them share one reading.
   if (reason === 'session.collaboration') {
     return store().refreshSessionsSoon(change.sessionId);
@@ -96,6 +96,10 @@ async function followSessions(change: Partial<SessionPushes['sessionsChanged']>)
   if (selectSessionId && !mayFollowTo(selectSessionId, reason)) {
     if (projectPath) store().restoreProjects([projectPath]);
     return;
+  }
+  if (byAgent && isWriting()) {
+    if (projectPath) store().restoreProjects([projectPath]);
+    return store().stayInProject();
   }
   if (projectPath) await store().openProjectPath(projectPath);
   else if (projectPath === null && !selectSessionId) await store().clearProject();

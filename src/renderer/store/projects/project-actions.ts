@@ -28,6 +28,8 @@ export interface ProjectActions {
     cloneId?: string;
   }): Promise<void>;
   clearProject(options?: NavigationOptions): Promise<void>;
+  /** Stays in the project on screen, after somebody else has sent the main process to another. */
+  stayInProject(): Promise<void>;
   deleteProject(path: string): Promise<void>;
 
   toggleSessionPinned(sessionId: string): void;

@@ -59,15 +59,12 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
     store.set((now) => unlessChanged({ onboarding }, before, now));
   }
 
+  const sendToShownProject = (): Promise<unknown> => {
+    const { activeProjectPath } = store.get();
+    return activeProjectPath ? api.setProject(activeProjectPath) : api.clearProject();
+  };
   const sendToProject = <Answer>(intent: number, request: () => Promise<Answer>) =>
-    runtime.mainProject.send(
-      request,
-      () => isCurrent(intent),
-      () => {
-        const { activeProjectPath } = store.get();
-        return activeProjectPath ? api.setProject(activeProjectPath) : api.clearProject();
-      },
-    );
+    runtime.mainProject.send(request, () => isCurrent(intent), sendToShownProject);
 
   const activateProject: ProjectActions['activateProject'] = async (
     path,
@@ -186,6 +183,11 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
       return workspace;
     },
     clearProject,
+    async stayInProject() {
+      const { activeProjectPath } = store.get();
+      const isShown = () => store.get().activeProjectPath === activeProjectPath;
+      await runtime.mainProject.send(sendToShownProject, isShown, sendToShownProject);
+    },
     closeProject,
     closeProjectPath: closeProject,
 

@@ -95,6 +95,8 @@ export interface SessionPushes {
     sessionId?: string;
     selectSessionId?: string;
     projectPath?: string | null;
+    /** Set when an outside agent has gone to that project, not a plugin for the user. */
+    byAgent?: true;
     pluginId?: string;
   };
 }
