@@ -166,7 +166,6 @@ it('lets the microphone to one page of an origin and not to the next', async () 
 it('keeps the page when a link is refused', async () => {
   const page = await open();
   const { url } = page;
-  await page.evaluate(`location.href = 'https://example.com/'; 0`);
   page.onWillNavigate(({ refuse }) => refuse());
   await page.evaluate(`location.href = 'https://example.com/'; 0`);
   await sleep(300);

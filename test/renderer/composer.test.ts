@@ -80,6 +80,8 @@ const choose = async (word: string) => {
   await type(word);
   await gallery.page.waitForSelector('.composer-ac-item');
   await press('Enter');
+  // The field holds the key until the list for the whole word has come.
+  await gallery.page.waitForSelector('.composer-ac-item', { hidden: true });
 };
 
 /** As if the text had been in the clipboard. */
