@@ -26,6 +26,7 @@ import {
   scaledIcon,
   TitleBarNav,
   TooltipButton,
+  useKeptFocus,
 } from '#renderer/kit';
 import {
   defaultWorkPanelWidth,
@@ -40,9 +41,16 @@ import {
 import { useRestingWidth } from '../use-resting-width.ts';
 import { Launcher, TAB_KINDS } from './tab-kinds.tsx';
 import { TabStrip, wantedTabsWidth } from './tab-strip.tsx';
-import { useKeptKeyboard } from './use-kept-keyboard.ts';
 
 const RestoreIcon = scaledIcon(Minimize2);
+
+/** Takes the keyboard from what made way in a panel, such as a list of files for one of them. */
+function focusPane(panel: HTMLElement | null): void {
+  const next =
+    panel?.querySelector<HTMLElement>('.work-panel-pane :is(button:enabled, [tabindex="0"])') ??
+    panel?.querySelector<HTMLElement>('[role="tab"][aria-selected="true"]');
+  next?.focus({ preventScroll: true });
+}
 
 /** How wide the panel is, and how wide it can be. The sidebar gives way before the chat does. */
 function useWidths(isExiting: boolean) {
@@ -147,7 +155,7 @@ export function WorkPanel({ isExiting }: { isExiting: boolean }) {
   const { t } = useTranslator();
   const panel = useRef<HTMLElement>(null);
   const newTab = useRef<HTMLButtonElement>(null);
-  useKeptKeyboard(panel);
+  useKeptFocus(panel, { byKeys: true, otherwise: () => focusPane(panel.current) });
   const widths = useWidths(isExiting);
   const restingWidth = useRestingWidth(widths.width);
   const isMaximized = useWindowState((state) => state.workPanelMaximized);
