@@ -165,11 +165,18 @@ it('takes a plan from planning through its approval to its end', async () => {
     modelId: 'm',
   });
   expect(await run('approved')).toMatchObject({ isError: false });
+  const asks = async (toolCallId: string) => {
+    const before = host.told('permissions.request').length;
+    const outcome = run(toolCallId);
+    await vi.waitFor(() => expect(host.told('permissions.request')).toHaveLength(before + 1));
+    await host.call('tools.abort', { sessionId });
+    expect(await outcome).toMatchObject({ isError: true });
+  };
+  // The session says "ask" all along, and now the user wants it.
+  await host.call('session.configure', { id: sessionId, permissionMode: 'ask' });
+  await asks('held');
   await host.call('session.endTurn', { turnId, status: 'completed' });
-  const later = run('later');
-  await vi.waitFor(() => expect(host.told('permissions.request')).toHaveLength(1));
-  await host.call('tools.abort', { sessionId });
-  expect(await later).toMatchObject({ isError: true });
+  await asks('later');
 
   await host.call('plans.finishExecution', { executionId, status: 'completed' });
   await host.call('plans.finishExecution', { executionId, status: 'interrupted' });

@@ -87,7 +87,7 @@ it('asks before it changes a file, and takes the change back after a restart, al
   expect(await rollback(fork.session.id)).toEqual(['alreadyRolledBack', 'rolledBack']);
 });
 
-it("asks again in another mode or project, and in any mode for data that is not the chat's", async () => {
+it("asks again once a mode is chosen, or in another project, and in any mode for data that is not the chat's", async () => {
   const { host, sessionId, projectPath } = await startTools('ask');
   const asks = async (toolName: string, args: object) => {
     const before = host.told('permissions.request').length;
@@ -107,9 +107,8 @@ it("asks again in another mode or project, and in any mode for data that is not 
   const command = () => asks('Bash', { command: 'true' });
   expect(await command()).toBe(true);
   expect(await command()).toBe(false);
-  await host.call('session.configure', { id: sessionId, title: 'Other', permissionMode: 'ask' });
+  await host.call('session.configure', { id: sessionId, title: 'Other', modelId: 'm' });
   expect(await command()).toBe(false);
-  await host.call('session.configure', { id: sessionId, permissionMode: 'auto' });
   await host.call('session.configure', { id: sessionId, permissionMode: 'ask' });
   expect(await command()).toBe(true);
   await host.call('session.moveProject', { sessionId, projectPath });

@@ -1,8 +1,10 @@
 import * as z from 'zod';
 import {
+  type PermissionMode,
   type PlanningState,
   type PlanProposal,
   type ProposalKind,
+  stricterPermission,
   submissionText,
   type TranscriptMessage,
 } from '#shared/chat';
@@ -27,6 +29,8 @@ export interface Plans {
   interruptLeft(goingOn: ReadonlySet<string>): void;
   /** Fails with "PLAN_CONFIGURATION_BLOCKED" while a proposal of the session waits. */
   requireNoneWaiting(session: SessionRow): void;
+  /** What is carried out of an approved proposal may do no more than the mode allows from now on. */
+  limitExecution(session: SessionRow, permissionMode: PermissionMode): void;
   /**
    * A message that is about to be stored, as it reads by now: the result of a call that submitted a
    * proposal may come after the user's decision.
@@ -142,6 +146,12 @@ export function createPlans(
         'PLAN_CONFIGURATION_BLOCKED',
         'approve or reject the proposal before the mode changes',
       );
+    },
+    limitExecution(row, permissionMode) {
+      for (const { proposal, execution } of proposals.ofSession(row.number)) {
+        const limited = stricterPermission(execution?.targetPermissionMode, permissionMode);
+        if (execution && limited) proposals.limit(proposal.id, limited);
+      }
     },
 
     handlers: {

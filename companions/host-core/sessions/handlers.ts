@@ -50,7 +50,7 @@ export interface SessionDependencies {
   revisions: Revisions;
   windows: WindowReader;
   projects: Projects;
-  plans: Pick<Plans, 'requireNoneWaiting' | 'withDecision'>;
+  plans: Pick<Plans, 'requireNoneWaiting' | 'withDecision' | 'limitExecution'>;
   queue: Pick<PromptQueue, 'remove'>;
   createSession: CreateSession;
   sentAhead: SentAhead;
@@ -177,9 +177,13 @@ export function createSessionHandlers(
         mode !== session.mode && { mode, planningState: planningStateOf(mode) };
       if (planning) plans.requireNoneWaiting(session);
       sessions.change(session.number, { ...changes, ...planning });
-      const changed = sessions.get(id);
-      if (changed.permissionMode !== session.permissionMode) forgetPermissions(id);
-      return { session: sessionRecord(changed) };
+      const { permissionMode } = changes;
+      if (permissionMode) {
+        // Who chooses the same mode once more takes back what "allow for this chat" has opened.
+        forgetPermissions(id);
+        plans.limitExecution(session, permissionMode);
+      }
+      return { session: sessionRecord(sessions.get(id)) };
     }),
 
     'session.getScratchPath': accept(inSession, ({ sessionId }) => ({

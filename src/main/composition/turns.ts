@@ -203,11 +203,8 @@ export function composeTurns(options: TurnsOptions): Turns {
       deliverMessages();
     },
     onStartFailed({ code, message }) {
-      const { text, find } = textsIn(resolveLocale(state.updaterLocale));
-      // Only a queued prompt can be refused for what its session was allowed before.
-      const known =
-        code === 'FORBIDDEN' ? text('chat.queuedPromptForbidden') : find(`errors.${code}`);
-      sendToRenderer('toast', { message: known ?? message });
+      const { find } = textsIn(resolveLocale(state.updaterLocale));
+      sendToRenderer('toast', { message: find(`errors.${code}`) ?? message });
     },
     log: (level, message, data) => logger.app('runtime', level, message, { data }),
   });

@@ -103,9 +103,10 @@ it('starts a prompt at once in a free session, and queues the next', async () =>
 it.each([
   { admitted: 'ask', now: 'auto', runs: { permissionMode: 'ask' } },
   { admitted: 'auto', now: 'auto', runs: {} },
-  { admitted: 'auto', now: 'ask', runs: undefined },
+  // What the session allows now counts for every call.
+  { admitted: 'auto', now: 'ask', runs: {} },
 ] as const)('runs a prompt admitted with $admitted in a session with $now', async (test) => {
-  const { bridge, calls, session, end, log } = await setUp();
+  const { bridge, calls, session, end } = await setUp();
   session.permissionMode = test.admitted;
   await bridge.queue.push(push('now'));
   await bridge.queue.push(push('later'));
@@ -113,11 +114,7 @@ it.each([
   session.permissionMode = test.now;
   await end('agent_end');
   const later = push('later', { ...test.runs, queuedId: expect.any(String) });
-  expect(calls).toEqual(test.runs ? [['prompt', later]] : []);
-  const problems = test.runs ? [] : ['queued prompt could not start'];
-  expect(log.mock.calls.map(([, message]) => message)).toEqual(problems);
-  // Prompts that may not run are not lost.
-  expect(bridge.queue.list('s')).toHaveLength(problems.length);
+  expect(calls).toEqual([['prompt', later]]);
 });
 
 it('tells an interrupted turn from one that is done, and only that one', async () => {

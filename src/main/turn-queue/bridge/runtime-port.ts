@@ -1,8 +1,7 @@
 import type { ChatCommands } from '#main/agent';
 import type { Backends } from '#main/core';
-import { PERMISSION_MODES, type PermissionMode } from '#shared/chat';
+import { stricterPermission } from '#shared/chat';
 import { messageOf, stableCode } from '#shared/errors';
-import { RacpError } from '#shared/racp';
 import type { AgentRuntimePort, PromptRequest, SessionsPort } from '../engine/ports.ts';
 import { requireHost } from './host-records.ts';
 
@@ -15,9 +14,6 @@ export interface RuntimePortOptions {
   abortingSessions: Set<string>;
   log(level: 'warn', message: string, data: unknown): void;
 }
-
-const isWidening = (sessionMode: PermissionMode, effectiveMode: PermissionMode) =>
-  PERMISSION_MODES.indexOf(effectiveMode) > PERMISSION_MODES.indexOf(sessionMode);
 
 /** Lets the engine run turns through the desktop's chat commands. */
 export function createRuntimePort({
@@ -34,15 +30,8 @@ export function createRuntimePort({
    */
   async function ownPermissionMode({ sessionId, effectivePermissionMode }: PromptRequest) {
     const session = await sessions.get(sessionId);
-    if (!session || session.permissionMode === effectivePermissionMode) return undefined;
-    if (!isWidening(session.permissionMode, effectivePermissionMode)) {
-      return effectivePermissionMode;
-    }
-    throw new RacpError(
-      'FORBIDDEN',
-      'the local runtime cannot widen the per-turn permission ceiling',
-      { details: { sessionPermissionMode: session.permissionMode, effectivePermissionMode } },
-    );
+    const mode = stricterPermission(session?.permissionMode, effectivePermissionMode);
+    return mode === session?.permissionMode ? undefined : mode;
   }
 
   /** The session that sent the message learns that it could not be delivered. */

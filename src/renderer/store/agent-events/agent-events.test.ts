@@ -187,6 +187,19 @@ describe('a turn', () => {
     ]);
   });
 
+  it('is held to another permission mode at once, and only once', async () => {
+    const page = await openPage();
+    page.tell('s', { type: 'agent_start' });
+    await page.state().configureActiveSession({ mode: 'agent', permissionMode: 'ask' });
+    expect(page.sent('sessionConfigure')).toEqual([
+      ['s', { mode: 'agent', permissionMode: 'ask' }],
+    ]);
+    // What the user allows for the rest of the chat from here on stays allowed.
+    page.tell('s', { type: 'agent_end' });
+    await vi.waitFor(() => expect(page.sent('sessionConfigure')).toHaveLength(2));
+    expect(page.sent('sessionConfigure')[1]).toEqual(['s', { mode: 'agent' }]);
+  });
+
   it('that ends sends what was changed of the session meanwhile, and names it', async () => {
     const page = await openPage({ sessionSummarizeTitle: () => ({ title: 'Better' }) });
     await page.list(session('s', { title: 'New task' }));
@@ -244,11 +257,11 @@ describe('a plan', () => {
   it('that waits keeps the mode of its session, but none of the other changes', async () => {
     const page = await openPage();
     page.tell('s', { type: 'agent_start' });
-    await page.state().configureActiveSession({ mode: 'plan', permissionMode: 'ask' });
+    await page.state().configureActiveSession({ mode: 'plan', modelId: 'x' });
     page.store.setState({ pendingPlans: { s: pendingPlan } });
     page.tell('s', { type: 'agent_end' });
     await vi.waitFor(() => expect(page.sent('sessionConfigure')).toHaveLength(2));
-    expect(page.sent('sessionConfigure')[1]).toEqual(['s', { permissionMode: 'ask' }]);
+    expect(page.sent('sessionConfigure')[1]).toEqual(['s', { modelId: 'x' }]);
 
     // The decision has brought the mode "agent".
     page.store.setState({ pendingPlans: {} });

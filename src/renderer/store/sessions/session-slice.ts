@@ -180,11 +180,14 @@ export function createSessionSlice({
             session.id === sessionId ? withConfiguration(session, patch) : session,
           ),
         }));
-        // The running turn keeps its model and mode, and a queued prompt begins before the page could
-        // send others. A refusal is told after the turn, when all is sent.
-        const { mode, providerId, modelId, thinkingLevel } = merged;
-        const early = { mode, providerId, modelId, thinkingLevel };
-        await api.configureSession(sessionId, early).catch(() => {});
+        // What the agent may do counts from its next call on. The running turn keeps its model and mode,
+        // and a queued prompt begins before the page could send others. A refusal is told after the
+        // turn, when all is sent.
+        const answer = await api.configureSession(sessionId, merged).catch(() => undefined);
+        if (!answer || waiting.get(sessionId) !== merged) return;
+        // Sent again, it would take back what the user has allowed since.
+        const { permissionMode: _, ...others } = merged;
+        waiting.set(sessionId, others);
         return;
       }
       waiting.delete(sessionId);
