@@ -181,23 +181,29 @@ describe('steering', () => {
     expect(userTexts()).toEqual(['Explain', 'Shorter']);
   });
 
-  it('waits for the tools of the running step', async () => {
+  it('waits for the call that runs, and is read before the next one', async () => {
+    const ran: unknown[] = [];
     sidecar.tools({
-      async Bash() {
-        await steer('And b');
-        return 'a';
+      async Bash({ command }) {
+        ran.push(command);
+        await steer("Don't delete it!");
+        return 'passed';
       },
     });
-    sidecar.model.script(callsTools({ name: 'Bash' }), says('a and b'));
-    await sidecar.prompt('Do a');
+    const calls = ['npm test', 'rm -r keep'].map((command) => ({
+      name: 'Bash',
+      args: { command },
+    }));
+    sidecar.model.script(callsTools(...calls), says('It stays.'));
+    await sidecar.prompt('Test and tidy up');
     await sidecar.ended();
-    expect(sidecar.model.calls[1]?.body.messages.map(({ role }) => role)).toEqual([
-      'system',
-      'user',
-      'assistant',
-      'tool',
-      'user',
-    ]);
+    expect(ran).toEqual(['npm test']);
+    const read = sidecar.model.calls[1]?.body.messages.slice(3).map(({ content }) => content);
+    const skipped = expect.stringContaining('not run');
+    expect(read).toEqual(['passed', skipped, "Don't delete it!"]);
+    // The transcript tells the same.
+    const [, second] = sidecar.all('tool_end');
+    expect(second).toMatchObject({ isError: true, result: { content: [{ text: skipped }] } });
   });
 
   it('takes the place of an answer to an open question', async () => {

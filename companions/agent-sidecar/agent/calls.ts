@@ -14,7 +14,11 @@ export interface CallsContext {
   events: AgentEvents;
   signal: AbortSignal;
   mutations: MutationBudget;
+  /** Why the model has to look up before its next call, if there is something. */
+  news(): string | undefined;
 }
+
+const argumentsOf = ({ argumentsText }: ToolRequest) => record(JSON.parse(argumentsText)) ?? {};
 
 const failed = (text: string, errorCode: string | undefined): ToolOutcome => ({
   text,
@@ -22,11 +26,22 @@ const failed = (text: string, errorCode: string | undefined): ToolOutcome => ({
   errorCode,
 });
 
+const OVER = 'This was not run, since the call before it ended the turn.';
+
+/** The transcript has the call, too, so that the model reads the same of it after a restart. */
+function skipCall(call: ToolRequest, { events }: CallsContext, why: string): ToolOutcome {
+  const { id: toolCallId, name: toolName } = call;
+  const outcome = failed(why, ErrorCodes.TOOL_ABORTED);
+  events.emit({ type: 'tool_start', toolCallId, toolName, args: argumentsOf(call) });
+  events.emit({ type: 'tool_end', toolCallId, result: resultRecord(outcome), isError: true });
+  return outcome;
+}
+
 async function runCall(call: ToolRequest, context: CallsContext): Promise<ToolOutcome> {
   const { tools, supportsVision, events, signal, mutations } = context;
   const tool = tools.get(call.name);
   const facts = tool?.facts ?? factsOf(call.name);
-  const args = record(JSON.parse(call.argumentsText)) ?? {};
+  const args = argumentsOf(call);
   events.emit({ type: 'tool_start', toolCallId: call.id, toolName: call.name, args });
 
   const perform = async (): Promise<ToolOutcome> => {
@@ -49,7 +64,8 @@ async function runCall(call: ToolRequest, context: CallsContext): Promise<ToolOu
   try {
     outcome = await perform();
   } catch (error) {
-    const stopped = facts.risk === 'low' ? 'Stopped.' : `Stopped. ${MAY_HAVE_TAKEN_EFFECT}`;
+    const why = events.origin.parentToolCallId ? 'This was stopped.' : 'The user stopped this.';
+    const stopped = facts.risk === 'low' ? why : `${why} ${MAY_HAVE_TAKEN_EFFECT}`;
     outcome = signal.aborted
       ? failed(stopped, ErrorCodes.TOOL_ABORTED)
       : failed(messageOf(error), stableCode(error) ?? ErrorCodes.TOOL_FAILED);
@@ -82,14 +98,23 @@ function* batches(
   if (batch.length > 0) yield batch;
 }
 
-/** Runs the calls of one reply; `done` hears of each result as soon as it is there. */
+/**
+ * Runs the calls of one reply; `done` hears of each result as soon as it is there. What has not begun
+ * when there is news for the model is not run.
+ */
 export async function runToolCalls(
   calls: readonly ToolRequest[],
   context: CallsContext,
   done: (call: ToolRequest, outcome: ToolOutcome) => void,
 ): Promise<void> {
   context.mutations.beginReply();
+  let skipped: string | undefined;
   for (const batch of batches(calls, context.tools)) {
+    skipped ??= context.news();
+    if (skipped) {
+      for (const call of batch) done(call, skipCall(call, context, skipped));
+      continue;
+    }
     const outcomes = await Promise.all(
       batch.map(async (call) => {
         const outcome = await runCall(call, context);
@@ -103,6 +128,6 @@ export async function runToolCalls(
       const text = `The same change of ${path} failed three times`;
       throw new CodedError(ErrorCodes.MUTATION_RETRY_BUDGET_EXHAUSTED, text);
     }
-    if (outcomes.some(({ endsTurn }) => endsTurn)) return;
+    if (outcomes.some(({ endsTurn }) => endsTurn)) skipped = OVER;
   }
 }

@@ -118,7 +118,8 @@ export class AgentLoop {
     this.lostReplies = calls.some(({ name }) => tools.has(name)) ? 0 : this.lostReplies + 1;
     let endsTurn = false;
     const { supportsVision } = target.provider;
-    const context = { tools, supportsVision, events, signal, mutations: this.mutations };
+    const { mutations } = this;
+    const context = { tools, supportsVision, events, signal, mutations, news: () => this.news() };
     const pictures = new Map<string, ConversationImage[]>();
     await runToolCalls(calls, context, (call, outcome) => {
       conversation.add({ role: 'tool', id: call.id, text: contextText(outcome.text) });
@@ -133,6 +134,14 @@ export class AgentLoop {
     }
     if (!endsTurn) this.work.activity({ phase: 'preparing' });
     return !endsTurn;
+  }
+
+  private news(): string | undefined {
+    const { stop, inbox } = this.work;
+    if (stop.aborted) return 'This was not run, since the user wants you to stop.';
+    return inbox?.size
+      ? 'This was not run, since the user has written. Read that first.'
+      : undefined;
   }
 
   /** The model called nothing. True when it must go on all the same. */
