@@ -57,6 +57,11 @@ it('lets subagents work side by side with their own context and tools, and reads
     { agent: 'scout', status: 'completed', turns: 2, modelId: 'main-model' },
     { agent: 'scout', status: 'completed', turns: 2 },
   ]);
+  // What one of them has read is unknown to the other.
+  const memories = sidecar.asked.flatMap(({ method, params }) =>
+    method === 'tools.execute' ? params.memory : [],
+  );
+  expect(new Set(memories).size).toBe(2);
   const calls = sidecar.events.flatMap(({ event, parentToolCallId }) =>
     event.type === 'tool_start' && !parentToolCallId ? event.toolCallId : [],
   );

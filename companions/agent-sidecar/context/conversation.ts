@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { ProposalKind, SessionMode, TokenUsage } from '#shared/chat';
 import type { ModelCall, ModelImage, ModelMessage, Replay } from '#shared/model-requests';
 import type { ConversationImage } from '../pictures/kept.ts';
@@ -99,6 +100,8 @@ export class Conversation {
   /** The requests behind the work: the turn's first message, and the user's later ones. */
   private requests: UserEntry[];
   instructions = new KnownInstructions();
+  /** Names what the model remembers: after a summary, it no longer knows the files that it had read. */
+  memory = randomUUID();
   /** The mode that held where the entries begin. */
   private modeBefore: SessionMode = 'agent';
 
@@ -165,6 +168,7 @@ export class Conversation {
     this.summary = summary;
     this.counted = undefined;
     this.instructions = new KnownInstructions();
+    this.memory = randomUUID();
   }
 
   /** Gives the pictures that no model has seen yet the form that they keep from then on. */

@@ -21,6 +21,7 @@ export interface CallOrigin {
   mode: SessionMode;
   permissionMode?: PermissionMode;
   commandShell: string;
+  memory?: string;
 }
 
 /** The ways to the tools that run elsewhere. */
@@ -141,7 +142,7 @@ export interface ProjectTools {
    */
   of(
     origin: () => CallOrigin,
-    conversation: Pick<Conversation, 'instructions' | 'entries'>,
+    conversation: Pick<Conversation, 'instructions' | 'entries' | 'memory'>,
   ): AgentTool[];
 }
 
@@ -154,7 +155,8 @@ export async function loadProjectTools(
   const { tools: listed } = await services.host('tools.list', { sessionId, mode: 'agent' }, signal);
   return {
     of(origin, conversation) {
-      const options = { ...services, origin };
+      const remembering = () => ({ ...origin(), memory: conversation.memory });
+      const options = { ...services, origin: remembering };
       const all = [...listed, ...desktopTools(params), ...pluginTools];
       const tools = all.map((tool) => projectTool(tool, options));
       return withFolderInstructions(tools, params, conversation, services.host);

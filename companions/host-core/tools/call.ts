@@ -26,6 +26,7 @@ export const callSchema = z.object({
     .optional()
     .catch(undefined),
   commandShell: z.string().optional(),
+  memory: z.string().optional(),
   supportsVision: z.boolean().optional().catch(undefined),
 });
 

@@ -29,6 +29,7 @@ export interface Caller {
   session: ToolSession;
   sessionId: string;
   toolCallId: string;
+  memory?: string;
   /** Limit of the run itself, when the caller set one. */
   timeoutMs?: number;
   /** Id of the shell that the command is written for. */

@@ -25,6 +25,8 @@ export interface ToolCall {
   timeoutMs?: number;
   /** Id of the shell that the turn's commands are written for. */
   commandShell?: string;
+  /** Id of what the calling agent remembers: a file counts as read only within it. */
+  memory?: string;
   /** Whether the model that calls can look at pictures. Only then a result holds some. */
   supportsVision?: boolean;
 }

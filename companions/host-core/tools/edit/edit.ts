@@ -38,7 +38,7 @@ export const createEdit = (known: KnownFiles, changeFile: ChangeFile): Tool =>
         try {
           return applyEdits(earlier.text, blocks);
         } catch (error) {
-          if (!known.hasChanged(caller.sessionId, place.path, earlier.bytes)) throw error;
+          if (!known.hasChanged(caller, place.path, earlier.bytes)) throw error;
           const why = 'The file has changed since you read it.';
           throw new CodedError(stableCode(error), `${messageOf(error)}\n${why}`);
         }

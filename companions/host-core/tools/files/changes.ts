@@ -52,7 +52,8 @@ export function createChangeFile(collaborators: {
       if (earlier?.bytes.equals(bytes)) return { changed: false, details };
 
       const madeFolder = await replaceFile(place.path, earlier?.bytes ?? null, bytes);
-      known.note(caller.sessionId, place.path, bytes, true);
+      const knewAll = !earlier || known.knowledge(caller, place.path, earlier.bytes) === 'current';
+      known.note(caller, place.path, bytes, operation === 'write' || knewAll);
       if (place.root !== 'workspace') return { changed: true, details };
 
       const { truncated, ...lines } = changedLines(earlier?.text ?? '', newText);

@@ -178,6 +178,27 @@ describe('Write and Edit', () => {
     expect(await write()).toMatchObject({ ok: true, content: 'a.txt holds exactly this already.' });
   });
 
+  it('never write over what only another agent of the session knows, or an edit has passed', async () => {
+    const bench = toolBench({ 'a.txt': 'a\nb\n' });
+    const agent = (memory: string) => ({
+      read: () => bench.call('Read', { path: 'a.txt' }, { memory }),
+      edit: (from: string, to: string) =>
+        bench.call('Edit', { path: 'a.txt', ops: edit(from, to) }, { memory }),
+      write: () => bench.call('Write', { path: 'a.txt', content: 'mine\n' }, { memory }),
+    });
+    const parent = agent('parent');
+    const helper = agent('helper');
+    await parent.read();
+    await helper.edit('b', 'helped');
+    expect(await helper.write()).toMatchObject({ errorCode: 'EDIT_LINES_UNSEEN' });
+    expect(await parent.write()).toMatchObject({ errorCode: 'EDIT_TAG_MISMATCH' });
+    await parent.edit('a', 'A');
+    expect(await parent.write()).toMatchObject({ errorCode: 'EDIT_LINES_UNSEEN' });
+    await parent.read();
+    await parent.edit('A', 'a');
+    expect(await parent.write()).toMatchObject({ ok: true });
+  });
+
   it('tell why an edit does not fit a file that others have changed', async () => {
     const bench = toolBench({ 'a.txt': 'a\n' });
     await bench.call('Read', { path: 'a.txt' });

@@ -51,7 +51,7 @@ export const createRead = (known: KnownFiles): Tool =>
     }),
 
     async prepare({ path, offset, limit = Number.POSITIVE_INFINITY }, caller) {
-      const { session, sessionId, supportsVision } = caller;
+      const { session, supportsVision } = caller;
       const place = await locate(session, path);
       const first = Math.max(0, (offset ?? 1) - 1);
       return {
@@ -70,7 +70,7 @@ export const createRead = (known: KnownFiles): Tool =>
           const lines = linesOf(textOf(place, bytes).text);
           const { shown, cut } = page(lines.slice(first, first + limit));
           const end = first + shown.length;
-          known.note(sessionId, place.path, bytes, first === 0 && end === lines.length && !cut);
+          known.note(caller, place.path, bytes, first === 0 && end === lines.length && !cut);
 
           const answer = shown.map((line, index) => `${first + index + 1}\t${line}`);
           if (lines.length === 0) answer.push('(The file is empty.)');

@@ -1,16 +1,16 @@
 import * as z from 'zod';
 import { CodedError } from '#shared/errors';
 import { splitLines, usualLineEnd } from '../edit/lines.ts';
-import { createTool, pathArgument, type Tool } from '../tool.ts';
+import { type Caller, createTool, pathArgument, type Tool } from '../tool.ts';
 import type { ChangeFile } from './changes.ts';
 import type { KnownFiles } from './known-files.ts';
 import { locate, type Place } from './places.ts';
 import { readToChange, type TextFile } from './text-file.ts';
 
 /** Refuses to write over content that the agent has not seen. */
-function checkKnown(known: KnownFiles, sessionId: string, place: Place, earlier: TextFile) {
+function checkKnown(known: KnownFiles, caller: Caller, place: Place, earlier: TextFile) {
   if (earlier.bytes.length === 0) return;
-  const knowledge = known.knowledge(sessionId, place.path, earlier.bytes);
+  const knowledge = known.knowledge(caller, place.path, earlier.bytes);
   if (knowledge === 'outdated') {
     throw new CodedError(
       'EDIT_TAG_MISMATCH',
@@ -47,7 +47,7 @@ export const createWrite = (known: KnownFiles, changeFile: ChangeFile): Tool =>
     async prepare({ path, content }, caller) {
       const place = await locate(caller.session, path);
       const text = (earlier: TextFile | undefined) => {
-        if (earlier) checkKnown(known, caller.sessionId, place, earlier);
+        if (earlier) checkKnown(known, caller, place, earlier);
         return withLineEndsOf(earlier, content);
       };
       let effect: 'makes' | 'replaces' | undefined;
