@@ -49,3 +49,13 @@ it('sends the text as it was typed when the commands cannot be read', async () =
   });
   expect(await expand('s', '/pdf it', undefined)).toEqual({ content: '/pdf it' });
 });
+
+it("takes the templates of the session's own project, wherever the window is", async () => {
+  const expand = createPromptExpansion({
+    optionalWorkspaceRoot: async () => '/elsewhere',
+    buildComposerCommands: async () => commands,
+    expandTemplate: async (root, command) => ({ expanded: `Review of ${root}`, command }),
+    logger: { app: () => {} },
+  });
+  expect(await expand('s', '/review it', '/shop')).toMatchObject({ content: 'Review of /shop' });
+});

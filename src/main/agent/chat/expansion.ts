@@ -4,7 +4,7 @@ import { type ComposerCommand, findSkillMentions } from '#shared/composer';
 import { messageOf } from '#shared/errors';
 
 export interface PromptExpansionOptions {
-  /** The folder that the window works in; nothing without one. */
+  /** The folder that the window works in, for a session without a project; nothing without one. */
   optionalWorkspaceRoot(): Promise<string | null>;
   /** All that can follow a slash there, the first of each name. */
   buildComposerCommands(root: string | null): Promise<ComposerCommand[]>;
@@ -48,8 +48,8 @@ export function createPromptExpansion(options: PromptExpansionOptions) {
   const { optionalWorkspaceRoot, buildComposerCommands, expandTemplate, logger } = options;
 
   async function expand(typed: string, projectPath: string | undefined): Promise<ExpandedPrompt> {
-    const root = await optionalWorkspaceRoot();
-    const commands = await buildComposerCommands(projectPath ?? root);
+    const root = projectPath ?? (await optionalWorkspaceRoot());
+    const commands = await buildComposerCommands(root);
     const commandName = /^\/(\S+)/.exec(typed)?.[1];
     const command = commands.find(({ name }) => name === commandName);
     const skillIds = new Map(
