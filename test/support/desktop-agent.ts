@@ -180,7 +180,17 @@ export async function startDesktopAgent(
   const { chat, coordination, agentHostBridge, collaboration, persistenceOutbox } = turns;
   const { queue, agentHost } = agentHostBridge;
   const { assertChatAccount } = account;
-  registerAgentIpc({ registrar, backends, state, chat, queue, agentHost, assertChatAccount });
+  const { arrivingPrompts } = coordination;
+  registerAgentIpc({
+    registrar,
+    backends,
+    state,
+    chat,
+    queue,
+    agentHost,
+    assertChatAccount,
+    arrivingPrompts,
+  });
   registerScheduledIpc({
     registrar,
     backends,

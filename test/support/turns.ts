@@ -54,6 +54,7 @@ export function createTurns(overrides: Partial<ChatCommandsOptions> = {}) {
     },
     'session.endTurn': {},
     'session.appendMessage': { ok: true },
+    'session.takeBackPrompt': { takenBack: true },
     'session.truncateFrom': {},
     'session.saveActiveRevision': {},
     'session.list': { sessions: [] },
@@ -185,6 +186,7 @@ export function createTurns(overrides: Partial<ChatCommandsOptions> = {}) {
     queue: engine.queue,
     agentHost: { openQuestions: () => [] },
     assertChatAccount,
+    arrivingPrompts: coordination.arrivingPrompts,
   });
 
   return {

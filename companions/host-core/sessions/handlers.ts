@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import * as z from 'zod';
+import { isAnswer } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import type { Core } from '../core.ts';
 import type { Plans } from '../plans/plans.ts';
@@ -41,6 +42,7 @@ export type SessionHandlers = StoreHandlers<
   | 'session.appendMessage'
   | 'session.appendCompaction'
   | 'session.replaceMessages'
+  | 'session.takeBackPrompt'
 >;
 
 export interface SessionDependencies {
@@ -260,6 +262,24 @@ export function createSessionHandlers(
         transcript.rewrite(number, from, messages.slice(from));
         compactions.prune(number);
         return { ok: true };
+      },
+    ),
+
+    'session.takeBackPrompt': accept(
+      inSession.extend({ messageId: id }),
+      ({ sessionId, messageId }) => {
+        const { number } = sessions.get(sessionId);
+        const position = transcript.position(number, messageId);
+        if (position === undefined) return { takenBack: true };
+        const [prompt, ...since] = transcript.tail(number, position);
+        // The earlier answers to a prompt that was asked again are found through it alone.
+        const isKept = prompt?.steering || prompt?.revisionRootId !== undefined;
+        if (isKept || since.some((one) => isAnswer(one) || one.role === 'user')) {
+          return { takenBack: false };
+        }
+        transcript.rewrite(number, position, []);
+        compactions.prune(number);
+        return { takenBack: true };
       },
     ),
   };

@@ -20,6 +20,7 @@ const entry = z.looseObject({
   inputHash: z.string(),
   content: z.string(),
   idempotencyKey: optionalText,
+  messageId: optionalText,
   sessionMessageId: optionalText,
   attachments: z.array(z.looseObject({ path: z.string(), name: z.string() })).nullish(),
   permissionMode: permissionMode.nullish(),

@@ -152,7 +152,16 @@ export function registerIpcHandlers(foundation: Foundation, parts: Parts): void 
     oneShotRequests: createOneShotRequests(createOneShot()),
   });
   const { queue, agentHost } = turns.agentHostBridge;
-  registerAgentIpc({ registrar, backends, state, chat, queue, agentHost, assertChatAccount });
+  registerAgentIpc({
+    registrar,
+    backends,
+    state,
+    chat,
+    queue,
+    agentHost,
+    assertChatAccount,
+    arrivingPrompts: coordination.arrivingPrompts,
+  });
   registerScheduledIpc({
     registrar,
     backends,

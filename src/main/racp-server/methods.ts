@@ -39,7 +39,7 @@ export interface MethodOptions {
   /** Everything but turns and answers is a request of the window. */
   invoke: InvokeInternal;
   catchUp: Pick<PageCatchUp, 'tellTurn'>;
-  coordination: Pick<SessionCoordination, 'turnUnderWay'>;
+  coordination: Pick<SessionCoordination, 'turnUnderWay' | 'arrivingPrompts'>;
   sessions: SessionNews;
   /** Fails, in words for the user, when no prompt can be sent. */
   assertCanPrompt(): Promise<unknown>;
@@ -146,7 +146,8 @@ export function createMethods(options: MethodOptions): Methods {
 
     'session/get': async ({ sessionId }) => ({ session: await get(sessionId) }),
 
-    async 'session/attach'({ sessionId, includeSnapshot }, { principal }) {
+    async 'session/attach'({ sessionId, includeSnapshot, arrivingMessageId }, { principal }) {
+      if (arrivingMessageId) await coordination.arrivingPrompts.settled(arrivingMessageId);
       const attachment = await agentHost.attach(principal, { sessionId, onEvent() {} });
       attachment.detach();
       if (!includeSnapshot) return { session: await get(sessionId) };
@@ -202,20 +203,21 @@ export function createMethods(options: MethodOptions): Methods {
     },
 
     async 'turn/start'({ sessionId, admission, idempotencyKey, input, context }, { principal }) {
-      const { attachments = [], messageId, ...said } = input;
+      const { attachments = [], ...said } = input;
       if (attachments.length > 0) {
         throw new RacpError('CAPABILITY_UNAVAILABLE', 'this host does not accept attachments');
       }
-      // Conditions that stop every prompt are checked first, before this one has to wait.
-      await options.assertCanPrompt();
-      const mayWait = admission === 'queue';
-      const { turn } = await agentHost.startTurn(principal, {
-        sessionId,
-        admission: mayWait ? 'queue' : 'reject_if_busy',
-        idempotencyKey: idempotencyKey ?? context.idempotencyKey,
-        input: { ...said, ...(!mayWait && messageId && { messageId }) },
-        context,
-        patience: { ms: PATIENCE_MS, onLateFailure: failLate },
+      const { turn } = await coordination.arrivingPrompts.follow(said.messageId, async () => {
+        // Conditions that stop every prompt are checked first, before this one has to wait.
+        await options.assertCanPrompt();
+        return agentHost.startTurn(principal, {
+          sessionId,
+          admission: admission ?? 'reject_if_busy',
+          idempotencyKey: idempotencyKey ?? context.idempotencyKey,
+          input: said,
+          context,
+          patience: { ms: PATIENCE_MS, onLateFailure: failLate },
+        });
       });
       const known = agentHost.runtimeIdOf(turn.id);
       // A turn that is slow to start has its id already, but the engine has yet to learn it.

@@ -21,7 +21,10 @@ export const PARAMS: {
   ]),
   'session/list': z.unknown().transform(() => undefined),
   'session/get': session,
-  'session/attach': session.extend({ includeSnapshot: z.boolean().optional() }),
+  'session/attach': session.extend({
+    includeSnapshot: z.boolean().optional(),
+    arrivingMessageId: z.string().optional(),
+  }),
   'session/configure': session.extend({
     mode,
     providerId: z.string().optional(),

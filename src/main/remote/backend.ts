@@ -34,6 +34,7 @@ const HANDLED_CHANNELS = [
   'agentPrompt',
   'agentQueuePush',
   'agentQueueList',
+  'agentFindPrompt',
   'agentStop',
   'agentAbort',
   'agentCompact',
@@ -181,7 +182,7 @@ export function createRemoteBackend(options: RemoteBackendOptions): SessionBacke
 
   const queued = (
     { sessionId, hostSessionId }: Address,
-    { content, sessionMessageId }: AgentPromptRequest,
+    { content, messageId, sessionMessageId }: AgentPromptRequest,
     { id, queuePosition = 0 }: { id: string; queuePosition?: number },
   ): QueueSummary => {
     const createdAt = new Date().toISOString();
@@ -189,7 +190,7 @@ export function createRemoteBackend(options: RemoteBackendOptions): SessionBacke
       id,
       sessionId,
       content,
-      ...given({ sessionMessageId }),
+      ...given({ messageId, sessionMessageId }),
       position: queuePosition,
       createdAt,
     };
@@ -224,6 +225,16 @@ export function createRemoteBackend(options: RemoteBackendOptions): SessionBacke
     async agentQueueList({ hostSessionId }) {
       if (!sessions.queue(hostSessionId)) await attach(hostSessionId);
       return { entries: sessions.queue(hostSessionId) ?? [] };
+    },
+    async agentFindPrompt({ hostSessionId: sessionId }, { messageId }) {
+      const { snapshot } = await request('session/attach', {
+        sessionId,
+        includeSnapshot: true,
+        arrivingMessageId: messageId,
+      });
+      const isSaid = snapshot?.items.some(({ id }) => id === messageId);
+      const isQueued = snapshot?.queuedTurns.some((turn) => turn.messageId === messageId);
+      return { found: isSaid === true || isQueued === true };
     },
     async agentStop(address, { turnId: named }: { sessionId: string; turnId?: string }) {
       const turnId = await turnOf(address, named);

@@ -44,13 +44,14 @@ export function snapshotToSessionDetail(
 /** A turn that waits. Remote hosts do not say what its prompt was. */
 export const turnToQueueSummary = (
   sessionId: string,
-  { id, queuePosition, startedAt }: RacpTurn,
+  { id, messageId, queuePosition, startedAt }: RacpTurn,
   place: number,
   content = '',
 ): QueueSummary => ({
   id,
   sessionId,
   content,
+  ...(messageId && { messageId }),
   position: queuePosition ?? place,
   createdAt: startedAt ?? new Date().toISOString(),
 });

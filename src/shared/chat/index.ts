@@ -20,4 +20,4 @@ export {
   type ToolStart,
 } from './tool-row.ts';
 export { addUsage } from './usage.ts';
-export { hasText, hasVisibleContent, saysNothing } from './visible.ts';
+export { hasText, hasVisibleContent, isAnswer, saysNothing } from './visible.ts';

@@ -4,7 +4,7 @@ import type { PermissionMode } from './modes.ts';
 export interface AgentPromptRequest {
   sessionId: string;
   content: string;
-  /** Id of the message that the page already shows. */
+  /** The prompt's own id, which it keeps in the queue and in the transcript. */
   messageId?: string;
   viewingSessionId?: string;
   attachments?: PromptAttachment[];
@@ -46,6 +46,12 @@ export interface AgentAbortRequest {
   turnId?: string;
 }
 
+/** Names a prompt that the page has sent. */
+export interface SentPromptRequest {
+  sessionId: string;
+  messageId: string;
+}
+
 /** The page's message to the turn that runs. */
 export interface AgentSteerRequest {
   sessionId: string;
@@ -60,6 +66,8 @@ export interface AgentSteerRequest {
 export interface QueuePushRequest {
   sessionId: string;
   content: string;
+  /** The prompt's own id. */
+  messageId?: string;
   attachments?: PromptAttachment[];
   /** The message of another session that this prompt delivers. */
   sessionMessageId?: string;
@@ -74,6 +82,8 @@ export interface QueueSummary {
   id: string;
   sessionId: string;
   content: string;
+  /** The id that its message will have; absent for what older versions have queued. */
+  messageId?: string;
   sessionMessageId?: string;
   attachments?: PromptAttachment[];
   /** Place in the order of delivery, from 1; 0 for a prompt that has left the queue. */

@@ -14,6 +14,10 @@ export const hasText = (text: string | undefined) =>
 export const saysNothing = ({ content, thinking }: TranscriptMessage) =>
   !hasText(content) && !hasText(thinking);
 
+/** Whether the agent has done or said something there. */
+export const isAnswer = (message: TranscriptMessage) =>
+  message.role === 'tool' || (message.role === 'assistant' && !saysNothing(message));
+
 /** Whether a message shows anything yet. */
 export function hasVisibleContent(message: TranscriptMessage): boolean {
   const { role, content, error } = message;

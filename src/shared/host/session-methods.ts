@@ -146,6 +146,10 @@ export interface SessionMethods {
     messages: TranscriptMessage[];
     delivery?: string;
   }) => { ok: boolean };
+  /** Takes out a prompt at the transcript's end. False when something has come of it. */
+  'session.takeBackPrompt': (params: { sessionId: string; messageId: string }) => {
+    takenBack: boolean;
+  };
   /** Cuts the transcript, and files what was cut when it began with a prompt of the user. */
   'session.truncateFrom': (params: { sessionId: string } & CutPoint) => {
     revision?: TranscriptRevision;
@@ -200,6 +204,8 @@ export interface QueueRecord {
   idempotencyKey?: string;
   inputHash: string;
   content: string;
+  /** The id that its message will have. */
+  messageId?: string;
   sessionMessageId?: string;
   attachments?: PromptAttachment[];
   permissionMode?: PermissionMode;

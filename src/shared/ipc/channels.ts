@@ -37,6 +37,8 @@ export const IPC = {
     agentSteer: 'wexa-desktop/agent/steer',
     agentCompact: 'wexa-desktop/agent/compact',
     agentAbort: 'wexa-desktop/agent/abort',
+    agentTakeBack: 'wexa-desktop/agent/takeBack',
+    agentFindPrompt: 'wexa-desktop/agent/findPrompt',
     agentStop: 'wexa-desktop/agent/stop',
     agentQueuePush: 'wexa-desktop/agent/queue/push',
     agentQueueList: 'wexa-desktop/agent/queue/list',

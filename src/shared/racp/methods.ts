@@ -77,9 +77,12 @@ interface WatchMethods {
   'session/get': (params: SessionId) => { session: RacpSession };
   /**
    * Lets a queue of an earlier run go on. With a snapshot, whoever watches the session is told
-   * again of the reply that is being written, of running calls, and of open requests.
+   * again of the reply that is being written, of running calls, and of open requests. The snapshot
+   * waits for the message that is named, if that arrives just now.
    */
-  'session/attach': (params: SessionId & { includeSnapshot?: boolean }) => {
+  'session/attach': (
+    params: SessionId & { includeSnapshot?: boolean; arrivingMessageId?: string },
+  ) => {
     session: RacpSession;
     snapshot?: RacpSessionSnapshot;
   };
@@ -116,7 +119,7 @@ interface TurnMethods {
         text: string;
         attachments?: PromptAttachment[];
         sessionMessageId?: string;
-        /** The id under which a page shows the text already. */
+        /** The id that the message has from its sender on. */
         messageId?: string;
       };
       context: RacpRequestContext;

@@ -19,6 +19,8 @@ export interface RacpTurn {
   status: 'queued' | 'running' | 'canceled' | RacpTurnEnd;
   /** Place among the turns that wait, from 1. */
   queuePosition?: number;
+  /** The id of the message that it answers, where its sender gave one. */
+  messageId?: string;
   startedAt?: string;
   error?: RacpRemoteError;
 }

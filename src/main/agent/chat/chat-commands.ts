@@ -5,6 +5,7 @@ import { createAnswerCommands } from './answers.ts';
 import type { AssertCurrentAccount } from './command-options.ts';
 import { createCompaction } from './compact.ts';
 import { createPromptCommand, type PromptCommandOptions } from './prompt.ts';
+import { createSentPrompts, type SentPromptOptions } from './sent-prompts.ts';
 import { createSteering, type SteeringOptions } from './steer.ts';
 
 type Command<Key extends keyof ChatRequests> = (
@@ -21,6 +22,9 @@ export interface ChatCommands {
   compact: Command<'agentCompact'>;
   /** Ends the turn at once; a turn that is named must be the one that runs. */
   abort: Command<'agentAbort'>;
+  /** Both look after a prompt that a page has sent. */
+  takeBack: Command<'agentTakeBack'>;
+  findPrompt: Command<'agentFindPrompt'>;
   /** Lets the turn end at its next pause. */
   stop: Command<'agentStop'>;
   /** Each takes what the user answers to a permission request, a question or a plan. */
@@ -36,9 +40,9 @@ export interface ChatCommands {
 export interface ChatCommandsOptions
   extends TurnAbortOptions,
     PromptCommandOptions,
+    SentPromptOptions,
     SteeringOptions {
-  persistenceOutbox: PromptCommandOptions['persistenceOutbox'] &
-    SteeringOptions['persistenceOutbox'];
+  persistenceOutbox: SentPromptOptions['persistenceOutbox'] & SteeringOptions['persistenceOutbox'];
   /**
    * Fails with the account's own code unless it may chat. Answers a test that fails as soon as
    * another account has taken its place.
@@ -63,6 +67,7 @@ export function createChatCommands(options: ChatCommandsOptions): ChatCommands {
     steer: paid(createSteering(options)),
     compact: paid(createCompaction(options)),
     abort: turns.abortSession,
+    ...createSentPrompts(options, turns),
 
     async stop(request) {
       const { sessionId } = request;

@@ -197,7 +197,9 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
     sidecar();
     host();
     // A stop is meant for what the user sees at work, not for the next prompt of the queue.
-    const isStopped = given.queuedId ? () => false : coordination.watchForStop(sessionId);
+    const isSessionStopped = given.queuedId ? () => false : coordination.watchForStop(sessionId);
+    const isStopped = () =>
+      isSessionStopped() || coordination.arrivingPrompts.isStopped(given.messageId);
     const deliveredBefore = deliveredTurns.get(sessionId);
     const release = await coordination.acquireSessionOperation(sessionId);
     try {

@@ -1,9 +1,10 @@
 import { type Backends, type IpcRegistrar, type MainWindowState, untilBack } from '#main/core';
-import type { AskToolRequest } from '#shared/chat';
+import type { AgentPromptRequest, AskToolRequest, QueuePushRequest } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import { isNativeSession } from '#shared/sessions';
 import { trimmed } from '#shared/values';
 import type { AgentHostBridge } from '../ports.ts';
+import type { SessionCoordination } from '../turns/coordination.ts';
 import type { ChatCommands } from './chat-commands.ts';
 import { type AssertCurrentAccount, refuseNativeSession, sessionOf } from './command-options.ts';
 
@@ -17,13 +18,20 @@ export interface AgentIpcOptions {
   /** Knows the questions that wait. */
   agentHost: { openQuestions(sessionId: string): AskToolRequest[] };
   assertChatAccount(): Promise<AssertCurrentAccount>;
+  arrivingPrompts: SessionCoordination['arrivingPrompts'];
 }
 
 /** Registers the requests of the chat. */
 export function registerAgentIpc(options: AgentIpcOptions): void {
-  const { registrar, backends, state, chat, queue } = options;
+  const { registrar, backends, state, chat, queue, arrivingPrompts } = options;
 
-  registrar.handle('agentPrompt', async (request) => {
+  /** Takes a prompt that can be asked after, and stopped, from now on. */
+  const following =
+    <Request extends { messageId?: string }, Result>(take: (request: Request) => Promise<Result>) =>
+    (request: Request) =>
+      arrivingPrompts.follow(trimmed(request?.messageId), () => take(request));
+
+  async function prompt(request: AgentPromptRequest) {
     const sessionId = sessionOf(request);
     if (typeof request.content !== 'string') {
       throw new CodedError('INVALID_ARGUMENT', 'content required');
@@ -48,8 +56,22 @@ export function registerAgentIpc(options: AgentIpcOptions): void {
     backends.host();
     assertCurrentAccount();
     return queue.prompt({ ...prompt, sessionId });
-  });
-  registrar.handle('agentSteer', chat.steer);
+  }
+
+  async function push(request: QueuePushRequest) {
+    await untilBack(backends);
+    const assertCurrentAccount = await options.assertChatAccount();
+    const sessionId = sessionOf(request);
+    refuseNativeSession(sessionId);
+    assertCurrentAccount();
+    return queue.push({ ...request, sessionId });
+  }
+
+  registrar.handle('agentPrompt', following(prompt));
+  registrar.handle('agentSteer', following(chat.steer));
+  registrar.handle('agentQueuePush', following(push));
+  registrar.handle('agentTakeBack', chat.takeBack);
+  registrar.handle('agentFindPrompt', chat.findPrompt);
   registrar.handle('agentCompact', chat.compact);
   registrar.handle('agentAbort', chat.abort);
   registrar.handle('agentStop', chat.stop);
@@ -70,14 +92,6 @@ export function registerAgentIpc(options: AgentIpcOptions): void {
     };
   });
 
-  registrar.handle('agentQueuePush', async (request) => {
-    await untilBack(backends);
-    const assertCurrentAccount = await options.assertChatAccount();
-    const sessionId = sessionOf(request);
-    refuseNativeSession(sessionId);
-    assertCurrentAccount();
-    return queue.push({ ...request, sessionId });
-  });
   registrar.handle('agentQueueList', (request) => {
     const sessionId = sessionOf(request);
     refuseNativeSession(sessionId);

@@ -2,6 +2,7 @@ import type { MainWindowState, ShutdownState } from '#main/core';
 import { shouldCreateTaskNotification } from '#main/notifications';
 import { type AgentEventEnvelope, addUsage, type TokenUsage } from '#shared/chat';
 import { CodedError } from '#shared/errors';
+import { ArrivingPrompts } from './arriving-prompts.ts';
 import { SessionOperations } from './operations.ts';
 import { ToolCalls } from './tool-calls.ts';
 
@@ -52,6 +53,7 @@ export interface SessionCoordination {
   scheduledRunsBySession: Map<string, string>;
   /** The tool calls that run. */
   activeToolCalls: ToolCalls;
+  arrivingPrompts: ArrivingPrompts;
   /**
    * Waits for the session's earlier operations. Whatever happens, call the release that it
    * answers, and ask for the same session again only after that.
@@ -168,6 +170,8 @@ export function createSessionCoordination({
     scheduledRunsBySession,
 
     activeToolCalls,
+
+    arrivingPrompts: new ArrivingPrompts(),
 
     acquireSessionOperation: (sessionId: string) => operations.acquire(sessionId.trim()),
 

@@ -164,7 +164,7 @@ export function createAgentHostBridge(options: AgentHostBridgeOptions): AgentHos
         const queued = await queue.push({
           sessionId,
           content,
-          ...(attachments && { attachments }),
+          ...input,
           ...(permissionMode && { permissionMode }),
         });
         return { turnId: queued.id, queued };
@@ -174,12 +174,14 @@ export function createAgentHostBridge(options: AgentHostBridgeOptions): AgentHos
     async push({
       sessionId,
       content,
+      messageId,
       idempotencyKey,
       sessionMessageId,
       attachments,
       permissionMode,
     }) {
       const input = {
+        ...(messageId && { messageId }),
         ...(sessionMessageId && { sessionMessageId }),
         ...(attachments && { attachments }),
       };

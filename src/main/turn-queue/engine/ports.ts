@@ -16,7 +16,7 @@ export interface TurnInput {
   /** The message of another session that the turn delivers. */
   sessionMessageId?: string;
   attachments?: PromptAttachment[];
-  /** The id under which a page shows the text already. Only for a turn that does not wait. */
+  /** The id that the message has from its sender on. */
   messageId?: string;
 }
 

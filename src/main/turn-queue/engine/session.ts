@@ -72,13 +72,14 @@ export class HostedSession {
   }
 
   /** A turn as others see it. */
-  view({ id, sessionId, status, startedAt, error }: HostedTurn): RacpTurn {
+  view({ id, sessionId, status, messageId, startedAt, error }: HostedTurn): RacpTurn {
     const place = this.#queue.all.findIndex((queued) => queued.id === id);
     return {
       id,
       sessionId,
       status,
       ...(place >= 0 && { queuePosition: place + 1 }),
+      ...(messageId && { messageId }),
       ...(startedAt && { startedAt }),
       ...(error && { error }),
     };
@@ -103,13 +104,16 @@ export class HostedSession {
    */
   restore(records: QueueRecord[]): void {
     const turns = records.map((stored): AdmittedTurn => {
-      const { id, content: text, sessionMessageId, attachments, permissionMode } = stored;
+      const { id, content: text, messageId, sessionMessageId, attachments } = stored;
+      const { permissionMode } = stored;
       const turn: AdmittedTurn = {
         id,
         sessionId: this.id,
         status: 'queued',
+        ...(messageId && { messageId }),
         input: {
           text,
+          ...(messageId && { messageId }),
           ...(sessionMessageId && { sessionMessageId }),
           ...(attachments && { attachments }),
         },
@@ -150,6 +154,7 @@ export class HostedSession {
         id: randomUUID(),
         sessionId: this.id,
         status: 'queued',
+        ...(input.messageId && { messageId: input.messageId }),
         input,
         limit: permissionMode,
         permissionMode:

@@ -125,6 +125,8 @@ const PASSED_ON = {
 
   steer: 'agentSteer',
   prompt: 'agentPrompt',
+  takeBackPrompt: 'agentTakeBack',
+  findPrompt: 'agentFindPrompt',
   compact: 'agentCompact',
   queuePrompt: 'agentQueuePush',
   getStatus: 'agentGetStatus',

@@ -10,6 +10,7 @@ import type {
   PermissionResolution,
   QueuePushRequest,
   QueueSummary,
+  SentPromptRequest,
   ToolPermissionRequest,
 } from '#shared/chat';
 import type { HostMethods, NotificationRecord, PlanChange, PlanResolution } from '#shared/host';
@@ -21,6 +22,13 @@ export interface ChatRequests {
   agentCompact(request: { sessionId: string }): { accepted?: boolean };
   /** Ends the turn at once; a turn that is named must be the one that runs. */
   agentAbort(request: AgentAbortRequest): { ok?: boolean; aborted?: boolean };
+  /**
+   * Ends the turn at once, and takes its prompt out of the session again. False when something has
+   * come of the prompt: then it stays.
+   */
+  agentTakeBack(request: SentPromptRequest): { takenBack: boolean };
+  /** Whether the session has a prompt, said or waiting. Knows it also of one that just arrives. */
+  agentFindPrompt(request: SentPromptRequest): { found: boolean };
   /** Lets the turn end at its next pause. */
   agentStop(request: { sessionId: string }): { requested?: boolean };
   agentGetStatus(sessionId: string): {
