@@ -56,6 +56,7 @@ async function openSession(sessionId: string, dyingAt?: number) {
     'providers.get': { provider },
     'providers.getSecret': { value: service.key },
     'session.getScratchPath': { path: join(dataDir, 'scratch', sessionId) },
+    'session.getInheritedPaths': { paths: [] },
   };
   const host = createFakeHost(answers as never);
   const script = join(process.cwd(), 'resources/skills/tessary/scripts/desktop.py');

@@ -38,10 +38,11 @@ import { createCompactions } from './sessions/compactions.ts';
 import { createContextHandlers } from './sessions/context.ts';
 import { createSessionFactory } from './sessions/create.ts';
 import { createFileChanges } from './sessions/file-changes.ts';
+import { createForking } from './sessions/fork.ts';
 import { createSessionHandlers } from './sessions/handlers.ts';
 import { createPromptQueue } from './sessions/queue.ts';
 import { createRevisions } from './sessions/revisions.ts';
-import { createScratchRemoval, scratchFolder } from './sessions/scratch.ts';
+import { createScratchRemoval, inheritedFolders, scratchFolder } from './sessions/scratch.ts';
 import { createSentAhead } from './sessions/sent-ahead.ts';
 import { createSessions } from './sessions/sessions.ts';
 import { createTranscript } from './sessions/transcript.ts';
@@ -59,6 +60,7 @@ import { createToolHandlers, type ReviewKeeper, type ToolHandlers } from './tool
 type TaskMethods =
   | keyof ToolHandlers['handlers']
   | 'plans.submit'
+  | 'session.fork'
   | keyof PluginMethods
   | keyof MarketMethods
   | keyof ExtensionMethods
@@ -166,6 +168,8 @@ export function createStore(
   });
   const servers = createMcpServers(core, secrets, agentsFolder);
 
+  const windows = createWindowReader(transcript, compactions, createTurnEnds(core));
+
   const tools = createToolHandlers({
     runnerOf: createRunnerOf({ plugins, servers, opening: () => sealer.opening() }),
     notify,
@@ -180,6 +184,7 @@ export function createStore(
         projectPath,
         otherRoots: groups.rootsOf(projectPath ?? '').filter((root) => root !== projectPath),
         scratchPath: scratchFolder(dataDir, sessionId),
+        inheritedFolders: () => inheritedFolders(dataDir, sessions, sessionId),
         attachments: {
           folder: join(dataDir, 'attachments'),
           isOwn: (name) => transcript.hasAttachment(session.number, name),
@@ -224,7 +229,7 @@ export function createStore(
         transcript,
         compactions,
         revisions,
-        windows: createWindowReader(transcript, compactions, createTurnEnds(core)),
+        windows,
         projects,
         plans,
         queue,
@@ -269,6 +274,14 @@ export function createStore(
     tasks: {
       ...tools.handlers,
       ...plans.tasks,
+      ...createForking(core, {
+        sessions,
+        transcript,
+        compactions,
+        revisions,
+        windows,
+        createSession,
+      }),
       ...plugins,
       ...noticed(createSkills(core, agentsFolder), sync.noticed),
       ...noticed(createSubagents(core, agentsFolder), sync.noticed),

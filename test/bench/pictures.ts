@@ -26,6 +26,7 @@ const host = createFakeHost({
   'providers.get': { provider } as never,
   'providers.getSecret': { value: service.key },
   'session.getScratchPath': { path: join(dataDir, 'scratch', 's') },
+  'session.getInheritedPaths': { paths: [] },
 });
 const tool = createImageGenerationTool({
   dataDir,

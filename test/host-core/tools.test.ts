@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import type { PermissionMode } from '#shared/chat';
 import { record } from '#shared/values';
-import { type HostCore, startHostCore, temporaryFolder } from '#test/host-core';
+import { type HostCore, message, startHostCore, temporaryFolder } from '#test/host-core';
 
 /** The real program with a session in a project that has one file. */
 async function startTools(permissionMode: PermissionMode) {
@@ -196,4 +196,37 @@ it('asks again for a tool whose server or plugin was replaced, also while it ask
   expect(await uses('plugin_acme_tool_look')).toBe('free');
   await install('1.0.1');
   expect(await uses('plugin_acme_tool_look')).toBe('asked');
+});
+
+it('lets a fork read the files that its messages name, also once the first chat is deleted', async () => {
+  const { host } = await startTools('ask');
+  const { session: first } = await host.call('session.create', { permissionMode: 'ask' });
+  const { path } = await host.call('session.getScratchPath', { sessionId: first.id });
+  mkdirSync(join(path, 'platform-media'), { recursive: true });
+  const notes = join(path, 'notes.txt');
+  writeFileSync(notes, 'Hi');
+  await host.call('session.appendMessage', { sessionId: first.id, message: message('m1') });
+  const { session: fork } = await host.call('session.fork', { sessionId: first.id });
+  const { session: later } = await host.call('session.fork', { sessionId: fork.id });
+  const { session: stranger } = await host.call('session.create', { permissionMode: 'ask' });
+
+  const reads = async (sessionId: string, file: string) => {
+    const args = { path: file };
+    const call = { sessionId, toolCallId: 'c', toolName: 'Read', args };
+    const asked = vi.waitFor(() => {
+      const request = host.told('permissions.request').find((one) => one.sessionId === sessionId);
+      return request ? ('asks' as const) : expect.fail();
+    });
+    const outcome = await Promise.race([host.call('tools.execute', call), asked]);
+    return outcome === 'asks' ? outcome : outcome.ok;
+  };
+  expect(await reads(fork.id, notes)).toBe(true);
+  await host.call('session.delete', { id: first.id });
+  for (const { id } of [fork, later]) {
+    expect(await reads(id, notes)).toBe(true);
+    expect(await reads(id, 'notes.txt')).toBe(true);
+    const own = await host.call('session.getScratchPath', { sessionId: id });
+    expect(existsSync(join(own.path, 'platform-media'))).toBe(false);
+  }
+  expect(await reads(stranger.id, notes)).toBe('asks');
 });

@@ -1,7 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import * as z from 'zod';
 import { isAnswer } from '#shared/chat';
-import { CodedError } from '#shared/errors';
 import type { Core } from '../core.ts';
 import type { Plans } from '../plans/plans.ts';
 import type { Projects } from '../projects/projects.ts';
@@ -21,7 +20,7 @@ import { type CreateSession, planningStateOf } from './create.ts';
 import { transcriptMessage } from './message.ts';
 import type { PromptQueue } from './queue.ts';
 import { cutPoint, type Revisions } from './revisions.ts';
-import { scratchFolder } from './scratch.ts';
+import { inheritedFolders, scratchFolder } from './scratch.ts';
 import type { SentAhead } from './sent-ahead.ts';
 import { type Sessions, sessionRecord } from './sessions.ts';
 import type { Transcript } from './transcript.ts';
@@ -31,12 +30,12 @@ export type SessionHandlers = StoreHandlers<
   | 'session.list'
   | 'session.get'
   | 'session.create'
-  | 'session.fork'
   | 'session.delete'
   | 'session.rename'
   | 'session.moveProject'
   | 'session.configure'
   | 'session.getScratchPath'
+  | 'session.getInheritedPaths'
   | 'session.sendAhead'
   | 'session.import'
   | 'session.appendMessage'
@@ -120,33 +119,6 @@ export function createSessionHandlers(
       session: sessionRecord(createSession(session)),
     })),
 
-    'session.fork': accept(
-      inSession.extend({ title: optionalText, throughMessageId: optionalText }),
-      ({ sessionId, title, throughMessageId }) => {
-        const source = sessions.get(sessionId);
-        const last = throughMessageId
-          ? transcript.position(source.number, throughMessageId)
-          : source.messageCount - 1;
-        if (last === undefined) {
-          throw new CodedError('NOT_FOUND', `message ${throughMessageId} is unknown`);
-        }
-        if (!throughMessageId) sessions.requireIdle(source);
-        const fork = createSession({
-          title: title ?? source.title,
-          mode: source.mode,
-          permissionMode: source.permissionMode,
-          providerId: source.providerId ?? undefined,
-          modelId: source.modelId ?? undefined,
-          thinkingLevel: source.thinkingLevel ?? undefined,
-          projectPath: source.projectPath ?? undefined,
-        });
-        transcript.rewrite(fork.number, 0, transcript.tail(source.number, 0).slice(0, last + 1));
-        compactions.copy(source.number, fork.number);
-        revisions.copy(source.number, fork.number);
-        return { session: windows.read(sessions.get(fork.id)) };
-      },
-    ),
-
     'session.delete': accept(named, ({ id }) => {
       const session = sessions.find(id);
       if (session) sessions.remove(session.number);
@@ -190,6 +162,10 @@ export function createSessionHandlers(
 
     'session.getScratchPath': accept(inSession, ({ sessionId }) => ({
       path: scratchFolder(dataDir, sessionId),
+    })),
+
+    'session.getInheritedPaths': accept(inSession, ({ sessionId }) => ({
+      paths: inheritedFolders(dataDir, sessions, sessionId),
     })),
 
     'session.sendAhead': accept(

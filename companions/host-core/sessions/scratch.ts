@@ -1,6 +1,6 @@
-import { existsSync } from 'node:fs';
-import { appendFile, mkdir, readFile, rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { constants, existsSync, readFileSync } from 'node:fs';
+import { appendFile, cp, lstat, mkdir, readFile, rm } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
 import { CodedError, messageOf } from '#shared/errors';
 import type { Core } from '../core.ts';
 import type { RemovedSession, Sessions } from './sessions.ts';
@@ -19,6 +19,57 @@ export function scratchFolder(dataDir: string, sessionId: string): string {
 /** Lists the sessions whose folders belong to the one that it lies in. */
 const INHERITED = '.inherited';
 
+const idsIn = (list: string) => list.split('\n').filter((id) => id);
+
+/**
+ * The folders of earlier sessions whose files a fork names, also of those that were deleted. Nothing
+ * but a fork has any.
+ */
+export function inheritedFolders(
+  dataDir: string,
+  sessions: Pick<Sessions, 'find' | 'originsOf'>,
+  sessionId: string,
+): string[] {
+  const session = sessions.find(sessionId);
+  if (!session) return [];
+  const origins = sessions.originsOf(session);
+  const deleted = [...origins, sessionId].flatMap((id) => {
+    const list = join(scratchFolder(dataDir, id), INHERITED);
+    if (!existsSync(list)) return [];
+    // The agent can write to it, and must not get into other chats by that.
+    return idsIn(readFileSync(list, 'utf8')).filter((named) => !sessions.find(named));
+  });
+  return [...origins, ...deleted].map((id) => scratchFolder(dataDir, id));
+}
+
+/** These belong to orders of pictures and films, and one session only asks after each. */
+const OF_ORDERS = /^(?:platform-media|.*\.(?:ordered|part))$/;
+
+/** Gives a new session a copy of another one's files, where it has any and they can be copied. */
+export async function copyScratch(dataDir: string, from: string, to: string): Promise<void> {
+  const [source, target] = [scratchFolder(dataDir, from), scratchFolder(dataDir, to)];
+  if (!existsSync(source)) return;
+  try {
+    await cp(source, target, {
+      recursive: true,
+      mode: constants.COPYFILE_FICLONE,
+      verbatimSymlinks: true,
+      async filter(path) {
+        if (dirname(path) === source) {
+          const name = basename(path);
+          if (name === INHERITED || OF_ORDERS.test(name)) return false;
+        }
+        const entry = await lstat(path);
+        return entry.isDirectory() || entry.isFile() || entry.isSymbolicLink();
+      },
+    });
+  } catch (error) {
+    // Better none than half of them: they can still be read where they are.
+    await rm(target, { recursive: true, force: true, maxRetries: 3 });
+    console.error(`warning: a fork has no copy of its files: ${messageOf(error)}`);
+  }
+}
+
 /**
  * Removes the folder of a session that was taken away, once that is on disk. As long as a fork names
  * its files, the folder belongs to that one.
@@ -31,7 +82,7 @@ export function createScratchRemoval(
     const folder = scratchFolder(dataDir, gone.id);
     if (!existsSync(folder) || sessions.find(gone.id)) return;
     const list = await readFile(join(folder, INHERITED), 'utf8').catch(() => '');
-    const ids = [gone.id, ...list.split('\n').filter((id) => id && !sessions.find(id))];
+    const ids = [gone.id, ...idsIn(list).filter((id) => !sessions.find(id))];
     const heir = sessions.heirOf(gone);
     if (heir) {
       const place = scratchFolder(dataDir, heir);

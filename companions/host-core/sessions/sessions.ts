@@ -58,6 +58,8 @@ export interface Sessions {
   onRemoved(listener: (session: RemovedSession) => void): void;
   /** The oldest fork that is left of a removed session. It names the same files and changes. */
   heirOf(gone: RemovedSession): string | undefined;
+  /** The sessions whose files and changes a fork may name: the reverse of `heirOf`. */
+  originsOf(session: SessionRow): string[];
   isRunning(number: number): boolean;
   /** Fails with "CONFLICT" while a turn of the session runs. */
   requireIdle(session: SessionRow): void;
@@ -115,10 +117,17 @@ export function createSessions({ database }: Core, indexing: Indexing): Sessions
         SELECT 1 FROM messages m WHERE m.session = s.number AND m.id = @firstMessageId)
       ORDER BY number LIMIT 1`)
     .pluck();
+  const origins = database
+    .prepare<Omit<RemovedSession, 'id'>, string>(`
+      SELECT id FROM sessions s WHERE number < @number AND EXISTS (
+        SELECT 1 FROM messages m WHERE m.session = s.number AND m.id = @firstMessageId)
+      ORDER BY number`)
+    .pluck();
   const running = database.prepare<[number]>(
     "SELECT 1 FROM turns WHERE session = ? AND status = 'running' LIMIT 1",
   );
 
+  const firstMessageOf = (number: number) => firstMessage.get(messageKey(number, 0))?.id ?? null;
   const find = (id: string) => byId.get(id);
   const get = (id: string) => {
     const session = find(id);
@@ -158,7 +167,7 @@ export function createSessions({ database }: Core, indexing: Indexing): Sessions
     },
     remove(number) {
       const [from, to] = [messageKey(number, 0), messageKey(number + 1, 0)];
-      const firstMessageId = firstMessage.get(from)?.id ?? null;
+      const firstMessageId = firstMessageOf(number);
       const { id } = byNumber.get(number) ?? {};
       if (id === undefined) return;
       for (const listener of removalListeners) listener({ id, number, firstMessageId });
@@ -168,6 +177,7 @@ export function createSessions({ database }: Core, indexing: Indexing): Sessions
     },
     onRemoved: (listener) => void removalListeners.push(listener),
     heirOf: (gone) => heir.get(gone),
+    originsOf: ({ number }) => origins.all({ number, firstMessageId: firstMessageOf(number) }),
     isRunning,
     requireIdle(session) {
       if (!isRunning(session.number)) return;

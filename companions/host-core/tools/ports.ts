@@ -12,6 +12,8 @@ export interface ToolSession {
   otherRoots?: readonly string[];
   /** The session's own folder. It is made when a tool first needs it. */
   scratchPath: string;
+  /** Folders of other chats whose files this one names, since it was branched off: free to read. */
+  inheritedFolders?(): readonly string[];
   /**
    * The folder with the files of all chats. Only those of the session's own prompts are free to
    * read.

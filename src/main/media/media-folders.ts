@@ -14,6 +14,8 @@ export interface MediaFolders {
   dataDir: string;
   scratchPath: string;
   projectPath?: string | undefined;
+  /** Folders of the chats that this one was branched off: its messages name their files. */
+  inheritedPaths: readonly string[];
 }
 
 /** The file that a reference of the agent names, before its links are followed. */
@@ -21,8 +23,9 @@ export const placeOf = (reference: string, { dataDir, scratchPath, projectPath }
   resolve(ATTACHMENT.test(reference) ? dataDir : (projectPath ?? scratchPath), reference);
 
 /** The same folders without links on the way. Those that don't exist are left out. */
-export async function rootsOf({ dataDir, scratchPath, projectPath }: MediaFolders) {
-  const folders = [projectPath, scratchPath, join(dataDir, 'attachments')];
+export async function rootsOf(session: MediaFolders) {
+  const { dataDir, scratchPath, projectPath, inheritedPaths } = session;
+  const folders = [projectPath, scratchPath, ...inheritedPaths, join(dataDir, 'attachments')];
   const found = await Promise.all(
     folders.map((folder) =>
       folder

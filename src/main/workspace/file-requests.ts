@@ -143,6 +143,7 @@ export function registerFileIpc(options: FileIpcOptions): void {
       match: await resolveChatFileRef(ref, {
         project,
         scratch,
+        scratches: join(dataDir, 'scratch'),
         attachments: join(dataDir, 'attachments'),
       }),
     };

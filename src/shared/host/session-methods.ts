@@ -100,6 +100,8 @@ export interface SessionMethods {
     session: SessionRecord;
   };
   'session.getScratchPath': (params: { sessionId: string }) => { path: string };
+  /** The folders of other sessions whose files a fork names: it may read them. */
+  'session.getInheritedPaths': (params: { sessionId: string }) => { paths: string[] };
   /** Messages for a request of the same delivery that can't hold them all. */
   'session.sendAhead': (params: { delivery: string; messages: TranscriptMessage[] }) => {
     ok: boolean;

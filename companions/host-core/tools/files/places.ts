@@ -123,7 +123,8 @@ export async function locate(session: ToolSession, given: string): Promise<Place
     attachments !== undefined &&
     dirname(path) === (await realPlace(attachments.folder)) &&
     attachments.isOwn(basename(path));
-  const freeToRead = isAttachment || (await holds(skillFolders));
+  const freeToRead =
+    isAttachment || (await holds(skillFolders)) || (await holds(session.inheritedFolders?.()));
   const isPrivate = !freeToRead && privateFolders.some((folder) => pathIsWithin(folder, path));
   return { ...place, root: 'outside', freeToRead, isPrivate };
 }

@@ -25,7 +25,7 @@ function put(path: string, content: unknown): string {
   writeFileSync(file, typeof content === 'string' ? content : JSON.stringify(content));
   return file;
 }
-const owner = () => ({ scratchPath, providerId: 'p' });
+const owner = () => ({ scratchPath, inheritedPaths: [], providerId: 'p' });
 
 it('reads only what a call of the session has left for the same provider', async () => {
   const receipt = { kind: 'video', task_id: 't' };
@@ -34,6 +34,11 @@ it('reads only what a call of the session has left for the same provider', async
   expect(await readOwnedMediaReceipt(path, owner())).toEqual({ path, fields: receipt });
   const relative = 'platform-media/a/video.mp4.task.json';
   expect(await readOwnedMediaReceipt(relative, owner())).toEqual({ path, fields: receipt });
+
+  const fork = { ...owner(), scratchPath: join(scratchPath, 'fork') };
+  await expect(readOwnedMediaReceipt(path, fork)).rejects.toThrow("this session's scratch");
+  const heir = { ...fork, inheritedPaths: [scratchPath] };
+  expect(await readOwnedMediaReceipt(path, heir)).toEqual({ path, fields: receipt });
 
   put('other/invocation.json', { providerId: 'q' });
   symlinkSync(

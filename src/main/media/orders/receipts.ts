@@ -31,17 +31,24 @@ export interface Receipt {
 /** The owner of the receipts that a call may use. */
 export interface ReceiptOwner {
   scratchPath: string;
+  /** Folders of the chats that this one was branched off. */
+  inheritedPaths: readonly string[];
   providerId: string;
 }
 
-/** A receipt that an earlier call of the session has left, for the same provider. */
+/**
+ * A receipt that an earlier call has left for the same provider, in this session or before it was
+ * branched off.
+ */
 export async function readOwnedMediaReceipt(given: string, owner: ReceiptOwner): Promise<Receipt> {
-  const [path, root] = await Promise.all([
-    realpath(resolve(owner.scratchPath, given)),
-    realpath(join(owner.scratchPath, INVOCATIONS)),
-  ]);
+  const path = await realpath(resolve(owner.scratchPath, given));
   const folder = dirname(path);
-  if (dirname(folder) !== root || !RECEIPT.test(path)) {
+  const roots = await Promise.all(
+    [owner.scratchPath, ...owner.inheritedPaths].map((scratch) =>
+      realpath(join(scratch, INVOCATIONS)).catch(() => undefined),
+    ),
+  );
+  if (!roots.includes(dirname(folder)) || !RECEIPT.test(path)) {
     throw invalid("Use a PlatformMedia receipt from this session's scratch directory.");
   }
   const marker = join(folder, MARKER);

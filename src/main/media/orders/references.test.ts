@@ -9,6 +9,7 @@ const options = {
   dataDir: join(folder, 'data'),
   scratchPath: join(folder, 'scratch'),
   projectPath: join(folder, 'project'),
+  inheritedPaths: [],
   directory: join(folder, 'call'),
   signal: new AbortController().signal,
 };

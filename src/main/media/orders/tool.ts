@@ -90,7 +90,9 @@ async function findService({ backends }: MediaToolOptions, id: string, progress:
   }
   progress.apiKey = value;
   const { path } = await host.call('session.getScratchPath', { sessionId: id });
-  return { providerId, imageGeneration, scratch: path, projectPath: session.projectPath };
+  const { paths: inheritedPaths } = await host.call('session.getInheritedPaths', { sessionId: id });
+  const { projectPath } = session;
+  return { providerId, imageGeneration, scratch: path, projectPath, inheritedPaths };
 }
 
 /**
@@ -153,7 +155,7 @@ async function answer(
   progress.operation = operation;
   signal.throwIfAborted();
   const service = await findService(options, sessionId, progress);
-  const { providerId, projectPath, imageGeneration } = service;
+  const { providerId, projectPath, inheritedPaths, imageGeneration } = service;
   const scratchPath = await openScratch(options.dataDir, sessionId, service.scratch);
   if (!scratchPath) throw invalid('Invalid session scratch directory.');
   if (ORDERS.includes(operation)) await requireReported(scratchPath, running, progress);
@@ -165,6 +167,7 @@ async function answer(
     dataDir: options.dataDir,
     scratchPath,
     projectPath,
+    inheritedPaths,
     directory,
     signal,
     providerId,

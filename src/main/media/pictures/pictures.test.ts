@@ -45,6 +45,7 @@ async function setUp(answers: FakeHost['answers'] = {}) {
     'providers.get': { provider: service } as never,
     'providers.getSecret': { value: 'key' },
     'session.getScratchPath': { path: join(dataDir, 'scratch', 's') },
+    'session.getInheritedPaths': { paths: [] },
     ...answers,
   });
   const diagnostics: ImageDiagnosticRecord[] = [];

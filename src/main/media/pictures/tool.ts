@@ -129,6 +129,7 @@ export function createImageGenerationTool(options: ImageToolOptions): LocalToolH
     const { session } = await host.call('session.get', { id: sessionId, messageLimit: 1 });
     if (!session) return GONE;
     const { projectPath } = session;
+    const { paths: inheritedPaths } = await host.call('session.getInheritedPaths', { sessionId });
 
     const { baseUrl, headers } = provider;
     const endpoint = { baseUrl, modelId, apiKey, ...(headers && { headers }) };
@@ -148,7 +149,7 @@ export function createImageGenerationTool(options: ImageToolOptions): LocalToolH
       items,
       endpoint,
       signal,
-      loadImages: imageInputLoader({ dataDir, scratchPath, projectPath }),
+      loadImages: imageInputLoader({ dataDir, scratchPath, projectPath, inheritedPaths }),
       orders,
       onDiagnostic: (diagnostic) => onDiagnostic({ ...diagnostic, sessionId, requestId }),
     });

@@ -14,6 +14,8 @@ type Root = Pick<ChatFileRefMatch, 'root' | 'projectRoot'> & { path: string };
 export interface ReferenceRoots {
   project: readonly NonNullable<ChatFileRefMatch['projectRoot']>[];
   scratch?: string | undefined;
+  /** The folder with those of all chats. */
+  scratches: string;
   attachments: string;
 }
 
@@ -88,7 +90,7 @@ async function findAttachment(path: string, folder: string): Promise<ChatFileRef
 /** Finds the file that a text from a chat means, in the folders that its session may see. */
 export async function resolveChatFileRef(
   ref: string,
-  { project, scratch, attachments }: ReferenceRoots,
+  { project, scratch, scratches, attachments }: ReferenceRoots,
 ): Promise<ChatFileRefMatch | null> {
   const cleaned = cleanRef(ref);
   const segments = parseChatRef(cleaned);
@@ -105,7 +107,10 @@ export async function resolveChatFileRef(
   const isWhole = /^(?:\/|[a-z]:\/)/i.test(path);
   if (isWhole) {
     const target = resolve(cleaned);
-    const root = roots.find((one) => one.path !== target && pathIsWithin(one.path, target));
+    // A branch names files of the chat that it comes from.
+    const root = [...roots, { root: 'scratch', path: scratches } as const].find(
+      (one) => one.path !== target && pathIsWithin(one.path, target),
+    );
     if (root && (await isFile(target))) {
       return matchIn(root, relative(root.path, target).split(sep).join('/'));
     }

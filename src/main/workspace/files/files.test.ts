@@ -23,6 +23,7 @@ import { PickedFiles } from './picked-files.ts';
 let folder: string;
 const at = (path: string) => join(folder, path);
 const HASH = 'ab'.repeat(32);
+const stored = () => ({ scratches: at('data/scratch'), attachments: at('data/attachments') });
 
 function write(files: Record<string, string>): void {
   for (const [path, content] of Object.entries(files)) {
@@ -128,8 +129,16 @@ describe('a file that a text means', () => {
     ['attachments/readme.md', undefined],
     [`attachments/${HASH.toUpperCase()}`, HASH],
   ])('%j is %s', async (text, path) => {
-    const roots = { project: [loneRoot(at('project'))], attachments: at('data/attachments') };
+    const roots = { ...stored(), project: [loneRoot(at('project'))] };
     expect((await resolveChatFileRef(text, roots))?.relativePath).toBe(path);
+  });
+
+  it('may lie with the chat that this one was branched off', async () => {
+    const film = at('data/scratch/first/readme.md');
+    write({ 'data/scratch/first/readme.md': 'film' });
+    const project = [loneRoot(at('project'))];
+    const roots = { ...stored(), project, scratch: at('data/scratch/fork') };
+    expect((await resolveChatFileRef(film, roots))?.absolutePath).toBe(film);
   });
 });
 
@@ -218,7 +227,7 @@ it('leads to no file that git still lists and nobody has any more', async () => 
   execFileSync('git', ['init', '-q'], { cwd });
   execFileSync('git', ['add', '-A'], { cwd });
   rmSync(at('moved/old'), { recursive: true });
-  const roots = { project: [loneRoot(cwd)], attachments: at('data/attachments') };
+  const roots = { ...stored(), project: [loneRoot(cwd)] };
   const { entries } = await getWorkspaceFileIndex(cwd);
   expect(entries.map(({ path }) => path)).toEqual(['deep', 'deep/new', 'deep/new/notes.md']);
   const match = await resolveChatFileRef('notes.md', roots);
