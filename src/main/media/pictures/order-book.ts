@@ -1,11 +1,17 @@
 import { randomUUID } from 'node:crypto';
-import { readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { onceReleased } from '#shared/files';
-import type { Picture } from './picture.ts';
+import { record } from '#shared/values';
+import { type Picture, pictureFailure } from './picture.ts';
 
-/** Stands beside the place of a picture from before it is ordered until the agent knows of it. */
+/**
+ * Stands beside the place of a picture from before it is ordered until it is there and the agent
+ * knows of it.
+ */
 const MARK = '.ordered';
+/** No service keeps a picture for ever. One that the agent knows to be missing is given up then. */
+const KEPT_MS = 24 * 60 * 60_000;
 /** A picture that is being written. */
 const PART = '.part';
 
@@ -28,6 +34,25 @@ export interface CallOrders {
   close(isReported: boolean): Promise<void>;
 }
 
+/** The content of a mark. */
+interface Order {
+  /** Whom it was sent to. */
+  providerId?: unknown;
+  /** Whether the agent has heard that the picture is missing. */
+  isTold?: boolean;
+}
+
+async function readMark(path: string): Promise<Order> {
+  try {
+    return record(JSON.parse(await readFile(path, 'utf8'))) ?? {};
+  } catch {
+    // The application died when it had just begun to write it.
+    return {};
+  }
+}
+
+const isOld = async (mark: string) => Date.now() - (await stat(mark)).mtimeMs > KEPT_MS;
+
 /** An order of an earlier call, with the picture where that has arrived. */
 export interface UnreportedOrder {
   path?: string;
@@ -38,9 +63,14 @@ const placeOf = (folder: string, name: string) => join(folder, `generated-${name
 /** Writes a picture to its place, and answers the path. */
 async function keep(place: string, { bytes, extension }: Picture): Promise<string> {
   const file = `${place}.${extension}`;
-  await writeFile(place + PART, bytes, { mode: 0o600 });
-  await onceReleased(() => rename(place + PART, file));
-  return file;
+  try {
+    await writeFile(place + PART, bytes, { mode: 0o600 });
+    await onceReleased(() => rename(place + PART, file));
+    return file;
+  } catch (error) {
+    await rm(place + PART, { force: true }).catch(() => {});
+    throw pictureFailure('IMAGE_SAVE_FAILED', error);
+  }
 }
 
 /**
@@ -54,8 +84,10 @@ export function createOrderBook() {
   const late = new Map<string, Set<Promise<unknown>>>();
 
   return {
-    begin(folder: string): CallOrders {
+    begin(folder: string, providerId: string): CallOrders {
       const own = new Set<string>();
+      /** The orders of which nothing more is to come. */
+      const settled = new Set<string>();
       return {
         async open() {
           const name = randomUUID();
@@ -63,11 +95,19 @@ export function createOrderBook() {
           const mark = place + MARK;
           own.add(mark);
           running.add(mark);
-          await writeFile(mark, '', { flag: 'wx', mode: 0o600 });
+          const order: Order = { providerId };
+          await writeFile(mark, JSON.stringify(order), { flag: 'wx', mode: 0o600 });
           return {
             name,
-            save: (picture) => keep(place, picture),
-            strike: () => rm(mark, { force: true }),
+            async save(picture) {
+              const path = await keep(place, picture);
+              settled.add(mark);
+              return path;
+            },
+            async strike() {
+              settled.add(mark);
+              await rm(mark, { force: true });
+            },
           };
         },
         leave(work) {
@@ -80,19 +120,24 @@ export function createOrderBook() {
           work.then(forget, forget);
         },
         async close(isReported) {
-          if (isReported) await Promise.all([...own].map((mark) => rm(mark, { force: true })));
+          const order: Order = { providerId, isTold: true };
+          const report = (mark: string) =>
+            settled.has(mark) ? rm(mark, { force: true }) : writeFile(mark, JSON.stringify(order));
+          // One that can't be written is told once more.
+          if (isReported) await Promise.allSettled([...own].map(report));
           for (const mark of own) running.delete(mark);
         },
       };
     },
 
     /**
-     * Answers each order once, after those under way have come to their end. `fetchOrdered` gets the
-     * picture of one whose answer was lost, if there is any.
+     * Answers each order once, after those under way have come to their end, and a picture that was
+     * missing also when it comes. `fetchOrdered` gets one whose answer was lost.
      */
     async takeUnreported(
       folder: string,
-      fetchOrdered: (name: string) => Promise<Picture | undefined>,
+      providerId: string,
+      fetchOrdered: (name: string) => Promise<Picture | 'none' | 'unclear'>,
     ): Promise<UnreportedOrder[]> {
       await Promise.allSettled(late.get(folder) ?? []);
       const files = await readdir(folder);
@@ -101,23 +146,39 @@ export function createOrderBook() {
         .map((file) => join(folder, file))
         .filter((mark) => !running.has(mark));
 
-      async function take(mark: string): Promise<UnreportedOrder> {
+      /** The path of a picture, or whether there can still be one. */
+      async function find(mark: string, order: Order): Promise<string | 'none' | 'unclear'> {
         const name = mark.slice(placeOf(folder, '').length, -MARK.length);
         const place = placeOf(folder, name);
         const unfinished = [mark, place + PART];
         const path = files
           .map((file) => join(folder, file))
           .find((file) => file.startsWith(`${place}.`) && !unfinished.includes(file));
-        if (path) return { path };
-        const picture = await fetchOrdered(name);
-        return picture ? { path: await keep(place, picture) } : {};
+        if (path) return path;
+        // Another service would only say that it has none.
+        const isOthers = order.providerId !== undefined && order.providerId !== providerId;
+        const found = isOthers ? 'unclear' : await fetchOrdered(name);
+        return typeof found === 'string' ? found : keep(place, found).catch(() => 'unclear');
       }
 
       for (const mark of marks) running.add(mark);
       try {
-        const orders = await Promise.all(marks.map(take));
-        await Promise.all(marks.map((mark) => rm(mark, { force: true })));
-        return orders;
+        const orders = await Promise.all(
+          marks.map(async (mark) => {
+            const order = await readMark(mark);
+            return { mark, order, found: await find(mark, order) };
+          }),
+        );
+        const news: UnreportedOrder[] = [];
+        for (const { mark, order, found } of orders) {
+          const isMissing = found === 'none' || found === 'unclear';
+          if (!isMissing) news.push({ path: found });
+          else if (!order.isTold) news.push({});
+          const isKept = found === 'unclear' && !(order.isTold && (await isOld(mark)));
+          if (!isKept) await rm(mark, { force: true });
+          else if (!order.isTold) await writeFile(mark, JSON.stringify({ ...order, isTold: true }));
+        }
+        return news;
       } finally {
         for (const mark of marks) running.delete(mark);
       }

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { readBytes } from '#main/core';
+import { stableCode } from '#shared/errors';
 import { networkRefusalBehind } from '#shared/network';
 import { record, recordsOf, withoutEnd } from '#shared/values';
 import { MAX_IMAGE_BYTES, type Picture, pictureFailure, readPicture } from './picture.ts';
@@ -158,6 +159,10 @@ export async function generateOneImage(
   headers.set('idempotency-key', order.name);
   return askFor(url, { method: 'POST', headers, body, signal }, progress);
 }
+
+/** Whether the service has said of an order that no picture will come of it. */
+export const hasNoPicture = (error: unknown) =>
+  /^IMAGE_(?:HTTP_4(?!08|25|29)|INVALID_CONTENT|TOO_LARGE)/.test(stableCode(error) ?? '');
 
 /**
  * Gets a picture whose order was not answered. Costs nothing, so it is tried again while the line is

@@ -189,6 +189,57 @@ it('gets a picture whose answer was lost with the line, once that is back', asyn
   expect(ordered()).toHaveLength(1);
 });
 
+it('brings a picture with the next call that came too late for its own, and pays once', async () => {
+  const { make, again, dataDir } = await setUp();
+  const scratch = join(dataDir, 'scratch', 's');
+  sent.mockImplementation(async () => new Response('', { status: 429 }));
+  sent.mockImplementationOnce(lost('ECONNRESET'));
+  const first = await make({ prompt: 'a fox' });
+  expect(first).toMatchObject({ ok: false, content: { results: [{ mayBePaid: true }] } });
+
+  sent.mockImplementation(async () => answerWith(PNG));
+  expect(await again({ prompt: 'a fox' })).toMatchObject({
+    errorCode: 'IMAGE_ORDER_UNREPORTED',
+    content: { results: [{ status: 'succeeded' }] },
+  });
+  expect(ordered()).toHaveLength(1);
+  expect(await readdir(scratch)).toHaveLength(1);
+  expect(await again({ prompt: 'an owl' })).toMatchObject({ ok: true });
+});
+
+it('orders anew without a word when the service has nothing of what the agent knows to be missing', async () => {
+  const { make } = await setUp();
+  sent.mockImplementation(async (_, request) =>
+    request?.method === 'POST' ? lost('ECONNRESET')() : new Response('', { status: 404 }),
+  );
+  expect(await make({ prompt: 'a fox' })).toMatchObject({ ok: false });
+  sent.mockImplementation(async (_, request) =>
+    request?.method === 'POST' ? answerWith(PNG) : new Response('', { status: 404 }),
+  );
+  expect(await make({ prompt: 'a fox' })).toMatchObject({ ok: true });
+});
+
+it('fetches a picture again that could not be saved, and leaves no half of it', async () => {
+  const { make, dataDir } = await setUp();
+  const scratch = join(dataDir, 'scratch', 's');
+  sent.mockImplementation(async (_, request) => {
+    // A folder in its place can't be written over.
+    const name = new Headers(request?.headers).get('idempotency-key');
+    if (name) await mkdir(join(scratch, `generated-${name}.png`));
+    return answerWith(PNG);
+  });
+  expect(await make({ prompt: 'a fox' })).toMatchObject({
+    content: { results: [{ errorCode: 'IMAGE_SAVE_FAILED', mayBePaid: true }] },
+  });
+  const files = await readdir(scratch);
+  expect(files.filter((file) => file.endsWith('.part'))).toEqual([]);
+  await rm(join(scratch, files.find((file) => file.endsWith('.png')) ?? ''), { recursive: true });
+  expect(await make({ prompt: 'a fox' })).toMatchObject({
+    content: { results: [{ status: 'succeeded' }] },
+  });
+  expect(ordered()).toHaveLength(1);
+});
+
 it.each([
   ['shows the picture', async () => answerWith(PNG), { status: 'succeeded' }, 1],
   ['tells of it', async () => new Response('', { status: 404 }), { mayBePaid: true }, 0],

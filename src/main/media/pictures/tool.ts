@@ -17,7 +17,7 @@ import {
 } from './batch.ts';
 import { imageInputLoader } from './inputs.ts';
 import { createOrderBook, type UnreportedOrder } from './order-book.ts';
-import { fetchOrderedPicture } from './order-picture.ts';
+import { fetchOrderedPicture, hasNoPicture } from './order-picture.ts';
 import type { ImageGenerationDiagnostic } from './progress.ts';
 
 export interface ImageToolOptions {
@@ -61,7 +61,8 @@ const UNAVAILABLE = imageGenerationFailure(
 
 const MAY_BE_PAID =
   'Some orders were sent and not answered: those pictures may have been made and paid for. ' +
-  'Do not order them again unless the user agrees.';
+  'Do not order them again unless the user agrees. The next call gets those that are there by then, ' +
+  'before it orders anything.';
 
 const UNREPORTED =
   'Nothing was ordered now. These pictures were ordered by an earlier call that was cut short, and ' +
@@ -134,17 +135,17 @@ export function createImageGenerationTool(options: ImageToolOptions): LocalToolH
     const { baseUrl, headers } = provider;
     const endpoint = { baseUrl, modelId, apiKey, ...(headers && { headers }) };
     const limited = withTimeLimit(signal, IMAGE_GENERATION_TIMEOUT_MS);
-    const unreported = await book.takeUnreported(scratchPath, (name) =>
-      fetchOrderedPicture(endpoint, name, limited).catch(() => {
+    const unreported = await book.takeUnreported(scratchPath, providerId, (name) =>
+      fetchOrderedPicture(endpoint, name, limited).catch((error) => {
         // The next call asks again.
         signal.throwIfAborted();
-        return undefined;
+        return hasNoPicture(error) ? 'none' : 'unclear';
       }),
     );
     if (unreported.length > 0) return lateNews(unreported, { providerId, modelId });
 
     const requestId = randomUUID();
-    const orders = book.begin(scratchPath);
+    const orders = book.begin(scratchPath, providerId);
     const results = await generateImageBatch({
       items,
       endpoint,
