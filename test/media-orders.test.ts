@@ -1,9 +1,12 @@
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, readFileSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
-import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { text } from 'node:stream/consumers';
+import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import { record } from '#shared/values';
 import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { temporaryFolder } from '#test/host-core';
@@ -192,6 +195,45 @@ receipts.write(sys.argv[1], {"order": 1})`;
   spawnSync('python3', ['-B', '-c', script, path], { cwd });
   expect(JSON.parse(readFileSync(path, 'utf8'))).toEqual({ order: 1 });
 });
+
+it.skipIf(!hasPython)(
+  'fetches a picture from where the service has put it, and takes nothing else for one',
+  async () => {
+    const picture = Buffer.from('89504e470d0a1a0a0000000d49484452', 'hex');
+    let isThere = false;
+    const keys: unknown[] = [];
+    const server = createServer(({ url, headers }, response) => {
+      const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/made.png`;
+      if (url !== '/made.png') return response.end(JSON.stringify({ data: [{ url: address }] }));
+      keys.push(headers.authorization);
+      return response.end(isThere ? picture : 'Come back later');
+    }).listen(0, '127.0.0.1');
+    await once(server, 'listening');
+    onTestFinished(() => void server.close());
+    const out = join(folder.path, 'made.png');
+    const run = async (...args: string[]) => {
+      const script = join(process.cwd(), 'resources/skills/tessary/scripts/desktop.py');
+      const base = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+      const env = { ...process.env, TESSARY_BASE_URL: base, TESSARY_API_KEY: 'key' };
+      const program = spawn('python3', ['-B', script], { env });
+      const said = text(program.stderr);
+      program.stdin.end(JSON.stringify({ script: 'image', args, prompt: 'a fox' }));
+      const [code] = await once(program, 'exit');
+      return { code, said: await said };
+    };
+    const order = await run('generate', '--out', out, '--model', 'm');
+    expect(order).toMatchObject({ code: 1, said: expect.stringContaining('no picture') });
+    isThere = true;
+    expect(await run('download', `${out}.request.json`)).toEqual({ code: 0, said: '' });
+    expect(readFileSync(out)).toEqual(picture);
+    expect(new Set(keys)).toEqual(new Set([undefined]));
+
+    await mkdir(join(folder.path, 'taken.png'));
+    const unwritable = await run('generate', '--out', join(folder.path, 'taken.png'), '--model=m');
+    expect(unwritable.said).toMatch(/^\S+taken\.png can't be written: [\w ]+\.\n$/);
+    expect(existsSync(join(folder.path, 'taken.png.part'))).toBe(false);
+  },
+);
 
 it.skipIf(!hasPython)('makes several pictures, going by those of the session', async () => {
   const session = await openSession('several');

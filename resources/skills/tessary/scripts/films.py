@@ -1,6 +1,7 @@
 """Films: ordered, waited for, and what they have cost."""
 
 import argparse
+import re
 import time
 import uuid
 
@@ -10,6 +11,7 @@ from service import Failure, Refused
 
 MODEL = "MiniMax-H3"
 LONGEST_PAUSE = 5
+BEGINNING = re.compile(rb"....ftyp|\x1aE\xdf\xa3", re.DOTALL)
 OVER = ("completed", "failed", "cancelled")
 
 
@@ -95,7 +97,10 @@ def fetch(task: str, options) -> dict:
         time.sleep(pause)
         pause = min(pause * 1.5, LONGEST_PAUSE)
     if status == "completed":
-        receipts.keep(options.out, service.ask(f"/videos/{task}/content"))
+        film = service.ask(f"/videos/{task}/content")
+        if not BEGINNING.match(film):
+            raise Failure("The service answered with something that is no film.")
+        receipts.keep(options.out, film)
         return {**state, "file": options.out}
     if status in OVER:
         raise Failure(f"The film was not made: {status}.")

@@ -3,6 +3,7 @@
 import argparse
 import base64
 import os
+import re
 import uuid
 from concurrent.futures import ThreadPoolExecutor
 
@@ -11,6 +12,8 @@ import service
 from service import Failure, Refused
 
 LANES = 2
+LARGEST = 16 * 1024 * 1024
+BEGINNING = re.compile(rb"\x89PNG\r\n\x1a\n|\xff\xd8\xff|RIFF....WEBP", re.DOTALL)
 
 
 def run(args: list, prompt) -> dict:
@@ -39,14 +42,25 @@ def single_receipts(path: str) -> list:
     return [path]
 
 
+def picture_in(answer: dict) -> bytes:
+    """The picture, which some models only give the address of."""
+    try:
+        made = answer["data"][0]
+        if made.get("b64_json"):
+            picture = base64.b64decode(made["b64_json"], validate=True)
+        else:
+            picture = service.fetch(made["url"], LARGEST)
+    except (KeyError, IndexError, TypeError, AttributeError, ValueError) as error:
+        raise Failure("The service answered without a picture.") from error
+    if not BEGINNING.match(picture):
+        raise Failure("The service answered with something that is no picture.")
+    return picture
+
+
 def save(path: str, receipt: dict, answer: dict) -> dict:
     """Keeps the answer before the picture, as only the answer can't be had by other means."""
     receipts.write(path, {**receipt, "state": "completed", "response": answer})
-    try:
-        picture = base64.b64decode(answer["data"][0]["b64_json"], validate=True)
-    except (KeyError, IndexError, TypeError, ValueError) as error:
-        raise Failure("The service answered without a picture.") from error
-    receipts.keep(receipt["out"], picture)
+    receipts.keep(receipt["out"], picture_in(answer))
     return {"file": receipt["out"], "receipt": path}
 
 
@@ -111,7 +125,11 @@ def fetch_all(path: str) -> dict:
     def fetch(single: str) -> dict:
         receipt = receipts.read(single)
         if receipt.get("response"):
-            return save(single, receipt, receipt["response"])
+            try:
+                return save(single, receipt, receipt["response"])
+            except Failure:
+                # An address holds for some time only. The service gives another one.
+                pass
         return save(single, receipt, service.look_up(f"/images/{receipt['request_id']}"))
 
     return each(single_receipts(path), fetch)

@@ -7,6 +7,7 @@ import os
 import re
 import time
 
+from service import Failure
 
 # Virus scanners of Windows look into a file that has just been written, and nobody may replace it then.
 PAUSES = (0.05, 0.1, 0.2, 0.4, 0.8)
@@ -25,11 +26,16 @@ def replace(draft: str, path: str) -> None:
 def keep(path: str, content: bytes) -> None:
     """Returns when the content is on the disk."""
     draft = path + ".part"
-    with open(os.open(draft, os.O_WRONLY | os.O_CREAT | os.O_TRUNC, 0o600), "wb") as file:
-        file.write(content)
-        file.flush()
-        os.fsync(file.fileno())
-    replace(draft, path)
+    try:
+        with open(os.open(draft, os.O_WRONLY | os.O_CREAT | os.O_TRUNC, 0o600), "wb") as file:
+            file.write(content)
+            file.flush()
+            os.fsync(file.fileno())
+        replace(draft, path)
+    except OSError as error:
+        if os.path.exists(draft):
+            os.remove(draft)
+        raise Failure(f"{path} can't be written: {error.strerror}.") from error
     if os.name == "posix":
         folder = os.open(os.path.dirname(path) or ".", os.O_RDONLY)
         try:

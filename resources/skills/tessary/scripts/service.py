@@ -73,6 +73,20 @@ def ask(path: str, body=None, name: str = "", patience: float = PATIENCE) -> byt
         raise Unreachable(f"The service did not answer: {error!r}.") from error
 
 
+def fetch(address: str, most: int) -> bytes:
+    """Gets a file from where the service has put it. The key is not for that place."""
+    if not address.startswith(("https://", "http://")):
+        raise Failure("The service named no address of the web.")
+    try:
+        with opener.open(address, timeout=PATIENCE) as answer:
+            content = answer.read(most + 1)
+    except (OSError, ValueError, http.client.HTTPException) as error:
+        raise Unreachable(f"What was made can't be fetched from its address: {error!r}.") from error
+    if len(content) > most:
+        raise Failure("What was made is too large.")
+    return content
+
+
 def ask_json(path: str, **options) -> dict:
     try:
         answer = json.loads(ask(path, **options))
