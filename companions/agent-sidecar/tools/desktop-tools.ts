@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import { IMAGE_RATIOS, VIDEO_RATIOS } from '#shared/media';
 import type { LaunchTool, SidecarParams } from '#shared/sidecar';
 import type { DesktopTool } from '#shared/tools';
 import { schemaOf } from './tool.ts';
@@ -52,7 +53,10 @@ const DESCRIPTIONS: Record<DesktopTool, Pick<LaunchTool, 'description' | 'parame
       prompt: z.string().optional().describe('For "video-create" and "image".'),
       seconds: z.int().min(4).max(15).optional().describe('Length of the video.'),
       resolution: z.enum(['768P', '2K']).optional(),
-      ratio: z.string().optional().describe('Such as "16:9", "1:1" or "9:16".'),
+      ratio: z
+        .string()
+        .optional()
+        .describe(`For images ${IMAGE_RATIOS.join(', ')}. For videos ${VIDEO_RATIOS.join(', ')}.`),
       count: z.int().min(1).max(10).optional().describe('Number of images.'),
       images: z.array(z.string()).optional().describe('Paths or addresses to go by.'),
       videos: z.array(z.string()).optional(),

@@ -1,4 +1,5 @@
 import { CodedError } from '#shared/errors';
+import { IMAGE_RATIOS, VIDEO_RATIOS } from '#shared/media';
 import { PLATFORM_VIDEO_MODEL } from '#shared/models';
 import { type JsonRecord, record } from '#shared/values';
 
@@ -49,8 +50,6 @@ const MAX_LENGTHS = {
   receipt: 4096,
 } satisfies Partial<Record<Field, number>>;
 
-const IMAGE_RATIOS = ['1:1', '16:9', '9:16', '4:3', '3:4', '3:2', '2:3', '21:9'];
-const VIDEO_RATIOS = ['adaptive', '21:9', '16:9', '4:3', '1:1', '3:4', '9:16'];
 const RESOLUTIONS = ['768P', '2K'];
 const MAX_REFERENCES = 16;
 const MAX_REFERENCE_BYTES = 240 * 1024 * 1024;
