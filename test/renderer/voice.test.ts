@@ -106,6 +106,11 @@ it('shows what was said before it is sent, also when that took a second attempt'
     await gallery.page.click('.voice-overlay .btn-secondary');
     expect(await calls()).toEqual(['start', 'stop', 'stop']);
   });
+  await gallery.page.evaluate('window.fail()');
+  await eventually(async () => expect(await panel()).toContain('Could not reach'));
+  // Who follows its advice with the microphone has the same words written down.
+  await press('Try again');
+  expect(await calls()).toEqual(['start', 'stop', 'stop', 'stop']);
   await gallery.page.evaluate(`window.say('here')`);
   await eventually(async () => expect(await draft()).toBe('Look here'));
 });

@@ -90,7 +90,7 @@ it.each<[string, (world: World) => void, string]>([
     ({ account }) => {
       account.refusal = new CodedError('auth_required', 'Sign in');
     },
-    'account',
+    'subscription',
   ],
   [
     'without host-core',

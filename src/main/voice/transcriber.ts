@@ -1,5 +1,5 @@
 import type { Backends } from '#main/core';
-import { CodedError } from '#shared/errors';
+import { stableCode } from '#shared/errors';
 import { isTessaryProvider } from '#shared/models';
 import { voiceFailure } from './failures.ts';
 import { transcribePlatformWav } from './service-transcription.ts';
@@ -26,8 +26,11 @@ export function platformVoiceAuthorization(options: TranscriberOptions): Prepare
 
   const authorize = () =>
     assertChatAccount().catch((error) => {
-      const lacksPlan = error instanceof CodedError && error.errorCode === 'subscription_required';
-      throw voiceFailure(lacksPlan ? 'subscription' : 'account');
+      // One text asks for both.
+      const mustSignIn = ['auth_required', 'subscription_required'].includes(
+        stableCode(error) ?? '',
+      );
+      throw voiceFailure(mustSignIn ? 'subscription' : 'account');
     });
 
   return async (signal) => {

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
 import type { MicrophoneAccess } from '#platform';
 import type { Heard, Listening } from './microphone-protocol.ts';
@@ -16,6 +17,7 @@ function run() {
 
 /** No sound system that works takes as long to answer. */
 const ANSWER_TIMEOUT_MS = 10_000;
+const CLOSING_MS = 1000;
 
 export interface SystemMicrophone extends MicrophoneAccess {
   /** macOS: learns what the user has decided so far. */
@@ -87,8 +89,9 @@ export function createMicrophone(threadFile: string): SystemMicrophone {
           isClosing = true;
           thread.postMessage('close');
           const giveUp = setTimeout(() => void thread.terminate(), ANSWER_TIMEOUT_MS).unref();
-          await ended;
-          clearTimeout(giveUp);
+          void ended.then(() => clearTimeout(giveUp));
+          // A sound system that hangs holds the thread. All that was heard is here by then.
+          await Promise.race([ended, wait(CLOSING_MS, undefined, { ref: false })]);
         },
       };
     },

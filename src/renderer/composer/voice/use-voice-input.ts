@@ -3,18 +3,20 @@ import { offerShortcut } from '#renderer/commands';
 import { useAppStore } from '#renderer/store';
 import {
   cancelDictation,
+  canRetry,
   cleanUpDictation,
   finishDictation,
   followDictation,
   isActivePhase,
   leaveDictation,
+  retryDictation,
   startDictation,
   useDictation,
 } from './dictation.ts';
 
 /**
  * Dictation for the draft on screen. `toggle` starts a recording, unless that is blocked, and ends
- * one that listens. The microphone is open only while the composer is there to show it.
+ * one that listens. Words that are kept come first: they are written down once more. The microphone is open only while the composer is there to show it.
  */
 export function useVoiceInput(draftKey: string, blocked: boolean) {
   const isShown = useAppStore(({ page }) => page === 'chat');
@@ -23,6 +25,7 @@ export function useVoiceInput(draftKey: string, blocked: boolean) {
 
   const toggle = () => {
     if (isActive) void finishDictation();
+    else if (canRetry(useDictation.getState())) void retryDictation();
     else if (!blocked) void startDictation(draftKey);
   };
 

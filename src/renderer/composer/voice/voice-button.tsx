@@ -3,12 +3,12 @@ import { Mic } from 'lucide-react';
 import { withShortcut } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import { joinClassNames, scaledIcon, TooltipButton } from '#renderer/kit';
-import { cancelDictation, isActivePhase, useDictation } from './dictation.ts';
+import { cancelDictation, canRetry, isActivePhase, useDictation } from './dictation.ts';
 
 const VoiceIcon = scaledIcon(Mic);
 
 export interface VoiceButtonProps {
-  /** No recording can begin. One that runs can be ended all the same. */
+  /** No recording can begin. One that runs can be ended all the same, and its words be had. */
   disabled: boolean;
   onToggle(): void;
 }
@@ -18,14 +18,16 @@ export function VoiceButton({ disabled, onToggle }: VoiceButtonProps) {
   const phase = useDictation((state) => state.phase);
   const isActive = isActivePhase(phase);
   const isListening = phase === 'listening';
-  const idleName = isActive ? t('settings.voiceCancel') : t('asr.start');
-  const name = isListening ? t('asr.stop') : idleName;
+  const hasWords = useDictation(canRetry);
+  const startName = t(hasWords ? 'errors.action.retry' : 'asr.start');
+  const activeName = t(isListening ? 'asr.stop' : 'settings.voiceCancel');
+  const name = isActive ? activeName : startName;
   return (
     <TooltipButton
       className={joinClassNames('icon-btn voice-button', isActive && 'voice-active')}
       tooltip={withShortcut(name, isActive && !isListening ? 'voiceCancel' : 'voiceToggle')}
       ariaLabel={name}
-      disabled={disabled && !isActive}
+      disabled={disabled && !isActive && !hasWords}
       // The keyboard stays with the draft, so that Enter sends what was said.
       onMouseDown={(event) => event.preventDefault()}
       onClick={({ detail: clicks }) => {
