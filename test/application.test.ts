@@ -195,3 +195,22 @@ it('hands the approval of a plan from its window to host-core', async () => {
   });
   expect(lines).toEqual(['PLAN_UI_PROBE {"ok":true,"status":"approved"}']);
 });
+
+it('tells after a restart of the system which work was cut off', async () => {
+  const { invokeInternal, quitNow } = whole.application;
+  const { session } = await invokeInternal('sessionCreate', { permissionMode: 'auto' });
+  await invokeInternal('agentPrompt', { sessionId: session.id, content: 'run sleep 300' });
+  await vi.waitFor(async () => {
+    const { session: now } = await invokeInternal('sessionGet', { id: session.id });
+    expect(now?.messages.length).toBeGreaterThan(0);
+  });
+  quitNow();
+  await whole.restart();
+  page = whole.page;
+  await vi.waitFor(async () => {
+    const { notifications } = await whole.application.invokeInternal('notificationList');
+    expect(notifications).toContainEqual(
+      expect.objectContaining({ sessionId: session.id, errorCode: 'TURN_INTERRUPTED' }),
+    );
+  });
+});

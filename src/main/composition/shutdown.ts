@@ -90,6 +90,7 @@ export function registerShutdownHandlers(options: ShutdownOptions): () => void {
   });
 
   function quitNow(): void {
+    state.isCutOff ||= !state.quitting;
     state.quitConfirmed = true;
     application.quit();
   }

@@ -324,7 +324,9 @@ export function composeTurns(options: TurnsOptions): Turns {
 
   ends.add('settling running turns', () =>
     settleRunningTurnsForQuit({
-      activeTurns: coordination.activeTurns,
+      // What the system cuts off is for the next start to tell, as after a loss of power. A turn that
+      // is stopped here would look as if the user had done it.
+      activeTurns: state.isCutOff ? new Map() : coordination.activeTurns,
       abort: async (sessionId) => backends.getSidecar()?.call('agent.abort', { sessionId }),
       saveSnapshots: () => inflightCheckpointer.flushAll(),
       outbox: {

@@ -67,6 +67,8 @@ export interface ShutdownState {
   /** The question is on the screen. */
   quitQuestionOpen: boolean;
   quitConfirmed: boolean;
+  /** The system ends the application, and nobody has agreed to stop the agent's work. */
+  isCutOff: boolean;
   shutdownPromise: Promise<void> | null;
   shutdownComplete: boolean;
   closeBehavior: CloseBehavior;
@@ -130,6 +132,7 @@ export function createMainProcessState(systemIsDark: boolean): MainProcessState 
     quitting: false,
     quitQuestionOpen: false,
     quitConfirmed: false,
+    isCutOff: false,
     shutdownPromise: null,
     shutdownComplete: false,
     closeBehavior: 'ask',
