@@ -11,6 +11,7 @@ export {
   openReference,
   revealFileReference,
 } from './open-reference.ts';
+export { openSession, openSessionById } from './open-session.ts';
 export { type PluginShortcut, pluginShortcutsIn } from './plugin-shortcuts.ts';
 export { ProjectMenuItems } from './project-menu-items.tsx';
 export {

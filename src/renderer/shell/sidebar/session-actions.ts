@@ -1,4 +1,4 @@
-import { focusComposer, showErrorToast } from '#renderer/commands';
+import { focusComposer, openSession, showErrorToast } from '#renderer/commands';
 import { api, translator } from '#renderer/foundation';
 import {
   displayTitle,
@@ -13,21 +13,6 @@ const store = useAppStore.getState;
 
 /** Sessions of the agent's own history are read only. */
 export const isReadOnly = ({ source }: SessionRow) => source === 'wexa-native';
-
-/** Shows a session, and puts the keyboard where one goes on writing. */
-export async function openSession(sessionId: string): Promise<void> {
-  await store().selectSession(sessionId);
-  if (store().activeSessionId === sessionId) focusComposer();
-}
-
-/** Opens a session that may have been deleted since its id was noted. */
-export async function openSessionById(sessionId: string): Promise<void> {
-  const isListed = store().sessions.some(({ id }) => id === sessionId);
-  if (!isListed && !(await api.getSession(sessionId)).session) {
-    throw new Error(translator.t('sessionCollaboration.sessionMissing'));
-  }
-  await openSession(sessionId);
-}
 
 export async function startSession(projectPath: string | null): Promise<void> {
   await store().newSession({ projectPath });

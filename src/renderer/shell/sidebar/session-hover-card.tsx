@@ -1,6 +1,6 @@
 import './session-hover-card.css';
 import { type ReactNode, useEffect, useState } from 'react';
-import { showErrorToast } from '#renderer/commands';
+import { openSessionById, showErrorToast } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import { HoverCard } from '#renderer/kit';
 import { displayTitle, useAppStore } from '#renderer/store';
@@ -16,7 +16,6 @@ import {
   isLinkedSessionRunning,
 } from './collaboration.ts';
 import { pollSessionCollaboration } from './collaboration-poller.ts';
-import { openSessionById } from './session-actions.ts';
 import { SessionRowStatus, sessionStateOf } from './session-row.tsx';
 import type { SessionCardRequest } from './sidebar-context.ts';
 

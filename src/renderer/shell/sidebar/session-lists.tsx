@@ -1,5 +1,5 @@
 import { type CSSProperties, lazy, Suspense, useEffect, useMemo, useRef, useState } from 'react';
-import { runMenuCommand, showErrorToast } from '#renderer/commands';
+import { openSession, runMenuCommand, showErrorToast } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import {
   FolderIcon,
@@ -13,7 +13,7 @@ import {
 import { folderKey, projectDisplayName, type SessionRow, useAppStore } from '#renderer/store';
 import { useFolderDrop } from './folder-drop.ts';
 import { ProjectSection, SESSIONS_PER_GROUP } from './project-group.tsx';
-import { openSession, startSession } from './session-actions.ts';
+import { startSession } from './session-actions.ts';
 import { SessionHoverCard } from './session-hover-card.tsx';
 import { SessionItem } from './session-row.tsx';
 import { SessionRows } from './session-rows.tsx';

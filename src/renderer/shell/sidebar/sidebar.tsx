@@ -2,6 +2,7 @@ import './sidebar.css';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { AccountEntryButton } from '#renderer/account';
 import {
+  openSessionById,
   setSidebarWidth,
   toggleSidebar,
   useMaxSidebarWidth,
@@ -24,7 +25,6 @@ import { DEFAULT_SIDEBAR_WIDTH, MIN_SIDEBAR_WIDTH, type Page, useAppStore } from
 import type { TextKey } from '#shared/texts';
 import { AccountIcon, ScheduledIcon, SettingsIcon } from '../icons.ts';
 import { NotificationCenter } from './notification-center.tsx';
-import { openSessionById } from './session-actions.ts';
 import { SessionLists } from './session-lists.tsx';
 
 const ROW = '[data-sidebar-session-row]';

@@ -1,7 +1,6 @@
-import { showErrorToast } from '#renderer/commands';
+import { openSessionById, showErrorToast } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import { TooltipButton } from '#renderer/kit';
-import { useAppStore } from '#renderer/store';
 import type { CollaborationOrigin } from '#shared/chat';
 import type { TextKey } from '#shared/texts';
 
@@ -15,7 +14,7 @@ export function SessionMessageOrigin({ origin }: { origin: CollaborationOrigin }
   const { t } = useTranslator();
   const { kind, sourceSessionId, sourceTitle } = origin;
   const name = sourceTitle || sourceSessionId;
-  const open = () => useAppStore.getState().selectSession(sourceSessionId).catch(showErrorToast);
+  const open = () => openSessionById(sourceSessionId).catch(showErrorToast);
   return (
     <p className="message-origin" data-session-message-kind={kind}>
       <span>{t(KIND_TEXTS[kind] ?? 'sessionCollaboration.agentMessage')}</span>
