@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { expect, it } from 'vitest';
 import type { ScheduledTaskInput } from '#shared/host';
 import { openDatabase } from '../database/open.ts';
@@ -13,7 +14,15 @@ function scheduler() {
     now: () => new Date(clock.now),
     notify: () => {},
   };
-  const createSession = (() => ({ id: 'session' })) as unknown as CreateSession;
+  const insertSession = core.database.prepare(`
+    INSERT INTO sessions
+      (id, title, mode, permission_mode, planning_state, source, created_at, updated_at)
+    VALUES (?, '', 'agent', 'auto', 'inactive', 'desktop', '', '')`);
+  const createSession = (() => {
+    const id = randomUUID();
+    insertSession.run(id);
+    return { id };
+  }) as unknown as CreateSession;
   const start = () => createScheduledTasks(core, createSession).handlers;
   return { clock, start, database: core.database };
 }
@@ -33,11 +42,11 @@ it('runs a due task once, and leaves out a run that was missed', () => {
 
   clock.now = new Date(2026, 8, 23, 10, 1);
   expect(tasks['scheduled.due']({})).toEqual({ ids: [id] });
-  const { runId } = tasks['scheduled.run']({ id, automatic: true });
+  const { runId, sessionId } = tasks['scheduled.run']({ id, automatic: true });
   expect(() => tasks['scheduled.run']({ id, automatic: true })).toThrow('not due');
   tasks['scheduled.finishRun']({ runId, status: 'completed' });
   expect(tasks['scheduled.listRuns']({})).toMatchObject({
-    runs: [{ id: runId, taskId: id, status: 'completed', sessionId: 'session' }],
+    runs: [{ id: runId, taskId: id, status: 'completed', sessionId }],
   });
 
   clock.now = new Date(2026, 8, 24, 12, 0);
@@ -74,7 +83,8 @@ it('runs a daily task once when the clock is put back after its run', () => {
   const { id } = tasks['scheduled.create'](daily).task;
   clock.now = new Date(2026, 8, 23, 10, 0, 5);
   expect(tasks['scheduled.due']({})).toEqual({ ids: [id] });
-  tasks['scheduled.run']({ id, automatic: true });
+  const { runId } = tasks['scheduled.run']({ id, automatic: true });
+  tasks['scheduled.finishRun']({ runId, status: 'completed' });
   for (const minute of [-2, 0, 1]) {
     clock.now = new Date(2026, 8, 23, 10, minute);
     expect(tasks['scheduled.due']({})).toEqual({ ids: [] });
@@ -113,4 +123,61 @@ it('imports the tasks of the old file once, and leaves out what is none', () => 
   const old = [{ ...daily, id: 'old' }, { title: 'No prompt' }, null];
   expect(tasks['scheduled.import']({ tasks: old })).toEqual({ imported: 1 });
   expect(tasks['scheduled.import']({ tasks: old })).toEqual({ imported: 0 });
+});
+
+it('does not begin a task anew while its last run works or waits for the user', () => {
+  const { clock, start, database } = scheduler();
+  const tasks = start();
+  const { id } = tasks['scheduled.create']({ ...daily, cadence: 'hourly' }).task;
+  const isDue = (hour: number) => {
+    clock.now = new Date(2026, 8, 23, hour, 0, 10);
+    return tasks['scheduled.due']({}).ids.length > 0;
+  };
+  expect(isDue(10)).toBe(true);
+  const { runId, sessionId } = tasks['scheduled.run']({ id, automatic: true });
+  const { number } = database.prepare('SELECT number FROM sessions').get() as { number: number };
+  database
+    .prepare(`INSERT INTO turns (id, session, provider_id, model_id, status, started_at)
+      VALUES ('turn', ?, '', '', 'running', '')`)
+    .run(number);
+  expect(isDue(11)).toBe(false);
+  expect(tasks['scheduled.list']({}).tasks[0]?.nextRunAt).toBe(
+    new Date(2026, 8, 23, 12, 0, 10).toISOString(),
+  );
+
+  // The turn ends with a plan, and so does the run.
+  database.prepare(`UPDATE turns SET status = 'completed'`).run();
+  tasks['scheduled.finishRun']({ runId, status: 'completed' });
+  database
+    .prepare(`INSERT INTO proposals (id, session, turn_id, tool_call_id, kind, status, title,
+        question, plan, artifact, version, created_at, updated_at)
+      VALUES ('plan', ?, 'turn', '', 'plan', 'pending', '', '', '', '', 1, '', '')`)
+    .run(number);
+  expect(isDue(13)).toBe(false);
+  database.prepare('DELETE FROM sessions WHERE id = ?').run(sessionId);
+  expect(isDue(14)).toBe(true);
+});
+
+it('lists a run that could not begin, once it counts as missed', () => {
+  const { clock, start } = scheduler();
+  const tasks = start();
+  const { id } = tasks['scheduled.create'](daily).task;
+  for (const minute of [0, 4]) {
+    clock.now = new Date(2026, 8, 23, 10, minute);
+    expect(tasks['scheduled.due']({}).ids).toEqual([id]);
+    tasks['scheduled.refused']({ id, errorCode: 'auth_required' });
+  }
+  expect(tasks['scheduled.listRuns']({}).runs).toEqual([]);
+  clock.now = new Date(2026, 8, 23, 10, 6);
+  expect(tasks['scheduled.due']({}).ids).toEqual([]);
+  const { runs } = tasks['scheduled.listRuns']({});
+  expect(runs).toMatchObject([
+    {
+      taskId: id,
+      status: 'error',
+      errorCode: 'auth_required',
+      startedAt: new Date(2026, 8, 23, 10, 0).toISOString(),
+    },
+  ]);
+  expect(runs[0]?.sessionId).toBeUndefined();
 });

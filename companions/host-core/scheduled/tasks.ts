@@ -33,7 +33,7 @@ interface TaskRow {
 interface RunRow {
   id: string;
   taskId: string;
-  sessionId: string;
+  sessionId: string | null;
   status: ScheduledRun['status'];
   errorCode: string | null;
   startedAt: string;
@@ -90,6 +90,23 @@ export function createScheduledTasks(
   const open = database.prepare(`
     INSERT INTO scheduled_runs (id, task_id, session_id, status, started_at)
     VALUES (@id, @taskId, @sessionId, 'running', @startedAt)`);
+  const noteRefusal = database.prepare(`
+    INSERT INTO scheduled_runs (id, task_id, session_id, status, error_code, started_at, finished_at)
+    VALUES (@id, @taskId, '', 'error', @errorCode, @startedAt, @finishedAt)`);
+  /**
+   * Whether an earlier run still works or waits for the user, also with a plan, which ends its turn.
+   * One that has just begun may have no turn yet.
+   */
+  const isUnderWay = database
+    .prepare<[string, string], number>(`
+      SELECT 1 FROM scheduled_runs r JOIN sessions s ON s.id = r.session_id
+      WHERE r.task_id = ? AND (
+        r.status = 'running' AND (r.started_at > ?
+          OR EXISTS (SELECT 1 FROM turns WHERE session = s.number AND status = 'running'))
+        OR EXISTS (SELECT 1 FROM proposals WHERE session = s.number
+          AND (status = 'pending' OR execution_state IN ('queued', 'running'))))
+      LIMIT 1`)
+    .pluck();
   const finish = database.prepare<[string, string | null, string, string]>(
     'UPDATE scheduled_runs SET status = ?, error_code = ?, finished_at = ? WHERE id = ?',
   );
@@ -107,10 +124,12 @@ export function createScheduledTasks(
     .pluck();
   const left = JSON.stringify(leftRunning(database, 'scheduled_runs'));
   const interrupt = database.prepare<[string, string]>(`
-    UPDATE scheduled_runs SET status = 'aborted', finished_at = ?
-    WHERE status = 'running' AND id IN (SELECT value FROM json_each(?))`);
+    UPDATE scheduled_runs SET status = 'aborted', error_code = 'TURN_INTERRUPTED', finished_at = ?
+    WHERE status = 'running' AND id IN (SELECT value FROM json_each(?))
+      AND session_id NOT IN (
+        SELECT s.id FROM turns t JOIN sessions s ON s.number = t.session WHERE t.status = 'running')`);
   const runs = database.prepare<[number], RunRow>(`
-    SELECT id, task_id AS taskId, session_id AS sessionId, status, error_code AS errorCode,
+    SELECT id, task_id AS taskId, nullif(session_id, '') AS sessionId, status, error_code AS errorCode,
       started_at AS startedAt, finished_at AS finishedAt
     FROM scheduled_runs ORDER BY number DESC LIMIT ?`);
 
@@ -144,6 +163,9 @@ export function createScheduledTasks(
     return record(get(id));
   }
 
+  /** Why a run that is due has not begun, by its task. It is tried until it counts as missed. */
+  const refusals = new Map<string, string>();
+
   /** The hours of an hourly task begin anew with the program. */
   const hourly = new Set(
     all.all().flatMap((task) => (fieldsOf(task).cadence === 'hourly' ? task.id : [])),
@@ -153,6 +175,20 @@ export function createScheduledTasks(
   function ranUntil(id: string, time: number): Date {
     const last = Date.parse(lastRun.get(id) ?? '');
     return new Date(last > time && last - time <= CLOCK_CORRECTION_MS ? last : time);
+  }
+
+  /** Lists a run that was tried in vain: nobody may have been there to see it. */
+  function listRefusal(taskId: string, dueAt: number): void {
+    const errorCode = refusals.get(taskId);
+    if (!refusals.delete(taskId)) return;
+    const startedAt = new Date(dueAt).toISOString();
+    noteRefusal.run({
+      id: randomUUID(),
+      taskId,
+      errorCode,
+      startedAt,
+      finishedAt: now().toISOString(),
+    });
   }
 
   /**
@@ -169,6 +205,7 @@ export function createScheduledTasks(
     const isStale = hourly.has(task.id) || time - stored > LATE_MS || stored > next || !isNamed;
     if (!isStale) return stored;
     plan.run(next, task.id);
+    listRefusal(task.id, stored);
     return next;
   }
 
@@ -188,10 +225,20 @@ export function createScheduledTasks(
 
       'scheduled.due': () => {
         const time = now().getTime();
+        const lately = new Date(time - LATE_MS).toISOString();
         const due = planned.all().filter((task) => timeOf(task, time) <= time);
         hourly.clear();
-        return { ids: due.map(({ id }) => id) };
+        const ready = due.filter((task) => {
+          if (!isUnderWay.get(task.id, lately)) return true;
+          plan.run(nextTime(fieldsOf(task), true), task.id);
+          return false;
+        });
+        return { ids: ready.map(({ id }) => id) };
       },
+      'scheduled.refused': accept(z.object({ id, errorCode: filledText }), ({ id, errorCode }) => {
+        refusals.set(get(id).id, errorCode);
+        return { ok: true };
+      }),
       'scheduled.run': accept(
         z.object({ id, automatic: z.boolean().default(false) }),
         ({ id, automatic }) => {
@@ -202,6 +249,7 @@ export function createScheduledTasks(
               throw new CodedError('CONFLICT', 'the task is not due');
             }
             plan.run(nextTime(fields, true), id);
+            refusals.delete(id);
           }
           const session = createSession({
             title: fields.title,

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { ChatCommands } from '#main/agent';
-import type { Backends, IpcRegistrar } from '#main/core';
+import { type Backends, type IpcRegistrar, isFolder } from '#main/core';
 import type { TranscriptMessage } from '#shared/chat';
-import { messageOf, stableCode } from '#shared/errors';
+import { CodedError, messageOf, stableCode } from '#shared/errors';
 import type { HostClient, ScheduledLaunch } from '#shared/host';
 import { trimmed } from '#shared/values';
 
@@ -42,11 +42,28 @@ export function registerScheduledIpc(options: ScheduledIpcOptions): void {
   const { registrar, backends, scheduledRunsBySession } = options;
   const { host } = backends;
 
+  /** Each run makes a session, which would stay empty, or have an agent look for what is gone. */
+  async function assertCanBegin(client: HostClient, id: string): Promise<void> {
+    await options.assertChatAccount();
+    const { tasks } = await client.call('scheduled.list');
+    const folder = tasks.find((task) => task.id === id)?.workspacePath;
+    if (folder && !(await isFolder(folder))) {
+      throw new CodedError('PROJECT_FOLDER_MISSING', `there is no folder ${folder}`);
+    }
+  }
+
   /** Opens a run and sends its prompt. A run whose prompt is not taken is closed as failed. */
   async function executeScheduledTask(id: string, automatic: boolean): Promise<ScheduledLaunch> {
     const client = host();
-    // Each run makes a session, which would stay empty.
-    await options.assertChatAccount();
+    try {
+      await assertCanBegin(client, id);
+    } catch (error) {
+      if (automatic) {
+        const errorCode = stableCode(error) ?? 'INTERNAL';
+        await client.call('scheduled.refused', { id, errorCode }).catch(() => {});
+      }
+      throw error;
+    }
     const launch = await client.call('scheduled.run', { id, automatic });
     const { sessionId, runId, prompt } = launch;
     try {

@@ -1,14 +1,26 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { HostClient } from '#shared/host';
+import { CodedError } from '#shared/errors';
+import type { HostClient, ScheduledTask } from '#shared/host';
 import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { createRequests } from '#test/requests';
 import { createScheduledRunner, registerScheduledIpc } from './index.ts';
 
 const LAUNCH = { sessionId: 's', runId: 'r', prompt: 'Tidy up' };
+const LOST: ScheduledTask = {
+  id: 'lost',
+  title: 'Tidy up',
+  prompt: 'Tidy up',
+  cadence: 'daily',
+  schedule: null,
+  enabled: true,
+  workspacePath: '/no/such/folder',
+};
 const FAILED = { runId: 'r', status: 'error', errorCode: 'SCHEDULE_DISPATCH_FAILED' };
 
 function setUp() {
   const host = createFakeHost({
+    'scheduled.list': () => ({ tasks: [LOST] }),
+    'scheduled.refused': { ok: true },
     'scheduled.run': LAUNCH,
     'scheduled.finishRun': { ok: true },
     'scheduled.create': (task) => ({ task }),
@@ -35,16 +47,23 @@ describe('a task that is run', () => {
   it('has its prompt sent, in a run that the turn will close', async () => {
     const { host, invoke, scheduledRunsBySession, prompt } = setUp();
     expect(await invoke('scheduledExecute', 'task')).toEqual(LAUNCH);
-    expect(host.calls).toEqual([['scheduled.run', { id: 'task', automatic: false }]]);
+    expect(host.calls.at(-1)).toEqual(['scheduled.run', { id: 'task', automatic: false }]);
     expect(prompt).toHaveBeenCalledWith({ sessionId: 's', content: 'Tidy up' });
     expect(scheduledRunsBySession).toEqual(new Map([['s', 'r']]));
   });
 
-  it('makes no session while nobody is signed in', async () => {
+  it.each([
+    ['nobody is signed in', 'task', 'auth_required'],
+    ['its folder is gone', 'lost', 'PROJECT_FOLDER_MISSING'],
+  ])('makes no session while %s, and has that noted', async (_, id, errorCode) => {
     const { host, invoke, assertChatAccount } = setUp();
-    assertChatAccount.mockRejectedValue(new Error('sign in first'));
-    await expect(invoke('scheduledExecute', 'task', true)).rejects.toThrow('sign in first');
-    expect(host.calls).toEqual([]);
+    if (id === 'task') assertChatAccount.mockRejectedValue(new CodedError(errorCode, 'no'));
+    await expect(invoke('scheduledExecute', id, true)).rejects.toMatchObject({ errorCode });
+    expect(host.calls.at(-1)).toEqual(['scheduled.refused', { id, errorCode }]);
+    expect(host.calls.map(([method]) => method)).not.toContain('scheduled.run');
+    // Who has pressed the button hears it at once.
+    await expect(invoke('scheduledExecute', id)).rejects.toMatchObject({ errorCode });
+    expect(host.calls.filter(([method]) => method === 'scheduled.refused')).toHaveLength(1);
   });
 
   it('leaves no open run and no empty session behind when its prompt is refused', async () => {

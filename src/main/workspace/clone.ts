@@ -1,11 +1,10 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import type { ProgramResult } from '#main/core';
+import { isFolder, type ProgramResult } from '#main/core';
 import { CodedError } from '#shared/errors';
 import { parseGitCloneUrl } from '#shared/projects';
 import { withoutEnd } from '#shared/values';
 import { runGitClone } from './git/run-git.ts';
-import { isFolder } from './managed-project.ts';
 
 const GIT_CLONE_TIMEOUT_MS = 10 * 60 * 1000;
 const MAX_MESSAGE_LENGTH = 280;

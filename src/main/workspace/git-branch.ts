@@ -1,7 +1,6 @@
 import { join, resolve } from 'node:path';
-import { readRegularFile } from '#main/core';
+import { isFolder, readRegularFile } from '#main/core';
 import type { WorkspaceRecord } from '#shared/host';
-import { isFolder } from './managed-project.ts';
 
 /** No name of a branch or folder is longer. */
 const MAX_BYTES = 4096;

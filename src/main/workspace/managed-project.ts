@@ -1,14 +1,8 @@
-import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
+import { isFolder } from '#main/core';
 import { CodedError } from '#shared/errors';
 import type { HostClient } from '#shared/host';
 import { trimmed } from '#shared/values';
-
-export const isFolder = (path: string) =>
-  stat(path).then(
-    (found) => found.isDirectory(),
-    () => false,
-  );
 
 export function projectPathOf(value: unknown): string {
   const path = trimmed(value);

@@ -1,12 +1,12 @@
 import { resolve } from 'node:path';
-import { type Backends, openPath } from '#main/core';
+import { type Backends, isFolder, openPath } from '#main/core';
 import type { SystemShell } from '#platform';
 import { CodedError } from '#shared/errors';
 import type { RequestArgs } from '#shared/ipc';
 import { trimmed } from '#shared/values';
 import type { createProjectFolderPicker } from './folder-picker.ts';
 import { withGitBranch } from './git-branch.ts';
-import { isFolder, managedProjectPath, projectPathOf } from './managed-project.ts';
+import { managedProjectPath, projectPathOf } from './managed-project.ts';
 import type { ProjectGroups } from './project-groups.ts';
 
 type PickFolders = ReturnType<typeof createProjectFolderPicker>;

@@ -1,4 +1,4 @@
-import { showErrorToast } from '#renderer/commands';
+import { openSessionById, showErrorToast } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import { Button, StatusMark } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
@@ -8,10 +8,10 @@ import { useRunState } from './run-state.ts';
 
 /** Shows the conversation of a run, where its questions can be answered. */
 export async function openRun(sessionId: string): Promise<void> {
-  const { selectSession, setPage } = useAppStore.getState();
   try {
-    await selectSession(sessionId);
-    if (useAppStore.getState().page !== 'chat') setPage('chat');
+    await openSessionById(sessionId);
+    const { page, setPage } = useAppStore.getState();
+    if (page !== 'chat') setPage('chat');
   } catch (error) {
     showErrorToast(error);
   }
@@ -42,7 +42,8 @@ export function RunRow({ run, title }: { run: ScheduledRun; title: string | unde
       <p className="list-page-details">{new Date(startedAt).toLocaleString(language)}</p>
       {errorCode && (
         <p className="list-page-details">
-          {failureText({ find }, errorCode) ?? `${t('scheduled.runError')} (${errorCode})`}
+          {failureText({ find }, errorCode) ??
+            `${t(sessionId ? 'scheduled.runError' : 'scheduled.runRefused')} (${errorCode})`}
         </p>
       )}
     </li>

@@ -184,6 +184,7 @@ export interface ScheduledRun {
   startedAt: string;
   finishedAt?: string;
   errorCode?: string;
+  /** A run that could not begin has none. */
   sessionId?: string;
 }
 
@@ -203,6 +204,8 @@ interface ScheduledMethods {
   'scheduled.due': () => { ids: string[] };
   /** Opens a run in a session of its own and sets the task's next time. */
   'scheduled.run': (params: { id: string; automatic?: boolean }) => ScheduledLaunch;
+  /** A run that is due could not begin. It is listed as failed once its time is over. */
+  'scheduled.refused': (params: { id: string; errorCode: string }) => { ok: boolean };
   'scheduled.finishRun': (params: { runId: string; status: string; errorCode?: string }) => {
     ok: boolean;
   };
