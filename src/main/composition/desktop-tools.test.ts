@@ -47,6 +47,10 @@ function setUp(
   events.models.event(heardModel);
   const queue = { push: vi.fn(async () => ({ id: 'q' })), prioritize: vi.fn() };
   const sidecar = new HostProxy(() => {});
+  // The user allows every call.
+  const listening = () => () => {};
+  const relay = async () => ({ ok: true });
+  sidecar.setHost({ relay, onNotification: listening, onExit: listening });
   sidecar.setProjectInstructionRoot('s', '/work');
   createSidecarEquipment({
     backends: fakeBackends(() => host),

@@ -1,16 +1,13 @@
 import { homedir } from 'node:os';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { type FileStart, pathIsWithin, readProjectFile, readRegularFile } from '#main/core';
-import { GLOBAL_INSTRUCTIONS } from '#shared/documents';
+import { FOLDER_INSTRUCTIONS, GLOBAL_INSTRUCTIONS } from '#shared/documents';
 import type { CustomSystemPrompt, InstructionChain } from '#shared/sidecar';
 import { trimmed } from '#shared/values';
 
 /** Largest size of all instructions of a prompt together. */
 const MAX_INSTRUCTION_BYTES = 32 * 1024;
 const MAX_SYSTEM_PROMPT_BYTES = 256 * 1024;
-
-/** The first one that says something counts for its folder. */
-const FOLDER_FILES = ['AGENTS.override.md', 'AGENTS.md', 'CLAUDE.md', join('.claude', 'CLAUDE.md')];
 
 /** The beginning of a text file, trimmed; nothing for a file that is missing, blank or no file. */
 async function textOf(reading: Promise<FileStart>): Promise<string | undefined> {
@@ -63,7 +60,7 @@ export function createInstructions({ home = homedir() }: InstructionOptions = {}
     };
     add(globalFile, await textOf(readRegularFile(globalFile, left)));
     for (const folder of projectRoot ? foldersTo(projectRoot, file) : []) {
-      for (const name of FOLDER_FILES) {
+      for (const name of FOLDER_INSTRUCTIONS) {
         const source = join(folder, name);
         const content =
           left > 0 && (await textOf(readProjectFile(projectRoot ?? '', source, left)));

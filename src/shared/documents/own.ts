@@ -14,3 +14,11 @@ function idOf(name: string, maxLength: number): string {
 export const skillSlug = (name: string): string => idOf(name, 64);
 /** The id of a new subagent, made from its name. */
 export const subagentSlug = (name: string): string => idOf(name, 40);
+
+/** The instructions that a folder of a project may have. The first file that says something counts. */
+export const FOLDER_INSTRUCTIONS = [
+  'AGENTS.override.md',
+  'AGENTS.md',
+  'CLAUDE.md',
+  '.claude/CLAUDE.md',
+] as const;

@@ -44,6 +44,8 @@ export const TOOLS = {
     risk: 'medium',
     whilePlanning: 'works',
     row: 'use',
+    // What the agent has read could leave with its address.
+    asks: 'permission.why.preview',
     subagents: 'on request',
   },
   Bash: {

@@ -29,6 +29,12 @@ describe('what a call must ask for', () => {
       [true, true, true],
     ],
     [
+      'Write to the instructions of a folder',
+      'Write',
+      () => ({ path: 'src/agents.md', content: '' }),
+      [true, true, true],
+    ],
+    [
       'Write to a skill of the project',
       'Write',
       () => ({ path: '.agents/skills/x.md', content: '' }),
@@ -45,6 +51,7 @@ describe('what a call must ask for', () => {
     ],
     ['Bash', 'Bash', () => ({ command: 'true' }), [true, true, false]],
     ['a tool of the desktop', 'GenerateImages', () => ({}), [true, true, false]],
+    ['showing a page', 'BrowserPreview', () => ({ path: 'a.html' }), [true, true, false]],
     ['Read outside', 'Read', (bench) => ({ path: outside(bench) }), [true, true, true]],
     ['List outside', 'List', () => ({ path: '..' }), [true, true, true]],
     ['Write outside', 'Write', () => ({ path: '../new.txt', content: '' }), [true, true, true]],

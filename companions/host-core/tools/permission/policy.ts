@@ -2,6 +2,7 @@ import { realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, sep } from 'node:path';
 import type { PermissionMode, PermissionSentence } from '#shared/chat';
+import { FOLDER_INSTRUCTIONS } from '#shared/documents';
 import type { ToolDefinition } from '#shared/host';
 import { legibleName } from '#shared/legible';
 import { factsOf } from '#shared/tools';
@@ -35,12 +36,13 @@ export const grantCovers = (grant: Grant, wanted: Grant) =>
       grant.runner === wanted.runner
     : 'path' in wanted && grant.kind === wanted.kind && pathIsWithin(grant.path, wanted.path);
 
-/** Folders whose files do more than be read, wherever they lie, and what they do. */
-const STEERING: Record<string, PermissionSentence['key']> = {
-  '.git': 'permission.why.changeGit',
-  '.wexa': 'permission.why.changeInstructions',
-  '.agents': 'permission.why.changeInstructions',
-};
+/** Files and folders that do more than be read, wherever they lie, and what they do. */
+const STEERING = new Map<string, PermissionSentence['key']>([
+  ['.git', 'permission.why.changeGit'],
+  ...['.wexa', '.agents', ...FOLDER_INSTRUCTIONS.flatMap((file) => file.split('/'))].map(
+    (name) => [name.toLowerCase(), 'permission.why.changeInstructions'] as const,
+  ),
+]);
 
 /** How the sentences about a file begin. */
 const DOES = { read: 'permission.why.read', write: 'permission.why.change' } as const;
@@ -49,7 +51,7 @@ const DOES = { read: 'permission.why.read', write: 'permission.why.change' } as 
 const WHOLE = { makes: 'permission.why.make', replaces: 'permission.why.replace' } as const;
 
 const steeringIn = ({ path }: Place) =>
-  path.split(sep).flatMap((name) => STEERING[name.toLowerCase()] ?? [])[0];
+  path.split(sep).flatMap((name) => STEERING.get(name.toLowerCase()) ?? [])[0];
 
 /** Leave for this one or a folder around it would open up everything. */
 function homeFolder(): string {
