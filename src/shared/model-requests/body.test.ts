@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { record, recordsOf } from '#shared/values';
 import { ModelFailure } from './failure.ts';
 import {
   type ModelMessage,
@@ -82,7 +83,9 @@ it.each<[string, ModelMessage[], string[]]>([
   expect(kinds(ask(...messages))).toEqual(expected);
 });
 
-it.each(['chat_completions', 'responses', 'anthropic_messages'] as const)(
+const FORMATS = ['chat_completions', 'responses', 'anthropic_messages'] as const;
+
+it.each(FORMATS)(
   'asks by %s so that no service refuses what a model or a tool has said',
   (apiStyle) => {
     const id = 'toolu.1|x';
@@ -123,7 +126,23 @@ it('gives "responses" all thoughts that led to something', () => {
   expect(input).toEqual(pieces.slice(0, 3));
 });
 
-it('keeps the reply within the window that is left', () => {
+it.each(FORMATS)('offers every tool by %s so that the service takes it', (apiStyle) => {
+  const place = { type: 'string' };
+  const schemas = [
+    { $schema: 'http://json-schema.org/draft-07/schema#' },
+    { type: 'None', properties: null },
+    { type: 'object', anyOf: [{ properties: { place }, required: ['place'] }], properties: {} },
+  ];
+  const tools = schemas.map((parameters) => ({ name: 'Find', description: '', parameters }));
+  const body = requestBody({ ...ask(), tools, provider: { ...provider, apiStyle } });
+  const offered = recordsOf(body.tools).map(
+    (tool) => record(tool.function)?.parameters ?? tool.parameters ?? tool.input_schema,
+  );
+  const none = { type: 'object', properties: {} };
+  expect(offered).toEqual([{ ...schemas[0], ...none }, none, { ...none, properties: { place } }]);
+});
+
+it.each(FORMATS)('keeps the reply by %s within the window that is left', (apiStyle) => {
   const modelConfig = {
     id: 'm',
     name: 'M',
@@ -133,10 +152,11 @@ it('keeps the reply within the window that is left', () => {
     input: ['text'],
   };
   const lengths = [10_000, 60_000, 120_000].map((tokens) => {
-    const question = { ...ask({ role: 'user', text: 'x' }), tokens };
-    return requestBody({ ...question, provider: { ...provider, modelConfig } }).max_tokens;
+    const question = { ...ask({ role: 'user', text: 'x' }), tokens, maxTokens: 64_000 };
+    const body = requestBody({ ...question, provider: { ...provider, apiStyle, modelConfig } });
+    return body.max_tokens ?? body.max_output_tokens;
   });
-  expect(lengths).toEqual([64_000, 40_000, 1_024]);
+  expect(lengths).toEqual([64_000, 23_000, 1_024]);
 });
 
 const refusal = (text: string) =>
@@ -157,7 +177,9 @@ it.each([
   [
     'anthropic_messages',
     'tools.0.custom.eager_input_streaming: Extra inputs are not permitted',
-    { tools: [{ name: 'Read', description: '', input_schema: { type: 'object' } }] },
+    {
+      tools: [{ name: 'Read', description: '', input_schema: { type: 'object', properties: {} } }],
+    },
   ],
   ['responses', "Unsupported parameter: 'reasoning.summary'", { reasoning: { effort: 'high' } }],
   [

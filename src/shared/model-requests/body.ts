@@ -1,7 +1,14 @@
-import { type JsonRecord, record } from '#shared/values';
+import { type JsonRecord, record, recordsOf } from '#shared/values';
 import { chatCompletionsBody } from './chat-completions.ts';
 import { messagesBody } from './messages.ts';
-import { formatOf, type ModelMessage, type ModelQuestion, type RequestFormat } from './question.ts';
+import {
+  formatOf,
+  type ModelMessage,
+  type ModelQuestion,
+  type RequestFormat,
+  roomForReply,
+  type ToolOffer,
+} from './question.ts';
 import { responsesBody } from './responses.ts';
 
 const BODIES: Record<RequestFormat, (question: ModelQuestion) => JsonRecord> = {
@@ -17,8 +24,23 @@ const BODIES: Record<RequestFormat, (question: ModelQuestion) => JsonRecord> = {
 export function requestBody(question: ModelQuestion): JsonRecord {
   const messages = question.messages.map(withPlainNames);
   const cacheKey = question.cacheKey && plain(question.cacheKey);
-  const body = BODIES[formatOf(question.provider)]({ ...question, messages, cacheKey });
+  const tools = question.tools?.map(withPlainArguments);
+  // Services count what they are asked and the longest answer together.
+  const maxTokens = question.maxTokens && Math.min(question.maxTokens, roomForReply(question));
+  const asked = { ...question, messages, cacheKey, tools, maxTokens };
+  const body = BODIES[formatOf(question.provider)](asked);
   return wellFormed(body) as JsonRecord;
+}
+
+/**
+ * The arguments as one object with names, as services demand it: for one tool that has them otherwise,
+ * they refuse the request. Where a tool takes one of several sets, the model is told of all names.
+ */
+function withPlainArguments({ parameters, ...tool }: ToolOffer): ToolOffer {
+  const { oneOf, anyOf, allOf, not: _, enum: __, ...schema } = parameters;
+  const named = [...[oneOf, anyOf, allOf].flatMap(recordsOf), schema];
+  const properties = Object.assign({}, ...named.map(({ properties }) => record(properties)));
+  return { ...tool, parameters: { ...schema, type: 'object', properties } };
 }
 
 /** Services take no other names and ids; models make some up, and imported chats bring theirs. */

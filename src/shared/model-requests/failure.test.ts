@@ -1,3 +1,4 @@
+import { APIError as MessagesError } from '@anthropic-ai/sdk';
 import { APIConnectionError, APIError } from 'openai';
 import { expect, it } from 'vitest';
 import { PublicNetworkPolicyError } from '#shared/network';
@@ -8,6 +9,8 @@ const provider = { apiKey: 'sk-secret', headers: { 'x-team': 'team-secret' } } a
 
 const refused = (status: number | undefined, error: object, headers: Record<string, string> = {}) =>
   new APIError(status, error, undefined, new Headers(headers));
+const refusedMessages = (status: number, error: object) =>
+  MessagesError.generate(status, { type: 'error', error }, undefined, new Headers());
 const broken = (code: string) =>
   new APIConnectionError({
     cause: new TypeError('fetch failed', { cause: Object.assign(new Error(code), { code }) }),
@@ -34,6 +37,11 @@ it.each([
   ],
   [refused(402, { message: 'Please pay' }), 'PROVIDER_RATE_LIMITED', { retriable: false }],
   [refused(403, { code: 'insufficient_user_quota' }), 'PROVIDER_RATE_LIMITED', {}],
+  [
+    refusedMessages(403, { type: 'new_api_error', code: 'insufficient_user_quota' }),
+    'PROVIDER_RATE_LIMITED',
+    {},
+  ],
   [refused(undefined, { code: 'server_error' }), 'PROVIDER_ERROR', { retriable: true }],
   [refused(undefined, { code: 'invalid_prompt' }), 'PROVIDER_ERROR', { retriable: false }],
   [broken('ECONNRESET'), 'NETWORK_ERROR', { retriable: true, networkCode: 'ECONNRESET' }],

@@ -89,6 +89,8 @@ interface Refusal {
   headers?: Headers;
   code?: unknown;
   type?: unknown;
+  /** The body of the answer. */
+  error?: unknown;
   /** The service's own words, where the message has more than those. */
   apiMessage?: unknown;
 }
@@ -123,7 +125,9 @@ export function modelFailure(
     return fail(ErrorCodes.PROXY_UNAUTHORIZED, PROXY_REFUSED, { retriable: false });
   }
   if (isRefusal(error)) {
-    const { status, headers, code: reason, type } = error;
+    const { status, headers, type } = error;
+    // One of the clients leaves the service's own code where it came.
+    const reason = error.code ?? record(record(error.error)?.error)?.code;
     const message = trimmed(error.apiMessage) ?? error.message;
     const [code, retriable] = codeOfStatus(status, [message, reason, type].filter(Boolean).join());
     // A web page says nothing to the user, and neither does an empty answer.

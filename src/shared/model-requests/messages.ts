@@ -6,11 +6,11 @@ import {
   type ModelQuestion,
   reasoningEffort,
   replayed,
+  roomForReply,
 } from './question.ts';
 
 /** For a model of which nobody has published how much it can write. */
 const USUAL_LONGEST = 32_000;
-const SHORTEST = 1_024;
 
 /** Marks how far the service may keep the request for the next one, which begins the same. */
 const KEPT = { cache_control: { type: 'ephemeral' } };
@@ -22,7 +22,7 @@ export function messagesBody(question: ModelQuestion): JsonRecord {
   const offers: JsonRecord[] = tools.map(({ name, description, parameters }) => ({
     name,
     description,
-    input_schema: { ...parameters, type: 'object' },
+    input_schema: parameters,
     // Else nothing comes of a long file until all of it is written.
     eager_input_streaming: true,
   }));
@@ -37,12 +37,11 @@ export function messagesBody(question: ModelQuestion): JsonRecord {
   };
 }
 
-/** The format demands a limit, and refuses one that the window has no room for. */
-function longestReply({ provider, maxTokens, tokens = 0 }: ModelQuestion): number {
-  const { modelConfig } = provider;
+/** The format demands a limit. */
+function longestReply(question: ModelQuestion): number {
+  const { modelConfig } = question.provider;
   const published = modelConfig && !modelConfig.generic && modelConfig.maxTokens;
-  const room = modelConfig ? modelConfig.contextWindow - tokens : Number.POSITIVE_INFINITY;
-  return Math.max(SHORTEST, Math.min(maxTokens || published || USUAL_LONGEST, room));
+  return Math.min(question.maxTokens || published || USUAL_LONGEST, roomForReply(question));
 }
 
 function thinkingMembers(question: ModelQuestion): JsonRecord {

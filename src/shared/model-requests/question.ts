@@ -93,6 +93,18 @@ export function replayed(
   });
 }
 
+const SHORTEST_REPLY = 1_024;
+
+/**
+ * The longest reply that the model's window has room for. What was asked is only counted roughly, and
+ * a request that goes beyond the window is refused.
+ */
+export function roomForReply({ provider, tokens = 0 }: ModelQuestion): number {
+  const window = provider.modelConfig?.contextWindow;
+  if (!window) return Number.POSITIVE_INFINITY;
+  return Math.max(SHORTEST_REPLY, Math.floor(window * 0.95 - tokens * 1.2));
+}
+
 /** How hard the model shall think, in the words of the wire; nothing leaves it to the model. */
 export function reasoningEffort({
   thinkingLevel,

@@ -24,7 +24,7 @@ export function responsesBody(question: ModelQuestion): JsonRecord {
     type: 'function',
     name,
     description,
-    parameters: { type: 'object', properties: {}, ...parameters },
+    parameters,
     // Else every argument of a tool would have to be given.
     strict: false,
   }));
