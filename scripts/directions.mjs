@@ -87,15 +87,20 @@ const RULES = [
     to: /^(?!src\/shared\/|resources\/)/,
   },
   {
+    why: 'What the programs of Node.js share knows shared modules and packages.',
+    from: /^src\/node\//,
+    to: /^src\/(?!node\/|shared\/)|^companions\//,
+  },
+  {
     why: "A folder's index.ts is its door; others import no deeper.",
-    from: /^src\/(?:shared|main|renderer)\/[^/]+\//,
-    to: /^src\/(?:shared|main|renderer)\/[^/]+\/(?!index\.tsx?$)/,
+    from: /^src\/(?:shared|node|main|renderer)\/[^/]+\//,
+    to: /^src\/(?:shared|node|main|renderer)\/[^/]+\/(?!index\.tsx?$)/,
     within: /^src\/[^/]+\/[^/]+\//,
   },
   {
     why: 'The main process knows the desktop by its contract; only the entries choose the layer.',
     from: /^src\/main\//,
-    to: /^src\/(?!main\/|shared\/|platform\/contract\/|probes\/)|^companions\//,
+    to: /^src\/(?!main\/|shared\/|node\/|platform\/contract\/|probes\/)|^companions\//,
     unless: /^src\/main\/composition\/(?:main|installed|remote-host)\.ts$/,
   },
   {
@@ -144,9 +149,9 @@ const RULES = [
     to: /^companions\/host-core\/sync\//,
   },
   {
-    why: 'A companion is a program of its own: it knows shared modules and itself.',
+    why: 'A companion is a program of its own: it knows itself and what programs share.',
     from: /^companions\/[^/]+\//,
-    to: /^src\/(?!shared\/)|^companions\//,
+    to: /^src\/(?!shared\/|node\/)|^companions\//,
     within: /^companions\/[^/]+\//,
   },
 ];

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { scratchFolder } from '#node/files';
 import type {
   ConfigSyncMethods,
   ExtensionMethods,
@@ -42,7 +43,7 @@ import { createForking } from './sessions/fork.ts';
 import { createSessionHandlers } from './sessions/handlers.ts';
 import { createPromptQueue } from './sessions/queue.ts';
 import { createRevisions } from './sessions/revisions.ts';
-import { createScratchRemoval, inheritedFolders, scratchFolder } from './sessions/scratch.ts';
+import { createScratchRemoval, inheritedFolders } from './sessions/scratch.ts';
 import { createSentAhead } from './sessions/sent-ahead.ts';
 import { createSessions } from './sessions/sessions.ts';
 import { createTranscript } from './sessions/transcript.ts';

@@ -12,12 +12,11 @@ import {
   writeFile,
 } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative } from 'node:path';
+import { readRegularFile, replaceFile } from '#node/files';
 import { CodedError } from '#shared/errors';
 import { onceReleased } from '#shared/files';
 import { createPackageNameCheck } from '#shared/plugins';
 import type { Place } from '#shared/projects';
-import { readRegularFile } from '../files/regular-file.ts';
-import { replaceText } from '../files/replace-text.ts';
 
 export interface DocumentKind {
   /** Their folder below ".agents". */
@@ -211,8 +210,8 @@ export function createDocuments(kind: DocumentKind, agentsFolder: string): Docum
     },
 
     async change(document, text) {
-      // A link goes on leading to the document that it was made for.
-      await replaceText(await realpath(document.path), text);
+      // One that is gone meanwhile must not come back.
+      await replaceFile(await realpath(document.path), text);
       return { ...document, text };
     },
 

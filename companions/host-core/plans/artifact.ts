@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto';
 import { mkdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { isAbsolute, join, relative, sep } from 'node:path';
+import { readRegularFileSync } from '#node/files';
 import type { PlanArtifact } from '#shared/chat';
 import { CodedError, messageOf } from '#shared/errors';
 import { cutText } from '#shared/values';
-import { readRegularFileSync } from '../files/regular-file.ts';
 
 /** The folder of a project for the plans that its agent wrote. */
 const FOLDER = '.wexa/plans';

@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { readRegularFile } from '#node/files';
 import { messageOf } from '#shared/errors';
 import {
   isExternalThemeAssetPath,
@@ -9,7 +10,6 @@ import {
   validateManifest,
 } from '#shared/plugins';
 import { withoutMark } from '#shared/values';
-import { readRegularFile } from '../files/regular-file.ts';
 import type { PackageFile } from './package/archive.ts';
 import { invalidPackage } from './package/invalid.ts';
 

@@ -1,10 +1,10 @@
 import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import * as z from 'zod';
+import { readRegularFile } from '#node/files';
 import type { InstalledPluginRecord, PluginMethods } from '#shared/host';
 import { resolveFsAccess, widerPermissions } from '#shared/plugins';
 import { resolveScope } from '#shared/projects';
-import { readRegularFile } from '../files/regular-file.ts';
 import { accept, type TaskHandlers } from '../server/handlers.ts';
 import { filledText, id } from '../server/params.ts';
 import { describePlugin, type UpdateOf } from './describe.ts';

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import * as z from 'zod';
+import { scratchFolder } from '#node/files';
 import { isAnswer } from '#shared/chat';
 import type { Core } from '../core.ts';
 import type { Plans } from '../plans/plans.ts';
@@ -20,7 +21,7 @@ import { type CreateSession, planningStateOf } from './create.ts';
 import { transcriptMessage } from './message.ts';
 import type { PromptQueue } from './queue.ts';
 import { cutPoint, type Revisions } from './revisions.ts';
-import { inheritedFolders, scratchFolder } from './scratch.ts';
+import { inheritedFolders } from './scratch.ts';
 import type { SentAhead } from './sent-ahead.ts';
 import { type Sessions, sessionRecord } from './sessions.ts';
 import type { Transcript } from './transcript.ts';

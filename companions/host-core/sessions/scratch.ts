@@ -1,20 +1,10 @@
 import { constants, existsSync, readFileSync } from 'node:fs';
 import { appendFile, cp, lstat, mkdir, readFile, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { CodedError, messageOf } from '#shared/errors';
+import { scratchFolder } from '#node/files';
+import { messageOf } from '#shared/errors';
 import type { Core } from '../core.ts';
 import type { RemovedSession, Sessions } from './sessions.ts';
-
-/**
- * The session's own folder for temporary files; nobody has made it yet. Ids of imported sessions
- * come from other programs, so an id that would lead elsewhere is refused.
- */
-export function scratchFolder(dataDir: string, sessionId: string): string {
-  if (/[\\/\0]/.test(sessionId) || /^\.*$/.test(sessionId)) {
-    throw new CodedError('INVALID_ARGUMENT', 'invalid session id');
-  }
-  return join(dataDir, 'scratch', sessionId);
-}
 
 /** Lists the sessions whose folders belong to the one that it lies in. */
 const INHERITED = '.inherited';

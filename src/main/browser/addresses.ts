@@ -1,8 +1,8 @@
 import { realpathSync } from 'node:fs';
 import { isAbsolute, resolve } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
-import { pathIsWithin } from '#main/core';
 import { resolveLocalFile } from '#main/workspace';
+import { pathIsWithin } from '#node/files';
 
 const SCHEME = /^[a-z][a-z0-9+.-]*:/i;
 /** "localhost:3000" would be read as a scheme. */

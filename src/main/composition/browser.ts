@@ -1,10 +1,10 @@
-import { join } from 'node:path';
 import { type BrowserHost, createBrowserHost } from '#main/browser';
 import type { Contributions } from '#main/contributions';
 import type { ApplicationAppearanceState, Backends, MainEvents, SendToRenderer } from '#main/core';
 import type { Logger } from '#main/log';
 import { BROWSER_PARTITION } from '#main/network';
 import { type DockedPlace, windowKeys } from '#main/plugins';
+import { scratchFolder } from '#node/files';
 import type { Shell } from '#platform';
 import { CodedError, messageOf } from '#shared/errors';
 import { legibleName } from '#shared/legible';
@@ -32,7 +32,6 @@ export interface BrowserCompositionOptions {
 /** The built-in browser, and where its pages' links lead. */
 export function composeBrowser(options: BrowserCompositionOptions): BrowserHost {
   const { shell, dataDir, backends, sendToRenderer, safeOpenExternal } = options;
-  const scratchOf = (sessionId: string) => join(dataDir, 'scratch', sessionId);
 
   /** The browser's frame and pages have no place to say something; the window has. */
   const say = (...words: Parameters<Texts['text']>) => {
@@ -65,7 +64,7 @@ export function composeBrowser(options: BrowserCompositionOptions): BrowserHost 
     session,
     system: { openPath: (path) => shell.system.openPath(path), openExternal: safeOpenExternal },
     windowKeys: () => windowKeys(options.state.keybindings),
-    getScratchDir: scratchOf,
+    getScratchDir: (sessionId) => scratchFolder(dataDir, sessionId),
     async getFileRoot(sessionId) {
       const project = sessionId && (await options.projectOfSession(sessionId));
       return project || options.currentWorkspacePath() || undefined;

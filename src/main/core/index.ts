@@ -14,8 +14,6 @@ export * from './paths.ts';
 export * from './push.ts';
 export * from './read-answer.ts';
 export * from './registrar.ts';
-export * from './regular-file.ts';
-export * from './replace-file.ts';
 export * from './run-program.ts';
 export * from './scratch.ts';
 export * from './session-projects.ts';

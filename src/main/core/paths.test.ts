@@ -1,7 +1,7 @@
 import { resolve } from 'node:path';
 import { expect, it } from 'vitest';
 import { resolveDataDir } from './data-folder.ts';
-import { pathIsWithin, stripWinLongPrefix } from './paths.ts';
+import { stripWinLongPrefix } from './paths.ts';
 
 it.each([
   ['\\\\?\\C:\\work', 'win32', 'C:\\work'],
@@ -19,13 +19,4 @@ it.each([
   [{ override: ' data ', development: false }, 'data'],
 ])('the data folder of %j', (options, expected) => {
   expect(resolveDataDir({ ...options, home: '/home/u' })).toBe(resolve(expected));
-});
-
-it.each([
-  ['/a', '/a', true],
-  ['/a', '/a/..b', true],
-  ['/a', '/ab', false],
-  ['/a/b', '/a', false],
-])('the folder %s holds %s: %s', (folder, path, expected) => {
-  expect(pathIsWithin(folder, path)).toBe(expected);
 });

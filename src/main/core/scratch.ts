@@ -1,5 +1,6 @@
 import { mkdir, realpath } from 'node:fs/promises';
-import { basename, dirname, join, resolve } from 'node:path';
+import { join, resolve } from 'node:path';
+import { scratchFolder } from '#node/files';
 
 /**
  * The session's own folder for files, made if need be, by its canonical path. Nothing when `given`,
@@ -8,12 +9,9 @@ import { basename, dirname, join, resolve } from 'node:path';
 export async function openScratch(
   dataDir: string,
   sessionId: string,
-  given: unknown = join(dataDir, 'scratch', sessionId),
+  given: unknown = scratchFolder(dataDir, sessionId),
 ): Promise<string | undefined> {
-  const scratch = resolve(dataDir, 'scratch');
-  const folder = resolve(scratch, sessionId);
-  // Ids of imported sessions come from other programs.
-  if (dirname(folder) !== scratch || basename(folder) !== sessionId) return undefined;
+  const folder = resolve(scratchFolder(dataDir, sessionId));
   if (typeof given !== 'string' || resolve(given) !== folder) return undefined;
   let path = await realpath(dataDir);
   for (const name of ['scratch', sessionId]) {

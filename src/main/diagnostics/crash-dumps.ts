@@ -1,8 +1,8 @@
 import { mkdirSync } from 'node:fs';
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { replaceFile } from '#main/core';
 import type { Logger } from '#main/log';
+import { replaceFile } from '#node/files';
 import type { Application, CrashReporter } from '#platform';
 import { APP_NAME } from '#shared/app';
 import { messageOf } from '#shared/errors';

@@ -1,4 +1,4 @@
-import { readRegularFile } from '#main/core';
+import { readRegularFile } from '#node/files';
 import { messageOf } from '#shared/errors';
 import type { ImportProblem, ImportSelection } from '#shared/ipc';
 

@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import { pathIsWithin } from '#main/core';
+import { pathIsWithin } from '#node/files';
 import { record } from '#shared/values';
 
 /** How the agent names a file that the user has added to a prompt. */

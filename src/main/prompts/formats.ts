@@ -1,8 +1,8 @@
-import process from 'node:process';
 import type { MessageCreateParamsNonStreaming } from '@anthropic-ai/sdk/resources/messages';
 import type { ChatCompletionCreateParamsNonStreaming } from 'openai/resources/chat/completions';
 import type { ResponseCreateParamsNonStreaming } from 'openai/resources/responses/responses';
-import { clientOptions, messagesClientOptions, type RequestFormat } from '#shared/model-requests';
+import { messagesClient, openAIClient } from '#node/model-clients';
+import type { RequestFormat } from '#shared/model-requests';
 import type { LaunchProvider } from '#shared/sidecar';
 import { type JsonRecord, recordsOf } from '#shared/values';
 
@@ -19,13 +19,6 @@ interface Format {
 
 const PATIENT = { timeout: 120_000 };
 
-/** Clients are loaded with the first question: the application starts sooner without them. */
-async function openAI(provider: LaunchProvider) {
-  const { OpenAI } = await import('openai');
-  const options = clientOptions(provider, process.env.OPENAI_CUSTOM_HEADERS);
-  return new OpenAI({ ...options, ...PATIENT });
-}
-
 /** The texts of a list of which not all entries have one. */
 const textIn = (parts: unknown) =>
   recordsOf(parts)
@@ -36,7 +29,7 @@ const textIn = (parts: unknown) =>
 export const FORMATS: Record<RequestFormat, Format> = {
   chat_completions: {
     async ask(body, provider, signal) {
-      const client = await openAI(provider);
+      const client = await openAIClient(provider, PATIENT);
       const { choices, usage } = await client.chat.completions.create(
         body as unknown as ChatCompletionCreateParamsNonStreaming,
         { signal },
@@ -46,7 +39,7 @@ export const FORMATS: Record<RequestFormat, Format> = {
   },
   responses: {
     async ask(body, provider, signal) {
-      const client = await openAI(provider);
+      const client = await openAIClient(provider, PATIENT);
       const { output, usage, error } = await client.responses.create(
         body as unknown as ResponseCreateParamsNonStreaming,
         { signal },
@@ -58,11 +51,7 @@ export const FORMATS: Record<RequestFormat, Format> = {
   },
   anthropic_messages: {
     async ask(body, provider, signal) {
-      const { messagesClient } = await import('./messages-client.ts');
-      const client = messagesClient({
-        ...messagesClientOptions(provider, process.env.ANTHROPIC_CUSTOM_HEADERS),
-        ...PATIENT,
-      });
+      const client = await messagesClient(provider, PATIENT);
       const { content, usage } = await client.create(
         body as unknown as MessageCreateParamsNonStreaming,
         { signal },

@@ -1,6 +1,6 @@
 import { homedir } from 'node:os';
 import { dirname, join, relative, resolve, sep } from 'node:path';
-import { type FileStart, pathIsWithin, readProjectFile, readRegularFile } from '#main/core';
+import { type FileStart, pathIsWithin, readProjectFile, readRegularFile } from '#node/files';
 import { FOLDER_INSTRUCTIONS, GLOBAL_INSTRUCTIONS } from '#shared/documents';
 import type { CustomSystemPrompt, InstructionChain } from '#shared/sidecar';
 import { trimmed } from '#shared/values';

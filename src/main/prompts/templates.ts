@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { type FileStart, readProjectFile, readRegularFile } from '#main/core';
+import { type FileStart, readProjectFile, readRegularFile } from '#node/files';
 import { parseFrontMatter } from '#shared/documents';
 import { messageOf } from '#shared/errors';
 import { record } from '#shared/values';

@@ -1,7 +1,7 @@
 import { createHash, randomBytes, randomUUID, timingSafeEqual } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { replaceFile } from '#main/core';
+import { replaceFile } from '#node/files';
 import { CodedError } from '#shared/errors';
 import type { RacpPrincipal } from '#shared/racp';
 import { record, recordsOf, trimmed } from '#shared/values';

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { readFile, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { createInOrder, replaceFile } from '#main/core';
+import { createInOrder } from '#main/core';
+import { replaceFile } from '#node/files';
 import type { KeyStore } from '#platform';
 import { CodedError, messageOf } from '#shared/errors';
 import type { RemoteHostSummary, SshHostMetadata } from '#shared/ipc';

@@ -1,13 +1,8 @@
 import { realpath } from 'node:fs/promises';
 import { join } from 'node:path';
-import {
-  type Backends,
-  type IpcRegistrar,
-  pathIsWithin,
-  readRegularFile,
-  replaceFile,
-} from '#main/core';
+import type { Backends, IpcRegistrar } from '#main/core';
 import { managedProjectPath } from '#main/workspace';
+import { pathIsWithin, readRegularFile, replaceFile } from '#node/files';
 import { CodedError } from '#shared/errors';
 import type { InstructionFile } from '#shared/ipc';
 

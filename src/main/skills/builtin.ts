@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { SkillDocument } from '#main/contributions';
-import { pathIsWithin, readProjectFile, readRegularFile } from '#main/core';
+import { pathIsWithin, readProjectFile, readRegularFile } from '#node/files';
 import { parseFrontMatter } from '#shared/documents';
 import { record } from '#shared/values';
 

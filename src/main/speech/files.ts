@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { realpath, writeFile } from 'node:fs/promises';
 import { basename, extname, join, resolve } from 'node:path';
-import { openScratch, pathIsWithin, readRegularFile } from '#main/core';
+import { openScratch } from '#main/core';
+import { pathIsWithin, readRegularFile } from '#node/files';
 import { CodedError } from '#shared/errors';
 import type { HostClient } from '#shared/host';
 import { MAX_SPEECH_INPUT_BYTES } from '#shared/speech';

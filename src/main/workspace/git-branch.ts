@@ -1,5 +1,6 @@
 import { join, resolve } from 'node:path';
-import { isFolder, readRegularFile } from '#main/core';
+import { isFolder } from '#main/core';
+import { readRegularFile } from '#node/files';
 import type { WorkspaceRecord } from '#shared/host';
 
 /** No name of a branch or folder is longer. */

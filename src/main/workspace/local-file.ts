@@ -1,7 +1,7 @@
 import { realpath, stat } from 'node:fs/promises';
 import { extname, isAbsolute, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { pathIsWithin } from '#main/core';
+import { pathIsWithin } from '#node/files';
 
 /** A "file:" address, or a text that reads like a path. */
 function pathOf(text: string): string | undefined {

@@ -1,13 +1,8 @@
-import process from 'node:process';
 import type { MessageCreateParamsStreaming } from '@anthropic-ai/sdk/resources/messages';
 import type { ChatCompletionCreateParamsStreaming } from 'openai/resources/chat/completions';
 import type { ResponseCreateParamsStreaming } from 'openai/resources/responses/responses';
-import {
-  clientOptions,
-  messagesClientOptions,
-  type Replay,
-  type RequestFormat,
-} from '#shared/model-requests';
+import { messagesClient, openAIClient } from '#node/model-clients';
+import type { Replay, RequestFormat } from '#shared/model-requests';
 import type { LaunchProvider } from '#shared/sidecar';
 import type { JsonRecord } from '#shared/values';
 import type { ReplyDelta, ReplyReader } from '../reply.ts';
@@ -33,32 +28,25 @@ interface Format {
 /** Our own limit counts silence; a reply may take as long as it keeps coming. */
 const PATIENT = { timeout: 2 ** 31 - 1 };
 
-/** Clients are loaded with the first request: the sidecar is up sooner without them. */
-async function openAI({ provider, fetch }: Sending) {
-  const { OpenAI } = await import('openai');
-  const options = clientOptions(provider, process.env.OPENAI_CUSTOM_HEADERS);
-  return new OpenAI({ ...options, ...PATIENT, fetch });
-}
-
 // Parts of replies go back as they came, so no type can vouch for the bodies.
 export const FORMATS: Record<RequestFormat, Format> = {
   chat_completions: {
     streaming: { stream: true, stream_options: { include_usage: true } },
-    async send(body, sending) {
-      const client = await openAI(sending);
+    async send(body, { provider, fetch, signal }) {
+      const client = await openAIClient(provider, { ...PATIENT, fetch });
       return await client.chat.completions.create(
         body as unknown as ChatCompletionCreateParamsStreaming,
-        { signal: sending.signal },
+        { signal },
       );
     },
     Reader: ChatCompletionReader,
   },
   responses: {
     streaming: { stream: true },
-    async send(body, sending) {
-      const client = await openAI(sending);
+    async send(body, { provider, fetch, signal }) {
+      const client = await openAIClient(provider, { ...PATIENT, fetch });
       return await client.responses.create(body as unknown as ResponseCreateParamsStreaming, {
-        signal: sending.signal,
+        signal,
       });
     },
     Reader: ResponseReader,
@@ -66,13 +54,7 @@ export const FORMATS: Record<RequestFormat, Format> = {
   anthropic_messages: {
     streaming: { stream: true },
     async send(body, { provider, fetch, signal }) {
-      const { messagesClient } = await import('./messages-client.ts');
-      const client = messagesClient({
-        ...messagesClientOptions(provider, process.env.ANTHROPIC_CUSTOM_HEADERS),
-        ...PATIENT,
-        streamIdleTimeout: null,
-        fetch,
-      });
+      const client = await messagesClient(provider, { ...PATIENT, streamIdleTimeout: null, fetch });
       return await client.create(body as unknown as MessageCreateParamsStreaming, { signal });
     },
     Reader: MessageReader,

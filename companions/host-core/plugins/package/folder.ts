@@ -1,6 +1,6 @@
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { readRegularFile } from '../../files/regular-file.ts';
+import { readRegularFile } from '#node/files';
 import type { PackageFile } from './archive.ts';
 import { invalidPackage } from './invalid.ts';
 

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { readdir, realpath, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { readRegularFile } from '#node/files';
 import { changeFrontMatter, parseFrontMatter } from '#shared/documents';
-import { readRegularFile } from '../../files/regular-file.ts';
 import type { Choices } from '../../items/choices.ts';
 import type { Documents, ItemDocument } from '../../items/documents.ts';
 import type { Members } from '../record.ts';

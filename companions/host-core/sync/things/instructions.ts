@@ -1,9 +1,8 @@
 import { statSync } from 'node:fs';
-import { mkdir, realpath, rm } from 'node:fs/promises';
-import { basename, dirname } from 'node:path';
+import { rm } from 'node:fs/promises';
+import { basename } from 'node:path';
+import { readRegularFile, replaceFile } from '#node/files';
 import type { Core } from '../../core.ts';
-import { readRegularFile } from '../../files/regular-file.ts';
-import { replaceText } from '../../files/replace-text.ts';
 import type { ProjectGroups } from '../../projects/groups.ts';
 import type { Members } from '../record.ts';
 import { settingRows } from './application.ts';
@@ -35,10 +34,7 @@ export function instructionThings(
     return found?.isWhole && found.bytes.length > 0 ? { text: found.bytes.toString() } : undefined;
   }
 
-  async function writeWhole(text: string): Promise<void> {
-    await mkdir(dirname(file), { recursive: true });
-    await replaceText(await realpath(file).catch(() => file), text);
-  }
+  const writeWhole = (text: string) => replaceFile(file, text);
 
   function template(): Members | undefined {
     const isOwn = settings.read('promptEnhancementCustomTemplate');

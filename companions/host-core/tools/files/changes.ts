@@ -8,7 +8,7 @@ import type { FileTurns } from './file-turns.ts';
 import { fingerprint, type KnownFiles } from './known-files.ts';
 import type { Place } from './places.ts';
 import type { ReplaceFile } from './replace.ts';
-import { encodeText, readToChange, type TextFile } from './text-file.ts';
+import { bytesOf, readToChange, type TextFile } from './text-file.ts';
 
 export interface Change {
   operation: 'write' | 'edit';
@@ -46,7 +46,7 @@ export function createChangeFile(collaborators: {
     turns.take(place.path, async () => {
       const earlier = await readToChange(place);
       const newText = text(earlier);
-      const bytes = encodeText(newText, earlier?.encoding);
+      const bytes = bytesOf(newText, earlier?.encoding);
       const details = { path: place.label, root: place.root, bytes: bytes.length };
       signal.throwIfAborted();
       if (earlier?.bytes.equals(bytes)) return { changed: false, details };

@@ -1,6 +1,7 @@
 import { lstat, readlink, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { basename, dirname, join, relative, resolve, sep } from 'node:path';
+import { pathIsWithin } from '#node/files';
 import { CodedError } from '#shared/errors';
 import type { ToolSession } from '../ports.ts';
 import { placeOnStrangeServer, withoutDevicePrefix } from './servers.ts';
@@ -44,11 +45,6 @@ export async function realPlace(path: string, links = 0): Promise<string> {
     throw new CodedError('WORKSPACE_PATH_DENIED', `${path}: too many links follow one another.`);
   }
   return realPlace(resolve(dirname(inParent), await readlink(inParent)), links + 1);
-}
-
-export function pathIsWithin(folder: string, path: string): boolean {
-  const way = relative(folder, path);
-  return way === '' || (way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way));
 }
 
 const expandHome = (path: string) =>

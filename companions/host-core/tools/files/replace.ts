@@ -1,9 +1,9 @@
 import { mkdir, open, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { readRegularFile } from '#node/files';
 import { CodedError } from '#shared/errors';
 import { isInUse, onceReleased } from '#shared/files';
 import { MAX_HOST_STDIN_LINE_BYTES } from '#shared/rpc';
-import { readRegularFile } from '../../files/regular-file.ts';
 import type { Drafts } from './drafts.ts';
 import { withoutDevicePrefix } from './servers.ts';
 

@@ -1,12 +1,13 @@
 import { realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, sep } from 'node:path';
+import { pathIsWithin } from '#node/files';
 import type { PermissionMode, PermissionSentence } from '#shared/chat';
 import { FOLDER_INSTRUCTIONS } from '#shared/documents';
 import type { ToolDefinition } from '#shared/host';
 import { legibleName } from '#shared/legible';
 import { factsOf } from '#shared/tools';
-import { type Place, pathIsWithin } from '../files/places.ts';
+import type { Place } from '../files/places.ts';
 import type { Access } from '../tool.ts';
 
 /** The question that the user has to answer before a call may run. */

@@ -1,12 +1,13 @@
 import { rm, rmdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { pathIsWithin } from '#node/files';
 import { CodedError } from '#shared/errors';
 import { onceReleased } from '#shared/files';
 import type { HostMethods } from '#shared/host';
 import type { FileChanges } from '../../sessions/file-changes.ts';
 import type { FileTurns } from '../files/file-turns.ts';
 import { fingerprint } from '../files/known-files.ts';
-import { pathIsWithin, realPlace } from '../files/places.ts';
+import { realPlace } from '../files/places.ts';
 import { contentOf, isSameContent, type ReplaceFile } from '../files/replace.ts';
 import type { ReviewKeeper, Snapshot } from './keeper.ts';
 

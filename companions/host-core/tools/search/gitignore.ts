@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { dirname, join, relative, sep } from 'node:path';
 import { performance } from 'node:perf_hooks';
-import { readRegularFile } from '../../files/regular-file.ts';
+import { readRegularFile } from '#node/files';
 import { type IgnoreRule, ignoreRules } from './ignore-rules.ts';
 
 /** Largest size of all ignore files that count for one folder. */

@@ -1,7 +1,7 @@
 import { basename, dirname } from 'node:path';
 import * as z from 'zod';
+import { requireRegularFile } from '#node/files';
 import type { ToolResultDetails } from '#shared/host';
-import { requireRegularFile } from '../../files/regular-file.ts';
 import { locate, type Place } from '../files/places.ts';
 import { createTool, pathArgument, type Tool, type ToolOutput, wholeNumber } from '../tool.ts';
 import { labelWithin } from './folder.ts';

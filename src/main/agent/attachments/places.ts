@@ -1,6 +1,6 @@
 import { realpath, stat } from 'node:fs/promises';
 import { isAbsolute, join, relative } from 'node:path';
-import { pathIsWithin } from '#main/core';
+import { pathIsWithin, scratchFolder } from '#node/files';
 
 /** The folders that a session's attachments may lie in. */
 export interface SessionPlaces {
@@ -18,8 +18,6 @@ export interface ResolvedPromptPath {
 /** How the transcript names a stored file: this, and the hash of its content. */
 export const STORE = 'attachments';
 
-export const scratchFolder = ({ dataDir, sessionId }: SessionPlaces) =>
-  join(dataDir, 'scratch', sessionId);
 const storeFolder = ({ dataDir }: SessionPlaces) => join(dataDir, STORE);
 
 function candidate({ dataDir, projectPath }: SessionPlaces, path: string): string | undefined {
@@ -40,7 +38,7 @@ export async function resolvePromptPath(
   if (!absolute) return undefined;
 
   const roots = [
-    ['scratch', scratchFolder(places)],
+    ['scratch', scratchFolder(places.dataDir, places.sessionId)],
     ['attachment', storeFolder(places)],
     ['project', places.projectPath],
   ] as const;

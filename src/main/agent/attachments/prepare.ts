@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import { requireRegularFile } from '#main/core';
+import { requireRegularFile } from '#node/files';
 import { type MessageAttachment, type PromptAttachment, SVG_MIME_TYPE } from '#shared/chat';
 import { composeFallbackPromptPaths } from '#shared/composer';
 import { CodedError } from '#shared/errors';

@@ -3,8 +3,9 @@ import { createReadStream, existsSync } from 'node:fs';
 import { copyFile, mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { scratchFolder } from '#node/files';
 import { onceReleased } from '#shared/files';
-import { type ResolvedPromptPath, type SessionPlaces, STORE, scratchFolder } from './places.ts';
+import { type ResolvedPromptPath, type SessionPlaces, STORE } from './places.ts';
 
 /** With the hash behind it, a name of any script then fits into what file systems allow. */
 const MAX_NAME_LENGTH = 80;
@@ -60,7 +61,11 @@ export async function fallbackPathForStoredAttachment(
   if (root !== 'attachment') return absolute;
   const safeName = name.replace(/[^\p{L}\p{Nd}._-]+/gu, '_').slice(-MAX_NAME_LENGTH);
   const pathHash = createHash('sha256').update(absolute).digest('hex').slice(0, 12);
-  const copy = join(scratchFolder(places), 'replayed', `${safeName}-${pathHash}`);
+  const copy = join(
+    scratchFolder(places.dataDir, places.sessionId),
+    'replayed',
+    `${safeName}-${pathHash}`,
+  );
   await createOnce(copy, (path) => copyFile(absolute, path));
   return copy;
 }

@@ -4,6 +4,7 @@ import type { Backends, SessionProjects } from '#main/core';
 import type { Logger } from '#main/log';
 import { type Instructions, loadSubagentDefinitions } from '#main/prompts';
 import type { ModelsDevCatalog, ProviderCatalogRuntime } from '#main/providers';
+import { scratchFolder } from '#node/files';
 import { normalizeMode } from '#shared/chat';
 import type { LaunchSkill, LaunchTool } from '#shared/sidecar';
 import { cutText, trimmed } from '#shared/values';
@@ -176,7 +177,7 @@ export function createSessionLaunchRuntime(options: SessionLaunchOptions): Sessi
         thinkingLevel,
         infiniteProviderRetry: settings.infiniteProviderRetry === true,
         commandShell,
-        scratchDir: join(dataDir, 'scratch', sessionId),
+        scratchDir: scratchFolder(dataDir, sessionId),
         attachmentsDir: join(dataDir, 'attachments'),
         projectPath,
         customSystemPrompt,

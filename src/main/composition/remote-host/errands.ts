@@ -5,7 +5,7 @@ import process from 'node:process';
 import { createInterface } from 'node:readline/promises';
 import { text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
-import { replaceFile } from '#main/core';
+import { replaceFile } from '#node/files';
 import { messageOf } from '#shared/errors';
 import type { Foundation } from '../foundation.ts';
 

@@ -2,7 +2,7 @@ import { closeSync, constants, createReadStream, openSync, readSync } from 'node
 import { open, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { readRegularFile, requireRegularFile } from '#main/core';
+import { readRegularFile, requireRegularFile } from '#node/files';
 import { MAX_NDJSON_FRAME_BYTES, readNdjsonLines } from '#shared/rpc';
 import { type JsonRecord, record } from '#shared/values';
 import { readWhole } from '../findings.ts';

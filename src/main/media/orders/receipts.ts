@@ -1,6 +1,6 @@
 import { readdir, realpath, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
-import { readRegularFile } from '#main/core';
+import { readRegularFile } from '#node/files';
 import { CodedError } from '#shared/errors';
 import { type JsonRecord, record } from '#shared/values';
 

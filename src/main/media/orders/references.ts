@@ -1,6 +1,6 @@
 import { realpath, stat, writeFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
-import { readRegularFile } from '#main/core';
+import { readRegularFile } from '#node/files';
 import { CodedError } from '#shared/errors';
 import { type MediaFolders, placeOf, rootsOf, withinMediaRoot } from '../media-folders.ts';
 import {

@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises';
-import { readRegularFile } from '#main/core';
+import { readRegularFile } from '#node/files';
 import { CodedError, stableCode } from '#shared/errors';
 import {
   isMissing,

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { realpath } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
+import { scratchFolder } from '#node/files';
 import { MAX_FILES, PHONE_FILE_TYPES } from '#shared/phone';
 import { type JsonRecord, record, recordsOf } from '#shared/values';
 import { SESSION_ID } from './incoming.ts';
@@ -68,7 +69,7 @@ export function phoneMediaResults(
 
 /** The folder in which a tool call puts its files. Others may not leave the computer. */
 function folderOf(root: string, sessionId: string, { tool, callId }: PhoneMediaItem): string {
-  const scratch = join(root, 'scratch', sessionId);
+  const scratch = scratchFolder(root, sessionId);
   if (tool === 'GenerateImages') return scratch;
   return join(scratch, 'platform-media', createHash('sha256').update(callId).digest('hex'));
 }

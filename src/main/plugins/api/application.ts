@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { type Appearance, type OpenWorkspace, pathIsWithin } from '#main/core';
+import type { Appearance, OpenWorkspace } from '#main/core';
+import { pathIsWithin } from '#node/files';
 import { APP_VERSION } from '#shared/app';
 import { loggableUrl, parseAllowedExternalUrl } from '#shared/network';
 import { resolvePluginLocalizedString } from '#shared/plugins';

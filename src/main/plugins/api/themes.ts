@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { Contributions, PluginTheme } from '#main/contributions';
-import { readProjectFile } from '#main/core';
+import { readProjectFile } from '#node/files';
 import { messageOf, stableCode } from '#shared/errors';
 import {
   CONTRIBUTION_KINDS,

@@ -1,7 +1,7 @@
 import { realpath, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Contributions } from '#main/contributions';
-import { pathIsWithin } from '#main/core';
+import { pathIsWithin } from '#node/files';
 import { CONTRIBUTION_KINDS } from '#shared/plugins';
 import { type Audit, createSkipped } from '../api/audit.ts';
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { Contributions, SkillDocument } from '#main/contributions';
-import { readProjectFile } from '#main/core';
+import { readProjectFile } from '#node/files';
 import { parseFrontMatter } from '#shared/documents';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
 import { CONTRIBUTION_KINDS, type PluginSkillContribution, pluginSkillId } from '#shared/plugins';

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { cp, lstat, mkdir, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, relative, sep } from 'node:path';
-import { pathIsWithin } from '#main/core';
+import { pathIsWithin } from '#node/files';
 import type { PluginManifest } from '#shared/plugins';
 import { NPM_LOCKFILE_NAMES } from './dependency-rules.ts';
 import { discoverManualPath, readPackage } from './entries.ts';

@@ -1,8 +1,9 @@
 import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join } from 'node:path';
-import { dialogOwner, type MainWindowState, replaceFile } from '#main/core';
+import { dialogOwner, type MainWindowState } from '#main/core';
 import type { NpmTool } from '#main/mcp';
+import { replaceFile } from '#node/files';
 import type { Dialogs } from '#platform';
 import { messageOf } from '#shared/errors';
 import type { Texts } from '#shared/texts';

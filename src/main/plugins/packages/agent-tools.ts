@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { type HostProxy, type LocalToolHandler, toolRefusal } from '#main/children';
-import { pathIsWithin } from '#main/core';
+import { pathIsWithin } from '#node/files';
 import { messageOf } from '#shared/errors';
 import type { DesktopTool } from '#shared/tools';
 import { record, trimmed } from '#shared/values';

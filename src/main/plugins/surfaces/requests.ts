@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { type ApplicationAppearanceState, type IpcRegistrar, pathIsWithin } from '#main/core';
+import type { ApplicationAppearanceState, IpcRegistrar } from '#main/core';
+import { pathIsWithin } from '#node/files';
 import type { Windows } from '#platform';
 import type { PluginViewDescriptor } from '#shared/ipc';
 import {

@@ -1,6 +1,6 @@
 import { realpath, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
-import { pathIsWithin, readRegularFile } from '#main/core';
+import { pathIsWithin, readRegularFile } from '#node/files';
 import type { SchemeRequest, SchemeResponse } from '#platform';
 import {
   isExternalThemeAssetPath,

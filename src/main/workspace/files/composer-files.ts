@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
 import { copyFile, mkdir, realpath, stat, writeFile } from 'node:fs/promises';
 import { basename, extname, isAbsolute, join } from 'node:path';
+import { scratchFolder } from '#node/files';
 import { isSvgAttachment, SVG_MIME_TYPE } from '#shared/chat';
 import type { ComposerFile, PastedFile } from '#shared/ipc';
 import { record, trimmed } from '#shared/values';
@@ -79,7 +80,7 @@ interface Incoming {
 /** Keeps files for a session, each under a name of its own. */
 async function keep(dataDir: string, sessionId: string, files: Incoming[]) {
   if (files.length === 0) return [];
-  const folder = join(dataDir, 'scratch', sessionId, 'pasted');
+  const folder = join(scratchFolder(dataDir, sessionId), 'pasted');
   await mkdir(folder, { recursive: true });
   return Promise.all(
     files.map(async ({ name, mimeType, size, put }): Promise<ComposerFile> => {

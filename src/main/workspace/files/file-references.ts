@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { basename, join, relative, resolve, sep } from 'node:path';
-import { pathIsWithin } from '#main/core';
+import { pathIsWithin } from '#node/files';
 import type { ChatFileRefMatch } from '#shared/ipc';
 import { getWorkspaceFileIndex, walkRootFiles } from './file-index.ts';
 

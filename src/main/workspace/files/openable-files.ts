@@ -1,8 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { extname, isAbsolute, join, resolve } from 'node:path';
-import { pathIsWithin, readRegularFile, requireRegularFile } from '#main/core';
+import { pathIsWithin, readRegularFile, requireRegularFile } from '#node/files';
 import type { FilePreview, ImageAnswer } from '#shared/ipc';
-import { decodeText } from './decode-text.ts';
 
 /** The folders whose files a page may show. */
 export interface OpenableRoots {
@@ -107,7 +106,9 @@ export async function previewFile(
     const dataUrl = `data:${imageType};base64,${bytes.toString('base64')}`;
     return { kind: 'image', dataUrl, size: bytes.length };
   }
-  const content = decodeText(bytes);
+  // Loaded with the first file: the application starts sooner without it.
+  const { decodeText } = await import('#node/text-encodings');
+  const content = decodeText(bytes)?.text;
   return content === undefined ? { kind: 'binary', size } : { kind: 'text', content, size };
 }
 

@@ -1,6 +1,6 @@
 import { lstat, realpath } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { pathIsWithin } from '#main/core';
+import { pathIsWithin } from '#node/files';
 
 /** The place behind all links; nothing when it is gone, or outside of the root. */
 export async function resolveRealPathWithinRoot(

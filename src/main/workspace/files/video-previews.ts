@@ -3,7 +3,7 @@ import { constants, createWriteStream } from 'node:fs';
 import { chmod, type FileHandle, lstat, open, rename, rm } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { requireRegularFile } from '#main/core';
+import { requireRegularFile } from '#node/files';
 import type { SchemeRequest, SchemeResponse } from '#platform';
 import { onceReleased } from '#shared/files';
 import type { VideoSource } from '#shared/ipc';

@@ -1,8 +1,7 @@
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { readProjectFile } from '#main/core';
+import { readProjectFile } from '#node/files';
 import type { FileDiff, WorkspaceDiff, WorkspaceDiffRequest } from '#shared/ipc';
-import { decodeText } from '../files/decode-text.ts';
 import {
   linesOf,
   MAX_PATCH_LENGTH,
@@ -72,6 +71,12 @@ const newFile = (path: string): FileDiff => ({
   hunks: [],
 });
 
+async function textIn(bytes: Buffer): Promise<string | undefined> {
+  // Loaded with the first file: the application starts sooner without it.
+  const { decodeText } = await import('#node/text-encodings');
+  return decodeText(bytes)?.text;
+}
+
 /** A file that git does not know yet, as all of its lines. */
 async function readNewFile(top: string, path: string): Promise<FileDiff> {
   const bare = newFile(path);
@@ -80,7 +85,7 @@ async function readNewFile(top: string, path: string): Promise<FileDiff> {
   if (!found?.isFile()) return bare;
   const start = await readProjectFile(top, file, MAX_UNTRACKED_BYTES).catch(() => undefined);
   if (!start || start.bytes.length === 0) return bare;
-  const text = decodeText(start.bytes);
+  const text = await textIn(start.bytes);
   if (text === undefined) return { ...bare, binary: true };
   const lines = linesOf(text);
   const additions = lines.length;
@@ -128,7 +133,7 @@ export async function collectWorkspaceDiff(
 
   const output = Buffer.concat(pieces);
   // Many files may come in as many encodings; those that somebody looks at are asked for by name.
-  const text = (paths.length > 0 && decodeText(output)) || output.toString('utf8');
+  const text = (paths.length > 0 && (await textIn(output))) || output.toString('utf8');
   const tracked = (withoutLines ? parseDiffSummary : parseDiff)(text);
   // The last file may have lost its end.
   if (diff.isCut) tracked.pop();

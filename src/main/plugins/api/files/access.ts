@@ -1,8 +1,8 @@
 import { realpath } from 'node:fs/promises';
 import { isAbsolute, join, relative } from 'node:path';
 import process from 'node:process';
-import { pathIsWithin } from '#main/core';
 import { resolveRealPathForCreateWithinRoot, resolveRealPathWithinRoot } from '#main/workspace';
+import { pathIsWithin } from '#node/files';
 import { isDeniedFsPath, isFsPathInScope, type PluginFsMode } from '#shared/plugins';
 import { denied, invalid, notFound } from '../api-error.ts';
 import type { FsConsentRequest, PluginConsent } from '../consent.ts';

@@ -3,7 +3,7 @@ import { opendir, realpath, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import process from 'node:process';
 import { setImmediate as nextTask } from 'node:timers/promises';
-import { pathIsWithin } from '#main/core';
+import { pathIsWithin } from '#node/files';
 import { fsGlobTest, isDeniedFsPath, normalizeFsPath, type PluginFsRule } from '#shared/plugins';
 import { withoutEnd } from '#shared/values';
 import { denied, invalid, notFound } from '../api-error.ts';

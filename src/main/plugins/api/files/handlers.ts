@@ -1,8 +1,9 @@
 import { constants } from 'node:fs';
 import { open, opendir, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { createInOrder, pathIsWithin, readRegularFile, replaceFile } from '#main/core';
+import { createInOrder } from '#main/core';
 import { previewFile } from '#main/workspace';
+import { pathIsWithin, readRegularFile, replaceFile } from '#node/files';
 import { messageOf, stableCode } from '#shared/errors';
 import { normalizeFsPath } from '#shared/plugins';
 import { record } from '#shared/values';

@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { relative, resolve } from 'node:path';
-import { pathIsWithin } from '#main/core';
+import { pathIsWithin } from '#node/files';
 import { normalizeFsPath, type PluginFsMode, type PluginFsRule } from '#shared/plugins';
 import type { LoadedPlugin } from '../../process/loaded-plugin.ts';
 import type { HostCall } from '../handler.ts';

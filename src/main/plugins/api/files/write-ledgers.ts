@@ -1,6 +1,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { createInOrder, replaceFile } from '#main/core';
+import { createInOrder } from '#main/core';
+import { replaceFile } from '#node/files';
 import { record } from '#shared/values';
 import type { LoadedPlugin } from '../../process/loaded-plugin.ts';
 

@@ -1,6 +1,6 @@
 import { lstat, rename } from 'node:fs/promises';
 import { join } from 'node:path';
-import { readRegularFile, replaceFile } from '#main/core';
+import { readRegularFile, replaceFile } from '#node/files';
 import { type JsonRecord, record } from '#shared/values';
 import type { LoadedPlugin } from '../../process/loaded-plugin.ts';
 import { invalid } from '../api-error.ts';

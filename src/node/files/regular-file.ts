@@ -1,6 +1,7 @@
 import { closeSync, constants, fstatSync, openSync, readSync, type Stats, statSync } from 'node:fs';
-import { open, stat } from 'node:fs/promises';
+import { open, realpath, stat } from 'node:fs/promises';
 import { CodedError } from '#shared/errors';
+import { pathIsWithin } from './path-is-within.ts';
 
 /** The beginning of a file at the time of reading. */
 export interface FileStart {
@@ -14,15 +15,13 @@ const FLAGS = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
 
 const PIECE_BYTES = 1024 * 1024;
 
-function requireRegular(entry: Stats, path: string) {
-  if (entry.isFile()) return;
-  throw new CodedError('UNSUPPORTED', `${path} is no regular file.`);
+function requireRegular(entry: Stats, path: string): Stats {
+  if (entry.isFile()) return entry;
+  throw new CodedError('UNSUPPORTED', `${path} is no regular file`);
 }
 
 /** Fails as reading would when nothing is there, or something else than a file. */
-export async function requireRegularFile(path: string): Promise<void> {
-  requireRegular(await stat(path), path);
-}
+export const requireRegularFile = async (path: string) => requireRegular(await stat(path), path);
 
 const startOf = (bytes: Buffer, maxBytes: number): FileStart => ({
   bytes: bytes.subarray(0, maxBytes),
@@ -64,4 +63,14 @@ export function readRegularFileSync(path: string, maxBytes: number): FileStart {
   } finally {
     closeSync(file);
   }
+}
+
+/**
+ * Reads a file of a project. A link may not lead out of the project: whoever made the project would
+ * choose which of the user's files is read.
+ */
+export async function readProjectFile(root: string, path: string, maxBytes: number) {
+  const [folder, file] = await Promise.all([realpath(root), realpath(path)]);
+  if (pathIsWithin(folder, file)) return await readRegularFile(file, maxBytes);
+  throw new CodedError('PATH_OUTSIDE_WORKSPACE', `${path} leads out of the project`);
 }

@@ -1,0 +1,4 @@
+export * from './path-is-within.ts';
+export * from './regular-file.ts';
+export * from './replace-file.ts';
+export * from './scratch-folder.ts';
