@@ -1,6 +1,11 @@
 import { createRoot } from 'react-dom/client';
 import { followUiLanguage, translator } from '#renderer/foundation';
-import { installHeldEnterGuard, installScrollMarker, installUndoGuard } from '#renderer/kit';
+import {
+  installDoubleClickGuard,
+  installHeldEnterGuard,
+  installScrollMarker,
+  installUndoGuard,
+} from '#renderer/kit';
 import { followAppearance, MainWindowRoot, PluginLauncher, startMainWindow } from '#renderer/shell';
 import { useAppStore } from '#renderer/store';
 import { PLUGIN_LAUNCHER_TITLE } from '#shared/app';
@@ -30,6 +35,7 @@ await followUiLanguage(useAppStore);
 installScrollMarker(document);
 installUndoGuard();
 installHeldEnterGuard();
+installDoubleClickGuard();
 
 const root = document.getElementById('root');
 if (!root) throw new Error('root element missing');

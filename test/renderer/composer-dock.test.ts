@@ -1,6 +1,7 @@
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { IPC } from '#shared/ipc';
 import { type GalleryBrowser, openGallery } from '#test/gallery';
 
 /**
@@ -47,12 +48,17 @@ const answers = {
       window.listCommands = () => resolve({ ok: true, data: { commands } });
     }),
   [IPC.invoke.agentQueueList]: () => ({ ok: true, data: { entries: queue } }),
+  [IPC.invoke.agentPrompt]: () => ({ ok: true, data: { turnId: 't' } }),
 };
+window.asked = [];
 window.wexaDesktop = {
   platform: 'linux',
   on: () => () => {},
-  invoke: async (channel, ...given) =>
-    answers[channel]?.(...given) ?? { ok: false, error: { code: 'UNSUPPORTED', message: channel } },
+  async invoke(channel, ...given) {
+    window.asked.push(channel);
+    const answer = answers[channel]?.(...given);
+    return answer ?? { ok: false, error: { code: 'UNSUPPORTED', message: channel } };
+  },
 };
 const ask = { question: 'Which way?', options: ['Left', 'Right'] };
 useAppStore.setState({
@@ -179,4 +185,16 @@ it('changes no session that was opened while the commands were looked up', async
   expect(await page.evaluate('window.configured')).toEqual([]);
   await page.evaluate("window.showSession('s')");
   await vi.waitFor(async () => expect(await textOf('.composer-input')).toEqual(['/plan-mode']));
+});
+
+it('sends a prompt with a double click, and does not stop its answer', async () => {
+  const { page } = gallery;
+  await page.evaluate("window.showSession('other')");
+  await page.focus('.composer-input');
+  await page.keyboard.type('the tides');
+  await page.locator('.send-btn:enabled').click({ count: 2, delay: 60 });
+  await page.waitForSelector('.stop-btn');
+  await guardIsOpen();
+  const asked = (await page.evaluate('window.asked')) as string[];
+  expect(asked.filter((channel) => /prompt|abort/.test(channel))).toEqual([IPC.invoke.agentPrompt]);
 });

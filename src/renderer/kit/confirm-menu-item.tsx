@@ -1,5 +1,5 @@
 import './confirm-menu-item.css';
-import { type MouseEvent, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { MenuItem, type MenuItemProps } from './menu.tsx';
 
 const ARMED_CONFIRM_MS = 3200;
@@ -24,12 +24,11 @@ export interface ConfirmMenuItemProps extends Omit<MenuItemProps, 'onClick' | 'd
   onConfirm(): void;
 }
 
-/** Deletes, or the like, when it is pressed twice. A double click is one press. */
+/** Deletes, or the like, when it is pressed twice. */
 export function ConfirmMenuItem(props: ConfirmMenuItemProps) {
   const { question, onConfirm, children, ...item } = props;
   const { armed, setArmed } = useArmedConfirm<'armed'>();
-  const press = (event: MouseEvent) => {
-    if (event.detail > 1) return;
+  const press = () => {
     if (!armed) return setArmed('armed');
     setArmed(null);
     onConfirm();

@@ -15,6 +15,7 @@ export { CopyIconButton } from './copy-icon-button.tsx';
 export { installTexCopy } from './copy-tex.ts';
 export { CrashBoundary } from './crash-boundary.tsx';
 export { Dialog, DialogActions, DialogBody, type DialogProps } from './dialog.tsx';
+export { installDoubleClickGuard } from './double-click-guard.ts';
 export { joinClassNames } from './elements.ts';
 export {
   Field,

@@ -71,7 +71,7 @@ function OpenPointMenu(props: PointMenuProps) {
     };
     const closeAlways = () => close();
     // Scrolling alone closes no menu: a reply that is being written scrolls by itself.
-    const outside = ['pointerdown', 'contextmenu', 'wheel'];
+    const outside = ['mousedown', 'contextmenu', 'wheel'];
     const always = ['resize', 'blur'];
     const options = { capture: true, passive: true };
     for (const type of outside) document.addEventListener(type, closeOutside, options);

@@ -103,13 +103,7 @@ export function SettingsNavigation(props: SettingsNavigationProps) {
           </section>
         )}
       </div>
-      <button
-        type="button"
-        className="settings-nav-item"
-        data-nav="back-to-app"
-        // The end of a double click on the button that opened the settings, which stood here.
-        onClick={({ detail }) => detail < 2 && onLeave()}
-      >
+      <button type="button" className="settings-nav-item" data-nav="back-to-app" onClick={onLeave}>
         <BackIcon size={15} />
         {t('settings.backToApp')}
       </button>

@@ -1,15 +1,7 @@
 import './key-editor.css';
 import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import {
-  Button,
-  DialogActions,
-  Field,
-  Input,
-  Skeleton,
-  useEscape,
-  usePressGuard,
-} from '#renderer/kit';
+import { Button, DialogActions, Field, Input, Skeleton, useEscape } from '#renderer/kit';
 import { type AccountKey, isKeyName, isOfferedRouting, type KeyRouting } from '#shared/account';
 import { AccountAlert } from '../alert.tsx';
 import { useKeyGroups } from '../state/use-key-groups.ts';
@@ -51,7 +43,6 @@ export function KeyEditor({ edit: { kind, item }, busy, onSubmit, onCancel }: Ke
     if (!busy) onCancel();
   };
   useEscape(true, cancel);
-  const guard = usePressGuard(item);
   const isFillable = hasName || options !== undefined;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the first field may come later
   useEffect(() => {
@@ -96,21 +87,19 @@ export function KeyEditor({ edit: { kind, item }, busy, onSubmit, onCancel }: Ke
       {options && routing && (
         <KeyGroupSelect options={options} value={routing} busy={busy} onChange={groups.choose} />
       )}
-      <div {...guard}>
-        <DialogActions aside={kind !== 'delete' && t(HINTS[kind])}>
-          <Button variant="ghost" disabled={busy} onClick={onCancel}>
-            {t('accountKeys.cancel')}
-          </Button>
-          <Button
-            variant={kind === 'delete' ? 'danger' : 'primary'}
-            type="submit"
-            busy={busy}
-            disabled={!isAcceptable}
-          >
-            {t(kind === 'delete' ? 'accountKeys.confirmDelete' : 'accountKeys.save')}
-          </Button>
-        </DialogActions>
-      </div>
+      <DialogActions aside={kind !== 'delete' && t(HINTS[kind])}>
+        <Button variant="ghost" disabled={busy} onClick={onCancel}>
+          {t('accountKeys.cancel')}
+        </Button>
+        <Button
+          variant={kind === 'delete' ? 'danger' : 'primary'}
+          type="submit"
+          busy={busy}
+          disabled={!isAcceptable}
+        >
+          {t(kind === 'delete' ? 'accountKeys.confirmDelete' : 'accountKeys.save')}
+        </Button>
+      </DialogActions>
     </form>
   );
 }

@@ -1,5 +1,6 @@
 import './keys-section.css';
 import { useEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { useTranslator } from '#renderer/foundation';
 import { Button, RefreshIcon, Skeleton } from '#renderer/kit';
 import type { AccountKey, KeyRouting } from '#shared/account';
@@ -58,7 +59,8 @@ export function AccountKeysSection({ autoSelect, onLogin }: AccountKeysSectionPr
       group: () => keys.changeGroup(id, routing),
       delete: () => keys.remove(id),
     }[kind]();
-    if (isDone) setEdit(undefined);
+    // At once: another press on "Save" would make a second key.
+    if (isDone) flushSync(() => setEdit(undefined));
   };
   const editorFor = (item: AccountKey | undefined) =>
     edit?.item?.id === item?.id &&

@@ -1,5 +1,4 @@
 import './queued-prompts.css';
-import type { MouseEvent } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import {
   CloseIcon,
@@ -106,20 +105,14 @@ function QueuedPrompt({ item }: { item: QueuedPromptItem }) {
 export function QueuedPrompts({ items }: { items: readonly QueuedPromptItem[] }) {
   const { t } = useTranslator();
   const { runActive } = useComposer();
-  // After a removal, the next prompt moves under the pointer: ignore a second press.
+  // When one is sent or removed, the next takes the place of what somebody is about to press.
   const guard = usePressGuard(items.length);
-  const onClickCapture = (event: MouseEvent) => {
-    // Likewise where one was moved or sent ahead: a double click is meant for the first alone.
-    if (event.detail > 1) event.stopPropagation();
-    else guard.onClickCapture(event);
-  };
   return (
     <ul
       className="queued-prompts"
       aria-label={t('chat.queuedPrompts')}
       data-resting={!runActive || undefined}
       {...guard}
-      onClickCapture={onClickCapture}
     >
       {items.map((item) => (
         <QueuedPrompt key={item.id} item={item} />

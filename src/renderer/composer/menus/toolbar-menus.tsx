@@ -31,6 +31,7 @@ export function ModeChip() {
     <ToolbarChip
       icon={<ModeIcon mode={mode} />}
       isFoldable
+      data-steps
       data-mode={mode}
       data-planning={planningLive || undefined}
       tooltip={blockedReason ?? label}

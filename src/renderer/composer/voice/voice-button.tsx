@@ -30,9 +30,7 @@ export function VoiceButton({ disabled, onToggle }: VoiceButtonProps) {
       disabled={disabled && !isActive && !hasWords}
       // The keyboard stays with the draft, so that Enter sends what was said.
       onMouseDown={(event) => event.preventDefault()}
-      onClick={({ detail: clicks }) => {
-        // A double click means the same as one.
-        if (clicks > 1) return;
+      onClick={() => {
         if (isActive && !isListening) cancelDictation();
         else onToggle();
       }}

@@ -3,7 +3,7 @@ import { AudioLines } from 'lucide-react';
 import { type CSSProperties, useEffect } from 'react';
 import { focusComposer } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
-import { Button, StatusMark, scaledIcon, usePressGuard } from '#renderer/kit';
+import { Button, StatusMark, scaledIcon } from '#renderer/kit';
 import { formatMinutesSeconds } from '#renderer/transcript';
 import type { VoiceState } from '#shared/ipc';
 import type { TextKey } from '#shared/texts';
@@ -65,8 +65,6 @@ function useFailureText(): string {
 function Panel({ phase }: { phase: ShownPhase }) {
   const { t } = useTranslator();
   const hasWords = useDictation(canRetry);
-  // The panel can come up under a pointer that has just pressed the microphone.
-  const guard = usePressGuard(undefined);
   const failure = useFailureText();
   const hasFailed = phase === 'error';
   const [title, detail] = hasFailed
@@ -88,7 +86,7 @@ function Panel({ phase }: { phase: ShownPhase }) {
         </p>
         {phase === 'listening' && <Duration />}
       </div>
-      <div className="voice-overlay-actions" {...guard}>
+      <div className="voice-overlay-actions">
         {phase === 'listening' && <Waveform />}
         {phase === 'transcribing' && (
           <span className="voice-dots" aria-hidden="true">

@@ -92,8 +92,6 @@ export function SessionLists({ isHeld }: { isHeld: boolean }) {
       prefetch.cancel();
       hover.hide();
       if (selection.handleClick(event, session.id)) return;
-      // A double click is meant for what stood there first: the rows may have moved since.
-      if (event.detail > 1) return;
       openSession(session.id).catch(showErrorToast);
     },
     toggleMenu(event, target) {

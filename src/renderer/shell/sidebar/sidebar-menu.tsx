@@ -66,7 +66,7 @@ export function useSidebarMenu() {
     // The press on its own button closes it, too, before the button hears of it.
     closedByPress.current = menu && keyOf(menu.target);
     const forget = () => (closedByPress.current = undefined);
-    window.addEventListener('pointerdown', forget, { once: true, capture: true });
+    window.addEventListener('mousedown', forget, { once: true, capture: true });
     setMenu(undefined);
   };
   const toggle = (event: MouseEvent<HTMLElement>, target: MenuTarget) => {

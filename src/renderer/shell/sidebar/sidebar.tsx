@@ -123,8 +123,7 @@ function Footer() {
           tooltip={t(text)}
           data-nav={target}
           aria-pressed={target === page}
-          // A double click is meant for what stood here first, such as the way out of the settings.
-          onClick={({ detail }) => detail < 2 && pressPage(target)}
+          onClick={() => pressPage(target)}
         >
           <PageIcon />
         </TooltipButton>

@@ -1,0 +1,54 @@
+const CONTROLS =
+  'label, button, a, input, textarea, select, summary, [contenteditable], [role="option"], [role="treeitem"]';
+
+/** What a press is meant for. */
+interface Aim {
+  element: Element;
+  isControl: boolean;
+  /** What a button does, as far as one can read it there. */
+  meaning: string;
+}
+
+function aimOf(target: Element): Aim {
+  const control = target.closest<HTMLElement>(CONTROLS);
+  // A press on a label is one on its field, too.
+  const field = control instanceof HTMLLabelElement && control.control;
+  const isReadable = control instanceof HTMLButtonElement && control.dataset.steps === undefined;
+  const isOpen = control?.ariaHasPopup && control.ariaExpanded;
+  return {
+    element: field || control || target,
+    isControl: control !== null,
+    meaning: isReadable ? `${control.ariaLabel ?? control.textContent} ${isOpen}` : '',
+  };
+}
+
+function isStillMeant(first: Aim, now: Aim): boolean {
+  if (first.element === now.element) return first.meaning === now.meaning;
+  // Text that is being written is drawn anew under whoever marks a word in it.
+  return !(first.isControl || now.isControl || first.element.isConnected);
+}
+
+/**
+ * The second press of a double click counts only for what had the first one. It presses nothing that
+ * has come under the pointer meanwhile, nor a button that has become another one, as "Send" becomes
+ * "Stop", or that would close its menu again. Who presses on means it: the press after an ignored one
+ * counts. A button that names the step it is at, and goes on by one with each press, has `data-steps`.
+ */
+export function installDoubleClickGuard(): void {
+  let before: Aim | undefined;
+  let last: Aim | undefined;
+  const guard = (event: MouseEvent) => {
+    if (!(event.target instanceof Element)) return;
+    const aim = aimOf(event.target);
+    if (event.type === 'mousedown') {
+      before = last;
+      last = aim;
+    }
+    if (event.detail < 2 || !before || isStillMeant(before, aim)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  for (const type of ['mousedown', 'click', 'dblclick'] as const) {
+    window.addEventListener(type, guard, true);
+  }
+}

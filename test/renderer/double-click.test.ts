@@ -1,0 +1,53 @@
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { type GalleryBrowser, openGallery } from '#test/gallery';
+
+let gallery: GalleryBrowser;
+
+beforeAll(async () => {
+  gallery = await openGallery();
+  await gallery.open('controls');
+});
+afterAll(() => gallery.close());
+
+/**
+ * Shows `before` over the whole page, and `after` once it was pressed: another element, or another
+ * text for the same one. Answers what a series of fast presses has reached.
+ */
+async function pressFast(before: string, after: string, count = 2): Promise<string> {
+  await gallery.page.evaluate(`{
+    document.querySelector('#place')?.remove();
+    const place = document.createElement('div');
+    place.id = 'place';
+    place.style = 'position: fixed; inset: 0; z-index: 99999; font-size: 80px';
+    document.body.append(place);
+    const [before, after] = ${JSON.stringify([before, after])};
+    place.innerHTML = before;
+    window.reached = [];
+    place.addEventListener('click', ({ target }) => {
+      window.reached.push(target.textContent);
+      if (window.reached.length > 1) return;
+      if (after.startsWith('<')) place.innerHTML = after;
+      else place.firstChild.textContent = after;
+    });
+  }`);
+  await gallery.page.mouse.click(60, 60, { count });
+  return String(await gallery.page.evaluate(`window.reached.join(', ')`));
+}
+
+it.each([
+  ['what has come under the pointer', '<button>Save</button>', '<button>Delete</button>'],
+  ['what lies beside a dialog that has come', '<button>Save</button>', '<p>Beside</p>'],
+  ['a button that has become another one', '<button>Save</button>', 'Stop'],
+])('does not press %s with the second press of a double click', async (_, before, after) => {
+  expect(await pressFast(before, after)).toBe('Save');
+  // Who presses on means it.
+  expect(await pressFast(before, after, 3)).toMatch(/^Save, \w+$/);
+});
+
+it('leaves double clicks alone that are meant', async () => {
+  expect(await pressFast('<button>Next</button>', 'Next', 4)).toBe('Next, Next, Next, Next');
+  expect(await pressFast('<button data-steps>Plan</button>', 'Goal')).toBe('Plan, Goal');
+  // Text that is being written is drawn anew.
+  expect(await pressFast('<p>tides</p>', '<p>tides rise</p>')).toBe('tides, tides rise');
+  expect(await gallery.page.evaluate('String(getSelection()).trim()')).toBe('tides');
+});
