@@ -290,6 +290,17 @@ describe('the field', () => {
     await gallery.page.waitForFunction(`!document.querySelector('[data-send-pending]')`);
   });
 
+  it.each([
+    ['its mode was', ['[data-mode="agent"]'], 'plan'],
+    ['nothing in a menu was', ['.model-chip', '.model-chip'], 'agent'],
+  ])('goes on with what is typed after %s chosen', async (_, presses, mode) => {
+    await type('Tidy ');
+    for (const selector of presses) await gallery.page.locator(selector).click();
+    await type('up the reading list');
+    expect(await written()).toBe('Tidy up the reading list');
+    await gallery.page.waitForSelector(`[data-mode="${mode}"]`);
+  });
+
   it('changes the mode of the next task, also when that has settings of its own', async () => {
     const mode = () => gallery.page.$eval('[data-mode]', ({ dataset }) => dataset.mode);
     await gallery.page.locator('[data-mode="agent"]').click();

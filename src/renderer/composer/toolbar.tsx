@@ -1,5 +1,6 @@
 import './toolbar.css';
-import { withShortcut } from '#renderer/commands';
+import type { MouseEvent } from 'react';
+import { focusComposer, withShortcut } from '#renderer/commands';
 import { useTranslator, windowBridge } from '#renderer/foundation';
 import {
   EnhanceIcon,
@@ -63,6 +64,14 @@ const steerKeys = () => {
   return keybindingDisplayParts('Alt+Enter', platform).join('+');
 };
 
+/** Whoever presses there by mouse writes on: the keyboard stays in the field, or comes to it. */
+function keepWriting(event: MouseEvent<HTMLElement>) {
+  // A menu of the toolbar lies elsewhere in the page, and has fields of its own.
+  if (!event.currentTarget.contains(event.target as Node)) return;
+  event.preventDefault();
+  focusComposer({ atOnce: true });
+}
+
 /** The settings of the next prompt, and the button that sends it. */
 export function ComposerToolbar(props: { draftKey: string; busy: boolean; onSubmit(): void }) {
   const { draftKey, busy, onSubmit } = props;
@@ -77,7 +86,7 @@ export function ComposerToolbar(props: { draftKey: string; busy: boolean; onSubm
     ? t('chat.sendWhileRunning', { shortcut: steerKeys() })
     : t('chat.send');
   return (
-    <div className="composer-toolbar">
+    <div className="composer-toolbar" onMouseDownCapture={keepWriting}>
       <TooltipButton
         className="composer-tool composer-add"
         tooltip={t('chat.addFiles')}

@@ -63,9 +63,14 @@ export function ListboxPopup(props: ListboxPopupProps) {
   const ownTrigger = useRef<HTMLButtonElement>(null);
   const anchor = props.anchorRef ?? ownTrigger;
 
+  /** Has kept the keyboard when a press on the trigger left it there, as in the composer. */
+  const writtenIn = useRef<HTMLElement>(undefined);
   const wasOpen = useRef(false);
   useEffect(() => {
-    if (wasOpen.current && !open && restoreFocus) anchor.current?.focus();
+    if (wasOpen.current && !open) {
+      if (restoreFocus) (writtenIn.current ?? anchor.current)?.focus();
+      writtenIn.current = undefined;
+    }
     wasOpen.current = open;
   }, [open, restoreFocus, anchor]);
 
@@ -80,6 +85,10 @@ export function ListboxPopup(props: ListboxPopupProps) {
       className={joinClassNames('popup-wrapper', className)}
       onMouseDown={({ nativeEvent }) => {
         pressInside.current = nativeEvent;
+        const { activeElement } = document;
+        const isLeftThere =
+          !open && nativeEvent.defaultPrevented && activeElement !== document.body;
+        if (isLeftThere) writtenIn.current = activeElement as HTMLElement;
       }}
     >
       {trigger?.(ownTrigger)}
