@@ -1,4 +1,5 @@
 import type { KeyboardEvent } from 'react';
+import { placeByTyping } from './typed-name.ts';
 
 const STEPS: Record<string, number> = { ArrowUp: -1, ArrowDown: 1 };
 const CHOICE_STEPS: Record<string, number> = { ...STEPS, ArrowLeft: -1, ArrowRight: 1 };
@@ -6,7 +7,7 @@ const ITEMS = 'button:not(:disabled)';
 
 /**
  * Moves the focus among the enabled buttons of a menu or list: the arrows by one and around, Home
- * and End to the ends, a letter to the next button that begins with it. True when it took the key.
+ * and End to the ends, letters to the button whose name they begin. True when it took the key.
  */
 export function moveFocusByKey(event: KeyboardEvent<HTMLElement>): boolean {
   const items = [...event.currentTarget.querySelectorAll<HTMLElement>(ITEMS)];
@@ -42,11 +43,9 @@ function nextIndex(event: KeyboardEvent, items: HTMLElement[], current: number) 
   if (event.target instanceof HTMLInputElement) return undefined;
   if (key === 'Home') return 0;
   if (key === 'End') return count - 1;
-  const isTyped = key.length === 1 && key !== ' ' && !event.ctrlKey && !event.metaKey;
-  if (!isTyped) return undefined;
-  const typed = key.toLocaleLowerCase();
-  const after = items.map((_, offset) => (current + 1 + offset) % count);
-  return after.find((index) =>
-    items[index]?.textContent?.trim().toLocaleLowerCase().startsWith(typed),
+  return placeByTyping(
+    event,
+    items.map(({ textContent }) => textContent),
+    current,
   );
 }

@@ -12,6 +12,7 @@ import { joinClassNames } from './elements.ts';
 import type { Icon } from './icons.tsx';
 import { ChevronIcon } from './named-icons.ts';
 import { useNearWindow } from './near-window.ts';
+import { placeByTyping } from './typed-name.ts';
 
 export interface TreeItem {
   id: string;
@@ -80,7 +81,12 @@ export function Tree(props: TreeProps) {
   const handleKey = (event: KeyboardEvent) => {
     const row = rows[tabStop];
     if (!row || event.ctrlKey || event.metaKey || event.altKey) return;
-    if (event.key === 'Enter' || event.key === ' ') {
+    const called = placeByTyping(
+      event,
+      rows.map(({ item }) => (item.isNote ? '' : item.label)),
+      tabStop,
+    );
+    if (called === undefined && (event.key === 'Enter' || event.key === ' ')) {
       event.preventDefault();
       if (!event.repeat) press(row.item);
       return;
@@ -88,7 +94,7 @@ export function Tree(props: TreeProps) {
     const isOpen = expanded.has(row.item.id);
     const opens = event.key === 'ArrowRight' && row.item.children && !isOpen;
     const closes = event.key === 'ArrowLeft' && row.item.children && isOpen;
-    const next = opens || closes ? row : rows[nextRow(event.key, rows, tabStop)];
+    const next = opens || closes ? row : rows[called ?? nextRow(event.key, rows, tabStop)];
     if (!next) return;
     event.preventDefault();
     if (opens || closes) onToggle(row.item);
@@ -146,12 +152,7 @@ function nextRow(key: string, rows: readonly TreeRow[], from: number): number {
   if (key === 'ArrowLeft') {
     return rows.findLastIndex((row, index) => index < from && row.depth < depth);
   }
-  if (key.length !== 1) return -1;
-  const typed = key.toLocaleLowerCase();
-  const begins = (index: number) =>
-    canStand(index) && rows[index]?.item.label.toLocaleLowerCase().startsWith(typed);
-  const order = rows.map((_, offset) => (from + 1 + offset) % rows.length);
-  return order.find(begins) ?? -1;
+  return -1;
 }
 
 function TreeBlock(props: { count: number; isKept: boolean; children(): ReactNode }) {
