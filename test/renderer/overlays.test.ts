@@ -225,6 +225,18 @@ describe('a dialog', () => {
     );
   });
 
+  it('goes with a press beside it until something was filled in', async () => {
+    await gallery.page.keyboard.type('Tides');
+    await gallery.page.mouse.click(5, 5);
+    expect(await focused()).toBe('Name');
+    await press('Escape');
+    await expectFocus('Rename task');
+    await click('#dialog-trigger');
+    await expectFocus('Name');
+    await gallery.page.mouse.click(5, 5);
+    await expectFocus('Rename task');
+  });
+
   it('leaves Escape, Tab and a press beside it to the list that is open in it', async () => {
     await press('Tab');
     const closings = [

@@ -40,6 +40,7 @@ export default function AccountPanelDialog({ onClose }: { onClose(): void }) {
       title={t('account.title')}
       size={isSignedIn ? 'large' : 'small'}
       portal={portalToOverlayRoot}
+      ignoresPressBeside
       headerActions={
         isSignedIn ? (
           <>

@@ -82,6 +82,7 @@ export default function AccountOnboarding({ onClose }: { onClose(): void }) {
       title={t('account.onboarding.title')}
       closeText={t('account.onboarding.later')}
       portal={portalToOverlayRoot}
+      ignoresPressBeside
       onClose={putOff}
     >
       <div ref={content} className="onboarding-content">

@@ -1,6 +1,7 @@
 import './dialog.css';
 import {
   type CSSProperties,
+  type FormEvent,
   type MouseEvent,
   type ReactNode,
   useEffect,
@@ -38,6 +39,8 @@ export interface DialogProps {
    * only its buttons close it.
    */
   staysOpen?: boolean;
+  /** A press beside the dialog never closes it, as for one that is read along with another window. */
+  ignoresPressBeside?: boolean;
   /** Escape, the close button, or a press beside the dialog. */
   onClose(): void;
   children: ReactNode;
@@ -103,7 +106,13 @@ function OpenDialog(props: DialogProps) {
     // The press would take the keyboard out of the dialog.
     event.preventDefault();
     // A menu that is open in the dialog closes by itself with this press; the dialog stays.
-    if (isTopmost()) leave();
+    if (isTopmost() && !props.ignoresPressBeside && !isFilledIn.current) leave();
+  };
+  // What was filled in would be lost. What somebody has searched for would not.
+  const isFilledIn = useRef(false);
+  const rememberInput = ({ currentTarget, target }: FormEvent) => {
+    const isSearch = bare || (target instanceof HTMLInputElement && target.type === 'search');
+    if (!isSearch && currentTarget.contains(target as Node)) isFilledIn.current = true;
   };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard leaves a dialog with Escape
@@ -127,6 +136,7 @@ function OpenDialog(props: DialogProps) {
           props.className,
         )}
         onKeyDown={keepTabInside}
+        onInput={rememberInput}
       >
         <DialogHeader {...props} id={`${id}-title`} />
         {description && (

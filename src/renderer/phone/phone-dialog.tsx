@@ -98,6 +98,8 @@ export function PhoneConnectionDialog(props: PhoneConnectionDialogProps) {
       className={joinClassNames('phone-dialog', status?.qrDataUrl && 'has-code')}
       portal={portalToOverlayRoot}
       initialFocus="dialog"
+      // Whoever has scanned the code comes back with a press anywhere.
+      ignoresPressBeside={isLinked}
       onClose={close}
     >
       <div className="phone-columns">
