@@ -92,6 +92,17 @@ it('shows a number as it is kept, however it was written', async () => {
   expect(await page.evaluate('stored.largePasteThreshold')).toBe(1000);
 });
 
+it('keeps what stands in a field that is left by a shortcut', async () => {
+  const { page } = gallery;
+  await openPane('AI');
+  await page.locator('[aria-label="Large paste threshold"]').click({ count: 3 });
+  await page.keyboard.type('2500');
+  await page.keyboard.down('Control');
+  await page.keyboard.press('n');
+  await page.keyboard.up('Control');
+  await page.waitForFunction('stored.largePasteThreshold === 2500');
+});
+
 it('names every row of a pane in its section, where the search looks for it', async () => {
   const { page } = gallery;
   await openPane('General');

@@ -5,9 +5,12 @@ import {
   type KeyboardEvent,
   type ReactNode,
   useContext,
+  useEffect,
+  useEffectEvent,
   useId,
   useLayoutEffect,
   useMemo,
+  useRef,
   useState,
 } from 'react';
 import { ActionButton, HelpIcon } from './button.tsx';
@@ -66,11 +69,36 @@ export function Select({ className, ...props }: ComponentProps<'select'>) {
   );
 }
 
-/** Saves on Enter what a field else saves when it is left. The keyboard stays there. */
-export function saveOnEnter({ key, currentTarget }: KeyboardEvent<HTMLInputElement>): void {
+/** Enter saves, too. The keyboard stays there. */
+function saveOnEnter({ key, currentTarget }: KeyboardEvent<HTMLInputElement>): void {
   if (key !== 'Enter') return;
   currentTarget.blur();
   currentTarget.focus();
+}
+
+/**
+ * For fields that are saved when they are left: by the Tab key, or because a shortcut has led to another
+ * page. The browser does not tell of the latter. Spread the answer over each of them.
+ */
+export function useSavedWhenLeft(save: () => void) {
+  const isWrittenIn = useRef(false);
+  const saveNow = useEffectEvent(save);
+  useEffect(
+    () => () => {
+      if (isWrittenIn.current) saveNow();
+    },
+    [],
+  );
+  return {
+    onInput() {
+      isWrittenIn.current = true;
+    },
+    onBlur() {
+      isWrittenIn.current = false;
+      save();
+    },
+    onKeyDown: saveOnEnter,
+  };
 }
 
 export interface PasswordInputProps extends Omit<ComponentProps<'input'>, 'type'> {

@@ -24,8 +24,8 @@ export {
   PasswordInput,
   type PasswordInputProps,
   Select,
-  saveOnEnter,
   Textarea,
+  useSavedWhenLeft,
 } from './fields.tsx';
 export { type Box, useFloating, watchFloating } from './floating.ts';
 export { GrowingList } from './growing-list.tsx';

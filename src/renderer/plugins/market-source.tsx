@@ -1,6 +1,12 @@
 import { useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import { Input, SettingsMenuSelect, SettingsRow, saveOnEnter, useKeptValue } from '#renderer/kit';
+import {
+  Input,
+  SettingsMenuSelect,
+  SettingsRow,
+  useKeptValue,
+  useSavedWhenLeft,
+} from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import type { AppSettings } from '#shared/settings';
 
@@ -22,6 +28,7 @@ function AddressRow({ stored, onChange }: { stored: string; onChange(address: st
     const address = typed.trim();
     if (address !== stored) onChange(address);
   };
+  const leaving = useSavedWhenLeft(keep);
   return (
     <SettingsRow
       titleKey="settings.marketCustomUrl"
@@ -34,8 +41,7 @@ function AddressRow({ stored, onChange }: { stored: string; onChange(address: st
         placeholder={t('settings.marketCustomUrlPlaceholder')}
         value={typed}
         onChange={({ target }) => setTyped(target.value)}
-        onBlur={keep}
-        onKeyDown={saveOnEnter}
+        {...leaving}
       />
     </SettingsRow>
   );

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import { Input, SettingsRow, saveOnEnter } from '#renderer/kit';
+import { Input, SettingsRow, useSavedWhenLeft } from '#renderer/kit';
 import {
   MAX_LARGE_PASTE_THRESHOLD,
   MIN_LARGE_PASTE_THRESHOLD,
@@ -24,6 +24,7 @@ export function LargePasteThresholdRow() {
     const isKept = (next === current && !problem) || (await change(next));
     if (isKept) setDraft((latest) => (latest === draft ? undefined : latest));
   };
+  const leaving = useSavedWhenLeft(commit);
   return (
     <SettingsRow
       titleKey="settings.largePasteThreshold"
@@ -42,8 +43,7 @@ export function LargePasteThresholdRow() {
         // A text, as with the number 1000 the field would go on showing "1e3".
         value={draft ?? String(current)}
         onChange={(event) => setDraft(event.target.value)}
-        onBlur={commit}
-        onKeyDown={saveOnEnter}
+        {...leaving}
       />
     </SettingsRow>
   );

@@ -7,7 +7,7 @@ import {
   SettingsCard,
   SettingsRow,
   SettingsToggle,
-  saveOnEnter,
+  useSavedWhenLeft,
 } from '#renderer/kit';
 import { messageOf } from '#shared/errors';
 import {
@@ -83,6 +83,7 @@ function CustomProxyRows(props: {
       next.url === proxy.url && next.bypass === (proxy.bypass ?? DEFAULT_NETWORK_PROXY_BYPASS);
     if (isSame || (await save(next))) setDraft((latest) => (latest === draft ? {} : latest));
   };
+  const leaving = useSavedWhenLeft(commit);
   const change = (changes: typeof draft) => {
     setRefused(false);
     setDraft({ ...draft, ...changes });
@@ -102,8 +103,7 @@ function CustomProxyRows(props: {
           autoComplete="off"
           value={url}
           onChange={({ target }) => change({ url: target.value })}
-          onBlur={commit}
-          onKeyDown={saveOnEnter}
+          {...leaving}
         />
       </SettingsRow>
       <SettingsRow titleKey="settings.proxyBypass" description={t('settings.proxyBypassDesc')}>
@@ -114,8 +114,7 @@ function CustomProxyRows(props: {
           autoComplete="off"
           value={bypass}
           onChange={({ target }) => change({ bypass: target.value })}
-          onBlur={commit}
-          onKeyDown={saveOnEnter}
+          {...leaving}
         />
       </SettingsRow>
       <ProxyTestRow proxy={{ ...typed, url: url.trim() || (proxy.url ?? '') }} />
