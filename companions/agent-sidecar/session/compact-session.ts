@@ -1,5 +1,5 @@
 import { type CompactionRecord, compactionMarkFromRecord } from '#shared/chat';
-import { CodedError, ErrorCodes, messageOf } from '#shared/errors';
+import { CodedError, type ErrorCode, ErrorCodes, messageOf } from '#shared/errors';
 import type { AgentEvents } from '../agent/events.ts';
 import { compact, type SummaryServices } from '../context/compaction.ts';
 import type { Conversation } from '../context/conversation.ts';
@@ -24,9 +24,9 @@ export async function compactSession(
   { host, ...services }: SummaryServices & { host: HostCall },
 ): Promise<boolean> {
   const { sessionId } = events.origin;
-  const fail = (message: string) => {
+  const fail = (message: string, code: ErrorCode = ErrorCodes.CONTEXT_COMPACTION_FAILED) => {
     events.emit({ type: 'compaction_end', reason, ok: false, error: { message } });
-    return new CodedError(ErrorCodes.CONTEXT_COMPACTION_FAILED, message);
+    return new CodedError(code, message);
   };
 
   events.emit({ type: 'compaction_start', reason });
@@ -42,7 +42,9 @@ export async function compactSession(
     return record !== undefined;
   }
   if (!record) {
-    if (reason === 'manual') throw fail('There is nothing to compact yet');
+    if (reason === 'manual') {
+      throw fail('There is nothing to compact yet', ErrorCodes.NOTHING_TO_COMPACT);
+    }
     events.emit({ type: 'compaction_end', reason, ok: false });
     return false;
   }

@@ -1,5 +1,6 @@
 import { describe, expect, it, vi } from 'vitest';
 import type { InvokeInternal } from '#main/core';
+import { CodedError, ErrorCodes } from '#shared/errors';
 import { TESSARY_BASE_URL, TESSARY_VENDOR_KEY } from '#shared/models';
 import { textsIn } from '#shared/translations';
 import { PhoneCommands } from './commands.ts';
@@ -73,6 +74,7 @@ function createPhone() {
     reply: (answer: string) => void replies.push(answer),
   };
   return {
+    answers,
     session,
     provider,
     status,
@@ -145,6 +147,14 @@ describe('"/compact"', () => {
       expect(phone.called('agentCompact')).toBe(costs);
     },
   );
+
+  it('says so when the conversation is too short for it', async () => {
+    const phone = createPhone();
+    phone.answers.agentCompact = () => {
+      throw new CodedError(ErrorCodes.NOTHING_TO_COMPACT, 'There is nothing to compact yet');
+    };
+    expect(await phone.run('/compact')).toBe(text('phone.commandDetails.compactEmpty'));
+  });
 });
 
 it('runs one command at a time, and is silent once the phone has gone on', async () => {

@@ -1,3 +1,4 @@
+import { ErrorCodes, stableCode } from '#shared/errors';
 import {
   assertAtRest,
   type CommandBackend,
@@ -18,8 +19,13 @@ export const createPhoneCompact =
     const { messageCount } = await readPhoneSession(invoke, context);
     await assertAtRest(invoke, context);
     if (!messageCount) return 'empty';
-    const { accepted } = await guarded(context, invoke('agentCompact', { sessionId }));
-    if (accepted !== true) throw new Error('Compaction not confirmed');
+    try {
+      const { accepted } = await guarded(context, invoke('agentCompact', { sessionId }));
+      if (accepted !== true) throw new Error('Compaction not confirmed');
+    } catch (error) {
+      if (stableCode(error) === ErrorCodes.NOTHING_TO_COMPACT) return 'empty';
+      throw error;
+    }
     changed();
     return 'compacted';
   };

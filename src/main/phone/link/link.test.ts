@@ -233,6 +233,20 @@ describe('a task', () => {
     expect(phone.link.status().sessionId).toBeUndefined();
   });
 
+  it.each([
+    ['AGENT_SIDECAR_CRASHED', 'failed'],
+    ['TURN_ABORTED', 'stopped'],
+  ] as const)('that was cut off with %s is told so', async (code, answer) => {
+    for (const words of [[], ['I have moved']]) {
+      const phone = await createPhone();
+      await phone.write('move the notes');
+      for (const word of words) await phone.says('a', word);
+      await phone.does({ type: 'error', error: { code, message: '', retriable: true } });
+      await phone.ends('aborted');
+      expect(phone.replies()).toEqual([(answer === 'stopped' && words[0]) || said(answer)]);
+    }
+  });
+
   it('answers with the last words when there were many', async () => {
     const phone = await createPhone();
     await phone.write('read the notes');

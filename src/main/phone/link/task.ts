@@ -1,6 +1,6 @@
 import type { AgentNews, TurnEnded } from '#main/core';
 import type { AgentEvent } from '#shared/chat';
-import { CodedError, stableCode } from '#shared/errors';
+import { CodedError, ErrorCodes, stableCode } from '#shared/errors';
 import { MAX_FILES, MAX_MESSAGE_BYTES, MAX_TOTAL_BYTES, type PhoneMessage } from '#shared/phone';
 import {
   isMediaTool,
@@ -32,6 +32,7 @@ const REFUSALS: Partial<Record<string, ReplyName>> = {
 
 /** The events of a turn that the phone is told. */
 const TOLD: ReadonlySet<AgentEvent['type']> = new Set<AgentEvent['type']>([
+  'error',
   'message_end',
   'tool_permission_request',
   'asktool_request',
@@ -58,6 +59,8 @@ export class PhoneTask {
   readonly #mediaCalls = new Map<string, MediaTool>();
   readonly #media = new Map<string, PhoneMediaItem>();
   #hasAsked = false;
+  /** Whether something other than the user has ended the turn. */
+  #hasFailed = false;
 
   constructor(pairing: Pairing, ports: PhoneConnectionPorts, message: PhoneMessage) {
     this.#pairing = pairing;
@@ -100,7 +103,8 @@ export class PhoneTask {
     this.#heard(sessionId, turnId, () => {
       if (this.#isOver) return;
       this.#isOver = true;
-      void this.#finish(reason === 'error');
+      if (this.#hasFailed || reason === 'error') void this.#finish('failed');
+      else void this.#finish(reason === 'aborted' ? 'stopped' : 'empty');
     });
   }
 
@@ -203,6 +207,9 @@ export class PhoneTask {
 
   #note(event: AgentEvent): void {
     switch (event.type) {
+      case 'error':
+        this.#hasFailed = event.error.code !== ErrorCodes.TURN_ABORTED;
+        return;
       case 'message_end': {
         const { role, id, content } = event.message;
         if (role !== 'assistant' || !content.trim()) return;
@@ -237,8 +244,10 @@ export class PhoneTask {
     this.#hasAsked = true;
   }
 
-  async #finish(hasFailed: boolean): Promise<void> {
+  /** `outcome` is what the phone reads when the agent has said nothing, or has failed. */
+  async #finish(outcome: 'failed' | 'stopped' | 'empty'): Promise<void> {
     const pairing = this.#pairing;
+    const hasFailed = outcome === 'failed';
     try {
       const media = [...this.#media.values()];
       const areSent = media.length === 0 || (await this.#sendMedia(media));
@@ -246,10 +255,8 @@ export class PhoneTask {
       const { text } = this.#ports;
       const delivered = areSent ? 'mediaDelivered' : 'mediaFailed';
       const lead = media.length > 0 && { lead: text(`phone.replies.${delivered}`) };
-      const nothingSaid = this.#isStopping ? 'stopped' : 'empty';
-      const texts =
-        this.#texts.size > 0 ? [...this.#texts.values()] : [text(`phone.replies.${nothingSaid}`)];
-      const answer = hasFailed ? [text('phone.replies.failed')] : texts;
+      const isSaid = this.#texts.size > 0 && !hasFailed;
+      const answer = isSaid ? [...this.#texts.values()] : [text(`phone.replies.${outcome}`)];
       pairing.reply(
         this.#message.id,
         composeAnswer(answer, { ...lead, cutNote: text('phone.replies.cut') }),

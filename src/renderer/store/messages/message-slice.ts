@@ -69,8 +69,9 @@ export function createMessageSlice(options: MessageSliceOptions): MessageActions
       } catch (error) {
         store.set((state) => withRunning(state, sessionId, false));
         const { code } = messageErrorFromUnknown(error);
-        // The agent's events tell of a summary that has failed.
-        if (code === ErrorCodes.CONTEXT_COMPACTION_FAILED) return;
+        // The agent's events tell why there is no summary.
+        const { CONTEXT_COMPACTION_FAILED, NOTHING_TO_COMPACT } = ErrorCodes;
+        if (code === CONTEXT_COMPACTION_FAILED || code === NOTHING_TO_COMPACT) return;
         const message = messageOf(error) || translator.t('contextCompaction.failed');
         store.get().showToast(message, { variant: 'error' });
       }
