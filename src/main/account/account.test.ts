@@ -93,6 +93,7 @@ function setUp(rows: Partial<ProviderRow>[] = [], env: NodeJS.ProcessEnv = {}) {
   };
   const paymentWindow = { open: vi.fn(async () => {}), close: vi.fn(), isOpen: false };
   const logger = { app: vi.fn() };
+  const endAccountWork = vi.fn(async () => {});
   const account = createAccount({
     backends: fakeBackends(() => host),
     logger,
@@ -104,7 +105,7 @@ function setUp(rows: Partial<ProviderRow>[] = [], env: NodeJS.ProcessEnv = {}) {
       reset() {},
     },
     paymentWindow,
-    endAccountWork: async () => {},
+    endAccountWork,
   });
   const page = { mainFrame: {} } as Page;
   const { registrar, send } = createRequests({
@@ -117,6 +118,7 @@ function setUp(rows: Partial<ProviderRow>[] = [], env: NodeJS.ProcessEnv = {}) {
     account,
     clipboard,
     paymentWindow,
+    endAccountWork,
     send,
     async ask<Key extends keyof AccountRequests>(name: Key, ...args: RequestArgs<Key>) {
       const answer = await send(page, name, ...args);
@@ -165,8 +167,10 @@ it.each([
   ['another user', { ...profile, id: 8, username: 'bob' }, false],
   ['the same user', profile, true],
 ])('after a lapsed session, %s works on no money but their own', async (_, next, keeps) => {
-  const { ask, providers, settings } = setUp();
+  const { ask, providers, settings, endAccountWork } = setUp();
   await ask('accountUseKey', 3);
+  // What still runs or waits has its key until it is ended.
+  endAccountWork.mockImplementation(async () => expect(providers).toHaveLength(1));
   service.answer({ 'GET /api/user/self': refusal(401, 'AUTH_REVOKED') });
   await ask('accountSnapshot');
   expect(await ask('accountSnapshot', 'local')).toMatchObject({ value: { user: null } });
@@ -176,6 +180,7 @@ it.each([
     'GET /api/user/self': { data: next },
   });
   await ask('accountLogin', { username: next.username, password: 'p' });
+  expect(endAccountWork).toHaveBeenCalledTimes(keeps ? 0 : 1);
   expect(providers).toHaveLength(keeps ? 1 : 0);
   expect(settings.defaultProviderId).toBe(keeps ? 'new-0' : '');
 });

@@ -18,7 +18,10 @@ export interface AccountOptions {
   /** Learns who is signed in, and drops what is still to be told of somebody who signs out. */
   reporting: Pick<ReportingService, 'bindReportingIdentity' | 'clearReportingIdentity' | 'reset'>;
   paymentWindow: PaymentWindow;
-  /** Ends at sign-out what an account has going here: dictation, phone link and turns. */
+  /**
+   * Ends what an account has going here: dictation, phone link and turns. Called at sign-out, and when
+   * somebody else signs in after a session that has lapsed.
+   */
   endAccountWork(): Promise<void>;
 }
 
@@ -67,6 +70,7 @@ export function createAccount(options: AccountOptions): Account {
       logger,
       copy,
       isPaying: () => paymentWindow.isOpen,
+      endWork: options.endAccountWork,
     });
     await signInDeveloper(runtime, env).catch((error) =>
       logger.app('runtime', 'warn', 'the development account could not sign in', {

@@ -1,5 +1,6 @@
 import { inTime } from '#main/core';
 import type { Logger } from '#main/log';
+import { messageOf } from '#shared/errors';
 import type { HostClient } from '#shared/host';
 import { createActionQueue, type RunAction } from './action-queue.ts';
 import { createAccountBilling } from './billing/billing.ts';
@@ -40,19 +41,29 @@ export interface AccountRuntimeOptions {
   copy(key: string): Promise<void>;
   /** Whether a payment page is on screen. */
   isPaying(): boolean;
+  /** Ends what an account has going here. */
+  endWork(): Promise<void>;
 }
 
 export async function createAccountRuntime(
   options: AccountRuntimeOptions,
 ): Promise<AccountRuntime> {
-  const { host, logger, copy, isPaying } = options;
+  const { host, logger, copy, isPaying, endWork } = options;
   const vault = await loadHostAccountVault(host, logger);
   const http = new AccountHttp(vault);
   const run = createActionQueue(http, vault);
   const agentKey = createAgentKey({ host, http, vault });
-  // An application that ended over a sign-in has left this undone.
-  await agentKey.leaveOthers();
-  const auth = createAccountAuthService({ http, welcome: agentKey.leaveOthers });
+  const endWorkOfOthers = () =>
+    endWork().catch((error) => {
+      // The queues rest in any case, and nobody is kept from signing in.
+      const data = messageOf(error);
+      logger.app('runtime', 'warn', "an earlier user's work could not be ended", { data });
+    });
+  // An application that ended over a sign-in has left this undone. A prompt may wait for this very
+  // account, so nothing here waits for prompts.
+  await agentKey.leaveOthers(async () => void endWorkOfOthers());
+  const welcome = () => agentKey.leaveOthers(endWorkOfOthers);
+  const auth = createAccountAuthService({ http, welcome });
   const { saveKey, selectedId, refreshSelection } = agentKey;
   const billing = createAccountBilling({
     http,

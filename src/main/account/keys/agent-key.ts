@@ -35,9 +35,10 @@ export interface AgentKey {
   refreshSelection(): Promise<void>;
   /**
    * Deletes the providers that work with keys of others than the signed-in user: nobody works on
-   * somebody else's money. Fails when one stays.
+   * somebody else's money. What others have going is ended by `endWork` before that. Fails when a
+   * provider stays.
    */
-  leaveOthers(): Promise<void>;
+  leaveOthers(endWork: () => Promise<void>): Promise<void>;
   /** Deletes the providers of the service, and what refers to them. Goes on after one that stays. */
   clear(): Promise<void>;
 }
@@ -137,13 +138,14 @@ export function createAgentKey({ host, http, vault }: AgentKeyOptions): AgentKey
       if (value && fingerprint(value) === selection?.fingerprint) selectedKeyId = selection.tokenId;
     },
 
-    async leaveOthers() {
+    async leaveOthers(endWork) {
       const userId = http.identity;
       if (userId === null) return;
       const owners = vault.providersByOwner();
       const own = owners.get(userId);
       const others = [...owners.values()].filter((id) => id !== own);
       if (others.length === 0) return;
+      await endWork();
       const { defaultProviderId = '', promptEnhancementProviderId = '' } =
         await host.call('settings.get');
       await host.call('settings.set', {
