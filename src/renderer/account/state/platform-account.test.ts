@@ -65,6 +65,33 @@ it('asks once more when the session has just changed', async () => {
   expect(now()).toMatchObject({ snapshot: { user: null }, error: '', checking: false });
 });
 
+it('tells why something has failed until something else is done', async () => {
+  const { now, run, refresh } = await open();
+  await run(async () => refusal('x', 'The order got lost'));
+  window.dispatchEvent(new Event('focus'));
+  await vi.advanceTimersByTimeAsync(130_000);
+  expect(now().error).toBe('The order got lost');
+  await refresh();
+  expect(now().error).toBe('');
+});
+
+it('waits for a sign-in whose view was closed, and shows who has signed in', async () => {
+  const login = signal();
+  const { run, script } = await open({ accountSnapshot: () => answer(signedOut) });
+  void run(async () => {
+    await login.told;
+    script.accountSnapshot = () => answer(signedIn);
+    return answer(undefined);
+  });
+  const later = createPlatformAccount();
+  onTestFinished(later.start());
+  await settle();
+  expect(later.view.getState()).toMatchObject({ busy: true, snapshot: null });
+  login.tell();
+  await settle();
+  expect(later.view.getState()).toMatchObject({ busy: false, error: '', snapshot: { user } });
+});
+
 describe('after a sign-out', () => {
   it('elsewhere, shows nobody, whatever answers arrive late', async () => {
     const late = signal();

@@ -79,6 +79,9 @@ function forgetProviders(): void {
 /** The orders whose keys the page knows, as `configuredOrders` has them. */
 let knownOrders = '';
 
+/** What the views have set going. It goes on when its view is closed, and another one may open. */
+const underWay = new Set<Promise<unknown>>();
+
 /**
  * The account as one view shows it. Each has its own, and they tell one another of changes. Only
  * answers to what was asked last count.
@@ -97,6 +100,12 @@ export function createPlatformAccount({ pollPayments = true }: PlatformAccountOp
   /** Rises with all that makes answers under way old. */
   let generation = 0;
   let isActing = false;
+  /** Why the last action has failed. Shown until the next one, whatever is read meanwhile. */
+  let failure = '';
+  const showFailure = (error: string) => {
+    failure = error;
+    change({ error });
+  };
 
   const startReading = () => {
     const started = generation;
@@ -112,15 +121,15 @@ export function createPlatformAccount({ pollPayments = true }: PlatformAccountOp
     const first = await accountApi.snapshot();
     if (!isCurrent()) return;
     if (!first.ok) {
-      change({ error: first.message });
-      if (!SESSION_CODES.includes(first.code)) return;
+      const isOver = SESSION_CODES.includes(first.code);
       // The session has just ended or changed: what holds now is known by now.
-      const second = await accountApi.snapshot();
-      if (isCurrent() && second.ok) change({ snapshot: second.value, error: '' });
+      const second = isOver ? await accountApi.snapshot() : first;
+      if (!isCurrent()) return;
+      change(second.ok ? { snapshot: second.value, error: failure } : { error: second.message });
       return;
     }
     const { value: snapshot } = first;
-    change({ snapshot, ...(showsLoadError && { error: snapshot.loadError ?? '' }) });
+    change({ snapshot, ...(showsLoadError && { error: snapshot.loadError || failure }) });
     const orders = configuredOrders(snapshot);
     // Another user brings other providers: read them anew.
     const isAnotherUser = before && snapshot.user && before.user?.id !== snapshot.user.id;
@@ -155,13 +164,18 @@ export function createPlatformAccount({ pollPayments = true }: PlatformAccountOp
     if (isActing) return undefined;
     isActing = true;
     generation += 1;
-    change({ busy: true, error: '' });
+    change({ busy: true });
+    showFailure('');
+    const acting = action();
+    underWay.add(acting);
     try {
-      return await action();
+      return await acting;
     } catch {
-      change({ error: UNAVAILABLE, checking: false });
+      showFailure(UNAVAILABLE);
+      change({ checking: false });
       return undefined;
     } finally {
+      underWay.delete(acting);
       isActing = false;
       change({ busy: false });
     }
@@ -171,8 +185,10 @@ export function createPlatformAccount({ pollPayments = true }: PlatformAccountOp
     act(async () => {
       const isCurrent = startReading();
       const result = await action(accountApi);
+      // The others hear of it also when this view was closed meanwhile.
+      if (!isStarted) announceAccountChanged(marker);
       if (!isCurrent()) return undefined;
-      if (!result.ok) change({ error: result.message });
+      if (!result.ok) showFailure(result.message);
       await load({ showsLoadError: result.ok });
       announceAccountChanged(marker);
       return result.ok ? result.value : undefined;
@@ -185,13 +201,13 @@ export function createPlatformAccount({ pollPayments = true }: PlatformAccountOp
         // The user may be signed out all the same, and only the clearing up has failed.
         const local = await accountApi.snapshot('local');
         if (!local.ok || local.value.user) {
-          change({ error: result.message });
+          showFailure(result.message);
           return;
         }
       }
       forgetProviders();
       announceAccountSignedOut();
-      if (!result.ok) change({ error: result.message });
+      if (!result.ok) showFailure(result.message);
       await useAppStore.getState().refreshProviders();
     });
 
@@ -202,6 +218,7 @@ export function createPlatformAccount({ pollPayments = true }: PlatformAccountOp
   const handleSignedOut = () => {
     generation += 1;
     knownOrders = '';
+    failure = '';
     const { snapshot } = view.getState();
     if (snapshot) change({ snapshot: signedOut(snapshot), checking: false, error: '' });
     else void load();
@@ -229,12 +246,26 @@ export function createPlatformAccount({ pollPayments = true }: PlatformAccountOp
     poll = { of, timer };
   };
 
+  /** Reads the account for the first time, once nothing changes it any more. */
+  const begin = async () => {
+    if (underWay.size > 0) {
+      change({ busy: true });
+      const over = Promise.allSettled(underWay);
+      const local = await accountApi.snapshot('local').catch(() => undefined);
+      // Nobody is asked for a name and a password who has just given them.
+      if (isStarted && local?.ok && local.value.user) change({ snapshot: local.value });
+      await over;
+      change({ busy: isActing });
+    }
+    if (isStarted) await load();
+  };
+
   return {
     view,
     run,
     logout,
     refresh: () => run(async () => ({ ok: true, value: undefined })),
-    clearError: () => change({ error: '' }),
+    clearError: () => showFailure(''),
     /** Reads the account, and keeps it current until the returned function is called. */
     start() {
       isStarted = true;
@@ -242,7 +273,7 @@ export function createPlatformAccount({ pollPayments = true }: PlatformAccountOp
       window.addEventListener('focus', handleChange);
       window.addEventListener(ACCOUNT_SIGNED_OUT_EVENT, handleSignedOut);
       const unfollow = pollPayments ? view.subscribe(followPayments) : undefined;
-      void load();
+      void begin();
       return () => {
         isStarted = false;
         generation += 1;
