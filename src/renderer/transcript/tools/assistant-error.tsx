@@ -52,7 +52,7 @@ function MessageErrorNotice(props: { message: TranscriptMessage; error: MessageE
   const { sendPrompt, setSettingsTab, dismissAssistantErrorMessage } = useAppStore.getState();
   const text = find(textKeyOf(error)) ?? t('chat.responseFailed');
   const facts = [
-    [t('chat.errorProvider'), provider ? providerDisplayLabel(provider) : providerId],
+    [t('chat.errorProvider'), provider && providerDisplayLabel(provider)],
     [t('chat.errorModel'), modelId],
   ].filter(([, value]) => value);
   const reason = error.message === text ? '' : error.message;
