@@ -1,5 +1,6 @@
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { startWholeApplication, type WholeApplication } from '#test/whole-application';
 
@@ -123,6 +124,35 @@ it('fills in a form within a frame, and tells what can not be filled', async () 
   const box = markOf(opened, 'checkbox');
   expect(await look('fill', { element: box, text: 'on' })).toContain('chosen by a click');
   expect(await look('click', { element: box })).toContain('checkbox (checked)');
+});
+
+it('shows a page its own files, and none of another project', async () => {
+  const other = join(whole.folder, 'other');
+  await mkdir(other);
+  await writeFile(join(other, '.env'), 'PASSWORD="hunter2"');
+  const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"/>';
+  const style = 'h1 { width: 70px }';
+  await writeFile(join(project, 'own.js'), 'OWN = "mine"');
+  for (const folder of [other, project]) {
+    await writeFile(join(folder, 'picture.svg'), picture);
+    await writeFile(join(folder, 'style.css'), style);
+    await writeFile(join(folder, 'page.html'), '<h2>Within</h2>');
+  }
+  await symlink(other, join(project, 'link'));
+  const sizes = (folder: string) => `<h1>Files</h1><div>
+    <link rel="stylesheet" href="${folder}style.css"><img src="${folder}picture.svg">
+    <iframe src="${folder}page.html"></iframe></div>`;
+  const measure = `[document.querySelector('h1').offsetWidth, document.images[0].naturalWidth,
+    typeof PASSWORD, typeof OWN].join()`;
+  for (const folder of ['../other/', 'link/', `${pathToFileURL(other)}/`]) {
+    const html = `${sizes(folder)}<script src="${folder}.env"></script>`;
+    await writeFile(join(project, 'nosy.html'), html);
+    expect(await look('open', { url: 'nosy.html' })).not.toContain('Within');
+    expect(await look('evaluate', { script: measure })).toMatch(/\d{3},0,undefined,undefined/);
+  }
+  await writeFile(join(project, 'honest.html'), `${sizes('')}<script src="own.js"></script>`);
+  expect(await look('open', { url: 'honest.html' })).toContain('Within');
+  expect(await look('evaluate', { script: measure })).toContain('70,30,undefined,string');
 });
 
 it('gets out of a page whose script has no end', async () => {

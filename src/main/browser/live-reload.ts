@@ -10,8 +10,8 @@ export interface LiveReload {
   end(): void;
 }
 
-/** `changed` is called once a burst of changes is over. */
-export function createLiveReload(changed: () => void): LiveReload {
+/** `changed` is called once a burst of changes is over, and again in a moment when it answers false. */
+export function createLiveReload(changed: () => boolean): LiveReload {
   const watched = new Map<string, FSWatcher>();
   let quiet: NodeJS.Timeout | undefined;
 
@@ -21,7 +21,7 @@ export function createLiveReload(changed: () => void): LiveReload {
   };
   const note = () => {
     clearTimeout(quiet);
-    quiet = setTimeout(changed, LIVE_RELOAD_DEBOUNCE_MS).unref();
+    quiet = setTimeout(() => changed() || note(), LIVE_RELOAD_DEBOUNCE_MS).unref();
   };
 
   function add(folder: string): void {

@@ -74,7 +74,10 @@ const FILES_OF_PAGE = `[...document.querySelectorAll('link[href], [src]')].map(
 export class BrowserPane {
   readonly #options: PaneOptions;
   readonly #liveReload = createLiveReload(() => {
+    // A reload now would cut off what has just been asked for.
+    if (this.#phase.name === 'loading') return false;
     if (this.page && isFileAddress(this.page.url)) this.page.reload({ ignoreCache: true });
+    return true;
   });
   #view: EmbeddedView | undefined;
   #window: ShellWindow | undefined;
@@ -284,6 +287,7 @@ export class BrowserPane {
       session,
       backgroundThrottling: true,
       backgroundColor: PAPER,
+      mayLoadFile: (address) => fileWithin(address, this.#fileRoot) !== undefined,
       title: 'Browser',
       // As a window of its own it leaves the address bar in sight, which has another one.
       position: { x: 80, y: 176 },

@@ -10,7 +10,7 @@ export type Answerer = (request: SchemeRequest) => SchemeResponse | Promise<Sche
 
 /** The page that a request comes from. */
 export interface TrafficSource {
-  /** Whether the network may be asked for the address. */
+  /** Whether the network, or the disk, may be asked for the address. */
   allows(url: string): boolean;
   /** Whether an address scheme of the application's own answers the page. */
   allowsScheme(scheme: string): boolean;
@@ -127,6 +127,7 @@ export class Traffic {
       : [
           ...this.#options.ownAddresses.map((urlPattern) => ({ urlPattern })),
           { urlPattern: `*${KEY_PATH}?*` },
+          { urlPattern: 'file:*' },
           { urlPattern: '*', resourceType: 'Document' },
         ];
     this.#browser.post('Fetch.enable', { patterns, handleAuthRequests: true });
@@ -164,6 +165,12 @@ export class Traffic {
     if (!url || source?.allows(request.url) === false) {
       // The page that a link stands on stays.
       refuse(isDocument ? 'Aborted' : 'BlockedByClient');
+      return;
+    }
+    if (url.protocol === 'file:') {
+      // Nobody has asked for the file of a page that is not known.
+      if (source) proceed();
+      else refuse('BlockedByClient');
       return;
     }
     if (resourceType === 'Media' && !/^https?:/.test(request.url)) {

@@ -240,6 +240,7 @@ export class ChromiumPage implements Page, TrafficSource {
   }
 
   allows(url: string): boolean {
+    if (/^file:/i.test(url) && !this.#with.options.mayLoadFile?.(url)) return false;
     return this.session.allows(url);
   }
 
