@@ -6,10 +6,18 @@ import { createShell } from '#platform/chromium';
 import { startTestBus, type TestBus } from '#test/desktop-bus';
 import { eventually } from '#test/eventually';
 import { pageFolder } from '#test/pages';
-import { startXServer } from '#test/x-server';
+import { buildDisplayWorker, startXServer } from '#test/x-server';
 import { findBrowser } from '../../src/platform/chromium/find-browser.mjs';
 import type { ChromiumPage } from '../../src/platform/chromium/page/page.ts';
 import { hasProgram } from '../../src/platform/chromium/system/programs.ts';
+import type * as display from '../../src/platform/chromium/system/x11/display.ts';
+
+/** From the sources, the thread that talks to the server has to be built first. */
+const thread = vi.hoisted(() => ({ file: '' }));
+vi.mock('../../src/platform/chromium/system/x11/display.ts', async (original) => {
+  const { connectDisplay, ...others } = await original<typeof display>();
+  return { ...others, connectDisplay: () => connectDisplay(thread.file) };
+});
 
 const hasDesktop = ['Xvfb', 'openbox', 'xdotool'].every(
   (program) => spawnSync('which', [program]).status === 0,
@@ -57,6 +65,8 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
       esac`;
     writeFileSync(files.path('browser'), script, { mode: 0o755 });
     vi.stubEnv('TESSARY_BROWSER', files.path('browser'));
+    thread.file = files.path('x11-worker.mjs');
+    await buildDisplayWorker(thread.file);
     shell = createShell({ applicationPath: files.path(''), endProcess() {} });
     shell.application.setFolder('userData', files.path('data'));
     shell.application.setName('Tessary');
@@ -244,6 +254,42 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     }
     x('type', '!');
     await eventually(async () => expect(await fields()).toEqual(['page menu!', 'view']));
+    view.destroy();
+    window.destroy();
+  });
+
+  it('opens the lists in a view with the first press', async () => {
+    const window = await open();
+    const view = shell.windows.createView({});
+    view.setBounds({ x: 100, y: 100, width: 250, height: 150 });
+    window.views.add(view);
+    await view.page.load('data:text/html,<select style="width:200px;height:100px"><option>One');
+    const isOpen = `document.querySelector('select').matches(':open')`;
+    await eventually(async () => {
+      x('mousemove', '150', '130', 'click', '1');
+      expect(await window.page.evaluate('document.activeElement === field')).toBe(true);
+    });
+    x('mousemove', '250', '230', 'click', '1');
+    await eventually(async () => expect(await view.page.evaluate(isOpen)).toBe(true));
+    // It would close a moment later.
+    await window.page.evaluate('new Promise((done) => setTimeout(done, 300))');
+    expect(await view.page.evaluate(isOpen)).toBe(true);
+    x('key', 'Escape');
+    view.destroy();
+    window.destroy();
+  });
+
+  it('keeps a view in its place, whatever its page wants', async () => {
+    const window = await open();
+    const view = shell.windows.createView({});
+    view.setBounds({ x: 100, y: 100, width: 250, height: 150 });
+    window.views.add(view);
+    await view.page.loadFile(files.path('app/index.html'));
+    const place = () => view.page.evaluate('[screenX, screenY, innerWidth, innerHeight]');
+    await eventually(async () => expect(await place()).toEqual([200, 180, 250, 150]));
+    await view.page.evaluate(`moveTo(0, 0); resizeTo(600, 400); 0`);
+    await view.page.evaluate('new Promise((done) => setTimeout(done, 300))');
+    expect(await place()).toEqual([200, 180, 250, 150]);
     view.destroy();
     window.destroy();
   });

@@ -86,7 +86,12 @@ export function createShell(options: ShellOptions): Shell {
     server.client.on('end', () => application.sessionEnded());
     displays.assume(server.size);
     const scale = () => displays.primary.scaleFactor;
-    windowSystem = new X11Windows(server, () => application.name, scale);
+    windowSystem = new X11Windows({
+      server,
+      applicationName: () => application.name,
+      scale,
+      focusOnPress: system.focusOnPress,
+    });
   }
 
   /** macOS: when the user last began to log out. */

@@ -67,6 +67,7 @@ declare module 'x11' {
     ConfigureWindow(window: number, place: XPlace): void;
     ReparentWindow(window: number, parent: number, x: number, y: number): void;
     MapWindow(window: number): void;
+    DestroyWindow(window: number): void;
     UnmapWindow(window: number): void;
     SetInputFocus(window: number, revertTo: number): void;
     GetGeometry(window: number, answer: Answer<{ width: number; height: number }>): void;
@@ -96,6 +97,18 @@ declare module 'x11' {
       keyboardMode: number,
       answer: Answer<void>,
     ): void;
+    GrabButton(
+      window: number,
+      ownerEvents: number,
+      eventMask: number,
+      pointerMode: number,
+      keyboardMode: number,
+      confineTo: number,
+      cursor: number,
+      button: number,
+      modifiers: number,
+    ): void;
+    AllowEvents(mode: number, time: number): void;
     UngrabKey(window: number, keycode: number, modifiers: number): void;
     GetKeyboardMapping(first: number, count: number, answer: Answer<number[][]>): void;
     QueryPointer(window: number, answer: Answer<{ rootX: number; rootY: number }>): void;
@@ -140,6 +153,7 @@ declare module 'x11' {
   }
 
   export const eventMask: Record<
+    | 'ButtonPress'
     | 'FocusChange'
     | 'KeyPress'
     | 'PropertyChange'

@@ -60,6 +60,8 @@ export interface System
   readonly crashReporter: SystemCrashReporter;
   /** The pointer's place; nothing where the system does not tell. */
   cursor(): Point | undefined;
+  /** X server: gives a window the keyboard before a press on the frame around it arrives there. */
+  focusOnPress(frame: number, window: number): void;
   /**
    * Connects to the desktop, so that the facilities can answer at once what they have. The
    * application is not ready before it settled. It never fails.
@@ -113,6 +115,8 @@ export function createSystem({
     power,
     shortcuts,
     cursor,
+    focusOnPress: (frame, window) =>
+      void display?.ask('focusOnPress', frame, window).catch(() => {}),
     images: createImages(),
     keyStore: createKeyStore(),
     crashReporter: createCrashReporter(),

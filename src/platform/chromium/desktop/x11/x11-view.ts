@@ -1,3 +1,4 @@
+import x11, { type XEvent } from 'x11';
 import type { Unsubscribe } from '../../../contract/events.ts';
 import { type Rectangle, uncoveredParts } from '../../../contract/geometry.ts';
 import type { NativeWindow } from '../../../support/native-window.ts';
@@ -8,10 +9,25 @@ import { X11Window } from './x11-window.ts';
 /** Larger than any window. */
 const WHOLE: Rectangle = { x: 0, y: 0, width: 32_767, height: 32_767 };
 
-/** A window of the browser that stands inside another one, where no window manager sees it. */
+export interface X11ViewOptions {
+  server: XServer;
+  id: number;
+  /** The window that holds what nobody is to see. */
+  limbo: number;
+  /** Pixels of the screen for one of the application's. */
+  scale: number;
+  /** Gives a window the keyboard before a press on another one, which it stands in, arrives there. */
+  focusOnPress(frame: number, window: number): void;
+}
+
+/**
+ * A window of the browser that stands inside another one, where no window manager sees it. Pages may
+ * move and size their windows, so between the two stands a frame of our own, which holds this one.
+ */
 export class X11View implements NativeView {
   readonly #server: XServer;
   readonly #id: number;
+  readonly #frame: number;
   readonly #limbo: number;
   readonly #scale: number;
   #parent: X11Window | undefined;
@@ -19,16 +35,27 @@ export class X11View implements NativeView {
   #place: Rectangle = { x: 0, y: 0, width: 1, height: 1 };
   #hasHoles = false;
 
-  constructor(server: XServer, id: number, limbo: number, scale: number) {
+  constructor({ server, id, limbo, scale, focusOnPress }: X11ViewOptions) {
     this.#server = server;
     this.#id = id;
     this.#limbo = limbo;
     this.#scale = scale;
+    const { client } = server;
+    this.#frame = client.AllocID();
+    client.CreateWindow(this.#frame, limbo, 0, 0, 1, 1, 0, 0, 0, 0, {
+      eventMask: x11.eventMask.SubstructureRedirect,
+    });
+    server.listen(id, (event) => this.#hear(event));
+    client.ReparentWindow(id, this.#frame, 0, 0);
+    client.MapWindow(id);
+    focusOnPress(this.#frame, id);
   }
 
   setBackgroundColor(color: string): void {
     const backgroundPixel = Number.parseInt(color.slice(1, 7), 16);
-    this.#server.client.ChangeWindowAttributes(this.#id, { backgroundPixel });
+    for (const window of [this.#frame, this.#id]) {
+      this.#server.client.ChangeWindowAttributes(window, { backgroundPixel });
+    }
   }
 
   place(window: NativeWindow | undefined, bounds: Rectangle, holes: readonly Rectangle[]): void {
@@ -53,22 +80,32 @@ export class X11View implements NativeView {
       this.#unfollow();
       this.#parent = parent;
       const { x, y } = this.#place;
-      client.ReparentWindow(this.#id, parent?.id ?? this.#limbo, parent ? x : 0, parent ? y : 0);
+      client.ReparentWindow(this.#frame, parent?.id ?? this.#limbo, parent ? x : 0, parent ? y : 0);
       this.#unfollow = parent?.onReport(() => this.#tellPlace()) ?? (() => {});
     }
-    if (!parent) {
-      // Drawn in its size, the page does not jump when it shows.
-      const { width, height } = this.#place;
-      client.ConfigureWindow(this.#id, { width, height });
-      return;
-    }
-    client.ConfigureWindow(this.#id, this.#place);
-    client.MapWindow(this.#id);
+    const { width, height } = this.#place;
+    // Also where nobody sees it: drawn in its size, the page does not jump when it shows.
+    client.ConfigureWindow(this.#id, { width, height });
+    if (!parent) return;
+    client.ConfigureWindow(this.#frame, this.#place);
+    client.MapWindow(this.#frame);
     this.#tellPlace();
   }
 
   raise(): void {
-    this.#server.client.ConfigureWindow(this.#id, { stackMode: 0 });
+    this.#server.client.ConfigureWindow(this.#frame, { stackMode: 0 });
+  }
+
+  #hear({ name }: XEvent): void {
+    const { client } = this.#server;
+    // A page that wants another place or size is told again which it has.
+    if (name === 'ConfigureRequest') this.#tellPlace();
+    else if (name === 'MapRequest') client.MapWindow(this.#id);
+    else if (name === 'DestroyNotify') {
+      this.#unfollow();
+      this.#server.forget(this.#id);
+      client.DestroyWindow(this.#frame);
+    }
   }
 
   /** The parts stay as they are when the window grows, so there are none without a hole. */
@@ -76,7 +113,7 @@ export class X11View implements NativeView {
     if (holes.length === 0 && !this.#hasHoles) return;
     this.#hasHoles = holes.length > 0;
     const parts = this.#hasHoles ? uncoveredParts(this.#place, holes) : [WHOLE];
-    this.#server.setShape(this.#id, parts);
+    this.#server.setShape(this.#frame, parts);
   }
 
   /** The browser has to know where on the screen its own menus belong. */

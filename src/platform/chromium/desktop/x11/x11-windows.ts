@@ -7,10 +7,16 @@ import type { NewTarget } from '../../browser/targets.ts';
 import type { ChromiumPage } from '../../page/page.ts';
 import type { NativeView, OpenOptions, WindowSystem } from '../window-system.ts';
 import type { XServer } from './server.ts';
-import { X11View } from './x11-view.ts';
+import { X11View, type X11ViewOptions } from './x11-view.ts';
 import { X11Window } from './x11-window.ts';
 
 const WINDOW_TIMEOUT_MS = 10_000;
+
+export interface X11WindowsOptions extends Pick<X11ViewOptions, 'server' | 'focusOnPress'> {
+  applicationName(): string;
+  /** Pixels of the screen for one of the application's. */
+  scale(): number;
+}
 
 /**
  * Windows on an X server. The browser shows each window as soon as it has made it; so each is
@@ -24,16 +30,18 @@ export class X11Windows implements WindowSystem {
   readonly #server: XServer;
   readonly #applicationName: () => string;
   readonly #scale: () => number;
+  readonly #focusOnPress: X11ViewOptions['focusOnPress'];
   readonly #limbo: number;
   #expected: { mark: string; take(window: number): void } | undefined;
   /** New windows of whatever program, while one is expected. */
   readonly #examined = new Set<number>();
   readonly #windows = new Map<number, X11Window>();
 
-  constructor(server: XServer, applicationName: () => string, scale: () => number) {
+  constructor({ server, applicationName, scale, focusOnPress }: X11WindowsOptions) {
     this.#server = server;
     this.#applicationName = applicationName;
     this.#scale = scale;
+    this.#focusOnPress = focusOnPress;
     const { client, root } = server;
     this.#limbo = client.AllocID();
     client.CreateWindow(this.#limbo, root, -100, -100, 1, 1, 0, 0, 0, 0, {
@@ -75,7 +83,14 @@ export class X11Windows implements WindowSystem {
     page.onWindowMessage(([kind]) => {
       if (kind === 'touch') this.#server.client.SetInputFocus(id, 2);
     });
-    return { target, native: new X11View(this.#server, id, this.#limbo, this.#scale()) };
+    const native = new X11View({
+      server: this.#server,
+      id,
+      limbo: this.#limbo,
+      scale: this.#scale(),
+      focusOnPress: this.#focusOnPress,
+    });
+    return { target, native };
   }
 
   #idOf(window: ShellWindow | undefined): number | undefined {

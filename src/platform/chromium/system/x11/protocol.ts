@@ -6,6 +6,8 @@ import type { Accelerator } from '../accelerators.ts';
 export interface DisplayServices {
   grab(name: string, accelerator: Accelerator): Promise<boolean>;
   release(name: string): void;
+  /** Gives a window the keyboard before a press on the frame around it arrives there. */
+  focusOnPress(frame: number, window: number): void;
   pointer(): Promise<Point>;
   readText(): Promise<string>;
   writeText(text: string): Promise<void>;

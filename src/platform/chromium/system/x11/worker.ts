@@ -4,6 +4,7 @@ import { parentPort, workerData } from 'node:worker_threads';
 import x11, { type XDisplay } from 'x11';
 import { messageOf } from '#shared/errors';
 import { createKeyGrabs } from './key-grabs.ts';
+import { createPressFocus } from './press-focus.ts';
 import type { Answer, DisplayServices, Notice, Request, WorkerInput } from './protocol.ts';
 import { createSelection } from './selection.ts';
 
@@ -17,6 +18,7 @@ async function serve(display: XDisplay): Promise<void> {
   const services: DisplayServices = {
     grab: grabs.grab,
     release: grabs.release,
+    focusOnPress: createPressFocus(client),
     pointer: () =>
       new Promise((resolve, reject) => {
         client.QueryPointer(display.screen[0]?.root ?? 0, (error, pointer) =>
