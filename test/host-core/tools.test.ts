@@ -223,9 +223,11 @@ it('lets a fork read the files that its messages name, also once the first chat 
   expect(await reads(fork.id, notes)).toBe(true);
   await host.call('session.delete', { id: first.id });
   for (const { id } of [fork, later]) {
+    const own = await host.call('session.getScratchPath', { sessionId: id });
+    // The agent may write into this folder, whatever it has been talked into.
+    writeFileSync(join(own.path, '.inherited'), '..\n../..\n', { flag: 'a' });
     expect(await reads(id, notes)).toBe(true);
     expect(await reads(id, 'notes.txt')).toBe(true);
-    const own = await host.call('session.getScratchPath', { sessionId: id });
     expect(existsSync(join(own.path, 'platform-media'))).toBe(false);
   }
   expect(await reads(stranger.id, notes)).toBe('asks');

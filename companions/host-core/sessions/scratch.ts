@@ -1,7 +1,7 @@
 import { constants, existsSync, readFileSync } from 'node:fs';
 import { appendFile, cp, lstat, mkdir, readFile, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { scratchFolder } from '#node/files';
+import { namesOneFolder, scratchFolder } from '#node/files';
 import { messageOf } from '#shared/errors';
 import type { Core } from '../core.ts';
 import type { RemovedSession, Sessions } from './sessions.ts';
@@ -9,7 +9,8 @@ import type { RemovedSession, Sessions } from './sessions.ts';
 /** Lists the sessions whose folders belong to the one that it lies in. */
 const INHERITED = '.inherited';
 
-const idsIn = (list: string) => list.split('\n').filter((id) => id);
+/** The agent can write to the list, too. */
+const idsIn = (list: string) => list.split('\n').filter(namesOneFolder);
 
 /**
  * The folders of earlier sessions whose files a fork names, also of those that were deleted. Nothing
@@ -26,7 +27,7 @@ export function inheritedFolders(
   const deleted = [...origins, sessionId].flatMap((id) => {
     const list = join(scratchFolder(dataDir, id), INHERITED);
     if (!existsSync(list)) return [];
-    // The agent can write to it, and must not get into other chats by that.
+    // The agent must not get into other chats by it.
     return idsIn(readFileSync(list, 'utf8')).filter((named) => !sessions.find(named));
   });
   return [...origins, ...deleted].map((id) => scratchFolder(dataDir, id));
