@@ -63,7 +63,9 @@ interface ToolSource<Arguments extends z.ZodObject> {
   name: HostCoreTool;
   /** Told to the model, and held against what it sends. */
   arguments: Arguments;
-  /** Names that models mix up with an argument, where a call that leaves it out does harm. */
+  /**
+   * Arguments of similar tools, for which a call without them does harm, each with what to do instead.
+   */
   mistaken?: Readonly<Record<string, string>>;
   describe(shell: CommandShellOption | null): string;
   prepare(args: z.output<Arguments>, caller: Caller): Promise<PreparedCall>;
@@ -94,9 +96,9 @@ export function createTool<Arguments extends z.ZodObject>(source: ToolSource<Arg
       if (!parsed.success) {
         throw new CodedError('INVALID_ARGUMENT', refusedArguments(call, parsed.error.issues));
       }
-      for (const [name, meant] of Object.entries(source.mistaken ?? {})) {
-        if (call.given[name] === undefined || call.given[meant] !== undefined) continue;
-        const refusal = `${source.name} does not know \`${name}\`. Use \`${meant}\`.`;
+      for (const [name, advice] of Object.entries(source.mistaken ?? {})) {
+        if (!call.given[name]) continue;
+        const refusal = `${source.name} does not know \`${name}\`. ${advice}`;
         throw new CodedError('INVALID_ARGUMENT', refusal);
       }
       const prepared = await source.prepare(parsed.data, caller);

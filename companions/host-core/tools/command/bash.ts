@@ -23,6 +23,9 @@ const SHOWN_CHARS = 8_000;
 
 const LANGUAGES = { powershell: 'PowerShell', cmd: 'batch', posix: 'Bash' };
 
+const ELSEWHERE = 'Begin the command with `cd`.';
+const IN_BACKGROUND = 'Have the command itself start the program in the background.';
+
 export interface BashCollaborators {
   configuredShell(): CommandShellId | undefined;
   /** What commands get beside host-core's own variables, such as the proxy, which it runs without. */
@@ -121,8 +124,14 @@ export const createBash = ({ configuredShell, variables, onOutput }: BashCollabo
   createTool({
     name: 'Bash',
     describe,
-    // The command would be ended in the middle of its work.
-    mistaken: { timeout: 'timeoutMs' },
+    // The command would run in the wrong place, or be ended in the middle of its work.
+    mistaken: {
+      timeout: 'Use `timeoutMs`.',
+      workdir: ELSEWHERE,
+      cwd: ELSEWHERE,
+      run_in_background: IN_BACKGROUND,
+      background: IN_BACKGROUND,
+    },
     arguments: z.object({
       command: z.string().min(1).max(MAX_PREVIEW_CHARS).describe('The command.'),
       timeoutMs: wholeNumber(1, MAX_TIMEOUT_MS)

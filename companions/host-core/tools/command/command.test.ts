@@ -143,6 +143,16 @@ describe.skipIf(process.platform === 'win32')('Bash', () => {
     for (const pid of pids) process.kill(pid);
   });
 
+  it('takes what a program in the background says later', async () => {
+    const bench = toolBench();
+    const talking = 'while sleep 0.05; do echo more; echo more >&2; echo >> said.txt; done';
+    const { content } = await bench.call('Bash', { command: `(${talking}) & echo $!` });
+    const lines = () => readFileSync(join(bench.project, 'said.txt'), 'utf8').length;
+    const before = lines();
+    await eventually(() => expect(lines()).toBeGreaterThan(before + 5));
+    process.kill(Number.parseInt(content, 10));
+  });
+
   it('runs in the scratch folder of a chat without a project', async () => {
     const bench = toolBench();
     delete bench.session.projectPath;

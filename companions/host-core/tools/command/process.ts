@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { Socket } from 'node:net';
 import process from 'node:process';
 import { windowsProgram } from '#shared/shells';
 
@@ -55,8 +56,8 @@ async function endGroup(child: ChildProcess): Promise<void> {
 
 /**
  * Runs a command in a process group of its own, without input. When `stop` is aborted the whole
- * group is ended first. Programs that the command itself left in the background live on; they only
- * lose the way for their output.
+ * group is ended first. Programs that the command itself left in the background live on, and their
+ * later output is dropped.
  */
 export function runCommand(run: CommandRun, stop: AbortSignal): Promise<CommandEnd> {
   return new Promise((resolve, reject) => {
@@ -77,8 +78,11 @@ export function runCommand(run: CommandRun, stop: AbortSignal): Promise<CommandE
     const settle = () => {
       clearTimeout(late);
       stop.removeEventListener('abort', end);
-      child.stdout.destroy();
-      child.stderr.destroy();
+      // A program in the background would end at its next line if nobody took it.
+      for (const stream of [child.stdout, child.stderr]) {
+        stream.removeAllListeners('data').resume();
+        if (stream instanceof Socket) stream.unref();
+      }
     };
 
     child.stdout.on('data', (chunk: Buffer) => run.onOutput('stdout', chunk));
