@@ -85,7 +85,7 @@ it('says when planning begins and when it is over, and lets subagents change not
   const said = sidecar.model.calls.at(-1)?.body.messages.filter(({ role }) => role === 'user');
   expect(said?.map(({ content }) => content)).toEqual([
     expect.stringMatching(/^Build a door\n\n\[You are planning now\./),
-    'Then do it\n\n[The planning is over. Do the work.]',
+    expect.stringMatching(/^Then do it\n\n\[The planning is over/),
   ]);
 });
 

@@ -13,7 +13,9 @@ export const planningRules = (kind: ProposalKind): string => `You are planning n
  * change there would make the user pay for the whole conversation again.
  */
 export const modeNote = (mode: SessionMode): string =>
-  mode === 'agent' ? '[The planning is over. Do the work.]' : `[${planningRules(mode)}]`;
+  mode === 'agent'
+    ? '[The planning is over: you may change things again where the user asks for it.]'
+    : `[${planningRules(mode)}]`;
 
 /** For a tool that would change something. */
 export const STILL_PLANNING =
