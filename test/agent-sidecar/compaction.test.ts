@@ -32,19 +32,20 @@ const lastMessages = () =>
   sidecar.model.calls.at(-1)?.body.messages.map(({ content }) => said(content));
 
 it('replaces the beginning by a summary before the window is full', async () => {
-  sidecar.tools({ Read: () => 'word '.repeat(7_000) });
+  sidecar.tools({ Read: ({ path }) => 'word '.repeat(path === 'long.txt' ? 4_500 : 2_000) });
   sidecar.model.script(
     callsTools({ name: 'Read', args: { path: 'long.txt' } }),
+    callsTools({ name: 'Read', args: { path: 'short.txt' } }),
     says('## What the user wants\nThe gist of long.txt.'),
     says('Words, mostly.'),
   );
   await sidecar.prompt('Sum up long.txt', small());
   expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
 
-  const [, summary] = sidecar.model.calls;
+  const [, , summary] = sidecar.model.calls;
   expect(summary?.body.tools).toBeUndefined();
   expect(said(summary?.body.messages.at(-1)?.content).length).toBeLessThan(10_000);
-  expect(lastMessages()).toHaveLength(2);
+  expect(lastMessages()).toHaveLength(4);
   expect(lastMessages()?.[1]).toMatch(
     /The gist of long\.txt[\s\S]*word for word\nSum up long\.txt/,
   );
@@ -59,9 +60,33 @@ it('replaces the beginning by a summary before the window is full', async () => 
   expect(compactions).toMatchObject([
     { reason: 'threshold', ok: true, mark: { throughMessageId, generation: 1, summarized: true } },
   ]);
-  // 35,000 letters went, and two lines came.
+  // 22,500 letters went, two lines came, and 10,000 letters are still there.
   const { contextTokens = 0, freedTokens = 0 } = compactions[0]?.mark ?? {};
-  expect([contextTokens < 200, freedTokens > 6000]).toEqual([true, true]);
+  expect([contextTokens < 2_800, freedTokens > 5_000]).toEqual([true, true]);
+});
+
+it('leaves out the middle of what was asked for at once, and not all of it', async () => {
+  const words = (name: string, count: number) => `${name} begins ${'- '.repeat(count)}${name} ends`;
+  sidecar.tools({ Read: ({ path }) => words(String(path), path === 'short' ? 500 : 20_000) });
+  const calls = ['one', 'short', 'two'].map((path) => ({ name: 'Read', args: { path } }));
+  sidecar.model.script(callsTools(...calls), says('Fine.'), says('Yes.'));
+  await sidecar.prompt('Read them', small());
+  await sidecar.ended();
+  const read = lastMessages()?.slice(3);
+  expect(sidecar.all('compaction_end')).toEqual([]);
+  expect(read).toEqual([
+    expect.stringMatching(/^one begins .*too much at once.* one ends$/s),
+    words('short', 500),
+    expect.stringMatching(/^two begins .*too much at once.* two ends$/s),
+  ]);
+
+  // After a restart, it is the same text.
+  const messages = sidecar.rows();
+  await sidecar.call('agent.disposeSession', { sessionId: 's' });
+  sidecar.host['session.context'] = () => ({ messages });
+  await sidecar.prompt('And now?', small());
+  await sidecar.ended();
+  expect(lastMessages()).toEqual(expect.arrayContaining(read ?? []));
 });
 
 it('keeps what the model has not answered yet', async () => {
@@ -77,7 +102,7 @@ it('keeps what the model has not answered yet', async () => {
     says('The needle is there.'),
   );
   const medium = small();
-  Object.assign(medium.provider?.modelConfig ?? {}, { contextWindow: 16_000 });
+  Object.assign(medium.provider?.modelConfig ?? {}, { contextWindow: 16_200 });
   await sidecar.prompt('Tell me a story', medium);
   await sidecar.ended();
   await sidecar.prompt('Read both logs', medium);
@@ -98,7 +123,7 @@ it('knows its approved goal word for word after every summary', async () => {
   const execution = { kind: 'goal', plan: checks, targetPermissionMode: 'auto' } as PlanExecution;
   sidecar.tools({ Bash: () => 'word '.repeat(7_000) });
   const work = callsTools({ name: 'Bash' });
-  sidecar.model.script(work, says('Half.'), work, says('Nearly all.'), says('Done.'));
+  sidecar.model.script(work, work, says('Half.'), work, says('Nearly all.'), says('Done.'));
   await sidecar.call('agent.executeApprovedPlan', {
     ...sidecar.launch(small()),
     turnId: 'goal',
@@ -136,7 +161,8 @@ it('makes room after an overflow and asks again, until there is none to make', a
 it('keeps the newest messages when no summary can be made', async () => {
   sidecar.tools({ Read: () => 'word '.repeat(7_000) });
   const no = refuses(400, { message: 'No summaries here' });
-  sidecar.model.script(callsTools({ name: 'Read' }), no, says('Done.'));
+  const read = callsTools({ name: 'Read' });
+  sidecar.model.script(read, read, no, says('Done.'));
   await sidecar.prompt('Read it', small());
   expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
   expect(sidecar.all('compaction_end')).toMatchObject([

@@ -5,7 +5,6 @@ import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
-import { endedToolRow, type TranscriptMessage } from '#shared/chat';
 import type { SidecarParams } from '#shared/sidecar';
 import type { ModelAnswer } from '#test/scripted-model';
 import { type RunningService, startService } from '#test/service';
@@ -71,14 +70,6 @@ const asking = (apiStyle: Format, more: object = {}): Partial<SidecarParams> => 
   },
 });
 
-/** The rows of the session's transcript so far. */
-function rows(): TranscriptMessage[] {
-  return sidecar.events.flatMap(({ event, ts }) => {
-    if (event.type === 'message_end') return [event.message];
-    return event.type === 'tool_end' ? [endedToolRow(event, ts, undefined)] : [];
-  });
-}
-
 const sealed = (index: number) =>
   JSON.stringify(sidecar.model.calls.at(index)?.body).match(/"(?:encrypted_content|signature)":"/g)
     ?.length ?? 0;
@@ -118,7 +109,7 @@ describe.each(FORMATS)('%s', (format) => {
       userMessageId: 'u1',
     });
     expect(await sidecar.ended('pictures')).toEqual({ type: 'agent_end' });
-    const said = rows();
+    const said = sidecar.rows();
     expect(said[0]?.content).toContain('I have your picture.');
 
     const user = {
@@ -276,7 +267,7 @@ describe.each(['responses', 'anthropic_messages'] as const)('a broken answer of 
     await sidecar.prompt('read a.txt', asking(format));
     await sidecar.ended();
     const said = JSON.parse(
-      JSON.stringify(rows()).replaceAll(/("(?:signature|encrypted_content)":")/g, '$1x'),
+      JSON.stringify(sidecar.rows()).replaceAll(/("(?:signature|encrypted_content)":")/g, '$1x'),
     );
     await sidecar.call('agent.disposeSession', { sessionId: 's' });
     sidecar.host['session.context'] = () => ({ messages: said });

@@ -2,7 +2,12 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
-import type { AgentEvent, AgentEventEnvelope } from '#shared/chat';
+import {
+  type AgentEvent,
+  type AgentEventEnvelope,
+  endedToolRow,
+  type TranscriptMessage,
+} from '#shared/chat';
 import type { SidecarMethods, SidecarParams } from '#shared/sidecar';
 import { type ScriptedModel, startScriptedModel } from './scripted-model.ts';
 
@@ -29,6 +34,8 @@ export interface SidecarUnderTest {
   prompt(content: string, more?: Partial<SidecarParams>): Promise<void>;
   /** Events of one kind, in their order. */
   all<Type extends AgentEvent['type']>(type: Type): EventOf<Type>[];
+  /** The rows that the events leave in the session's transcript. */
+  rows(): TranscriptMessage[];
   /** Waits until an event of the kind has come that the test accepts. */
   next<Type extends AgentEvent['type']>(
     type: Type,
@@ -176,6 +183,11 @@ export async function startSidecar(env: Record<string, string> = {}): Promise<Si
     },
     all: (type) =>
       events.flatMap(({ event }) => (event.type === type ? [event as EventOf<typeof type>] : [])),
+    rows: () =>
+      events.flatMap(({ event, ts }) => {
+        if (event.type === 'message_end') return [event.message];
+        return event.type === 'tool_end' ? [endedToolRow(event, ts, undefined)] : [];
+      }),
     next: (type, accept = () => true) =>
       when(
         () =>

@@ -1,8 +1,9 @@
 import { type AppError, CodedError, ErrorCodes, messageOf, stableCode } from '#shared/errors';
 import { ModelFailure } from '#shared/model-requests';
 import { record } from '#shared/values';
-import { picturesEntry, type ToolRequest } from '../context/conversation.ts';
-import { contextText } from '../context/results.ts';
+import { contextLimit } from '../context/compaction.ts';
+import { picturesEntry, type ToolRequest, type ToolResult } from '../context/conversation.ts';
+import { contextText, fitResults } from '../context/results.ts';
 import type { ModelReply } from '../model/client.ts';
 import type { ConversationImage } from '../pictures/kept.ts';
 import { runToolCalls } from './calls.ts';
@@ -121,11 +122,15 @@ export class AgentLoop {
     const { mutations } = this;
     const context = { tools, supportsVision, events, signal, mutations, news: () => this.news() };
     const pictures = new Map<string, ConversationImage[]>();
+    const results: ToolResult[] = [];
     await runToolCalls(calls, context, (call, outcome) => {
-      conversation.add({ role: 'tool', id: call.id, text: contextText(outcome.text) });
+      const result: ToolResult = { role: 'tool', id: call.id, text: contextText(outcome.text) };
+      results.push(result);
+      conversation.add(result);
       pictures.set(call.id, outcome.pictures ?? []);
       endsTurn ||= outcome.endsTurn ?? false;
     });
+    fitResults(results, contextLimit(target));
     const read = calls.flatMap(({ id }) => pictures.get(id) ?? []);
     if (read.length > 0) conversation.add(picturesEntry(read));
     if (this.lostReplies >= MAX_LOST_REPLIES) {

@@ -22,7 +22,10 @@ const MAX_RESERVE = 20_000;
 const MAX_PIECE_CHARS = 2_000;
 
 /** Tokens that a request may take before the conversation must get shorter. */
-export function contextLimit({ provider, maxTokens }: ModelTarget): number {
+export function contextLimit({
+  provider,
+  maxTokens,
+}: Pick<ModelTarget, 'provider' | 'maxTokens'>): number {
   const window = provider.modelConfig?.contextWindow || DEFAULT_WINDOW;
   const reply = maxTokens || provider.modelConfig?.maxTokens || DEFAULT_REPLY;
   return Math.floor(window * 0.95 - Math.min(reply, MAX_RESERVE, window / 4));

@@ -28,6 +28,12 @@ export interface UserEntry {
   refused?: boolean;
 }
 
+export interface ToolResult {
+  role: 'tool';
+  id: string;
+  text: string;
+}
+
 /** One message as the model reads it. `id` is that of its row in the transcript. */
 export type ContextEntry =
   | UserEntry
@@ -39,7 +45,7 @@ export type ContextEntry =
       /** Parts of the reply that the model wants to see again, its thoughts above all. */
       replay?: Replay;
     }
-  | { role: 'tool'; id: string; text: string };
+  | ToolResult;
 
 /** The summary that replaces the older entries. */
 export interface ContextSummary {

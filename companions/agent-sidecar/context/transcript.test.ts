@@ -28,6 +28,7 @@ it('says which pictures the agent has seen and no longer has, and names files as
       row('assistant', 'b', { content: 'A dot.' }),
     ],
     { attachmentsDir: '/data', scratchDir: '/scratch/s' },
+    100_000,
   );
   expect(new Conversation(entries).messages(true).map(({ text }) => text)).toEqual([
     'Look\n@"a b.txt" @dot.png',

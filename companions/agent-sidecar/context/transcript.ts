@@ -12,8 +12,13 @@ import { keptPicturePath } from '../pictures/kept.ts';
 import { MAX_IMAGES } from '../pictures/limits.ts';
 import { promptText } from '../prompts/origin.ts';
 import { approvedPrompt } from '../prompts/system.ts';
-import { type ContextEntry, picturesEntry, type UserEntry } from './conversation.ts';
-import { contextText } from './results.ts';
+import {
+  type ContextEntry,
+  picturesEntry,
+  type ToolResult,
+  type UserEntry,
+} from './conversation.ts';
+import { contextText, fitResults } from './results.ts';
 
 const STORED_IMAGE = /^attachments\/([0-9a-f]{64})$/;
 
@@ -110,17 +115,21 @@ function pastPicturesEntry(count: number, images: ModelImage[]): UserEntry {
   return images.length < count ? { ...entry, text: `${entry.text}\n${SOME_GONE}` } : entry;
 }
 
-/** Rebuilds an agent's memory from the rows that host-core keeps of it. */
+/** Rebuilds an agent's memory from the rows that host-core keeps of it. `room` is that of its model. */
 export async function contextFromTranscript(
   rows: readonly TranscriptMessage[],
   folders: Folders,
+  room: number,
 ): Promise<ContextEntry[]> {
   const images = await storedImages(rows, folders);
   const entries: ContextEntry[] = [];
   let caller: Extract<ContextEntry, { role: 'assistant' }> | undefined;
   let seen = 0;
   let kept: ModelImage[] = [];
+  let results: ToolResult[] = [];
   const endCalls = () => {
+    fitResults(results, room);
+    results = [];
     if (seen > 0) entries.push(pastPicturesEntry(seen, kept));
     seen = 0;
     kept = [];
@@ -150,7 +159,9 @@ export async function contextFromTranscript(
       }
       const argumentsText = JSON.stringify(record(row.toolArgs) ?? {});
       caller.toolCalls.push({ id: row.id, name: row.toolName ?? 'unknown', argumentsText });
-      entries.push({ role: 'tool', id: row.id, text: contextText(resultText(row)) });
+      const result: ToolResult = { role: 'tool', id: row.id, text: contextText(resultText(row)) };
+      results.push(result);
+      entries.push(result);
       seen += picturesOf(row).length;
       kept.push(...(images.get(row.id) ?? []));
     }

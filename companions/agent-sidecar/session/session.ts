@@ -7,6 +7,7 @@ import {
 import { CodedError, ErrorCodes } from '#shared/errors';
 import type { AgentPromptParams, ApprovedPlanParams, SidecarParams } from '#shared/sidecar';
 import { AgentEvents } from '../agent/events.ts';
+import { contextLimit } from '../context/compaction.ts';
 import { Conversation, type UserEntry } from '../context/conversation.ts';
 import { contextFromTranscript, storedImages } from '../context/transcript.ts';
 import { Extensions } from '../extensions/extensions.ts';
@@ -156,7 +157,7 @@ export class AgentSession {
       const known = end < 0 ? messages : messages.slice(0, end);
       const { summary: text, details } = compaction ?? {};
       this.conversation = new Conversation(
-        await contextFromTranscript(known, params),
+        await contextFromTranscript(known, params, contextLimit(params)),
         text ? { text, generation: details?.generation ?? 1 } : undefined,
       );
     } else if (supportsVision && !this.sees) {

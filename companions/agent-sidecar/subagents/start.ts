@@ -11,6 +11,7 @@ import { INHERIT_TOOLS, SUBAGENT_DEFAULT_TOOLS } from '#shared/subagents';
 import { factsOf } from '#shared/tools';
 import { record } from '#shared/values';
 import type { AgentEvents } from '../agent/events.ts';
+import { contextLimit } from '../context/compaction.ts';
 import { Conversation } from '../context/conversation.ts';
 import { contextFromTranscript } from '../context/transcript.ts';
 import type { ModelTarget } from '../model/client.ts';
@@ -110,7 +111,8 @@ export function createSubagentStarter(
       if (row.parentToolCallId) return row;
       return { ...row, role: 'user', content: String(record(row.toolArgs)?.task ?? '') };
     });
-    if (rows.length > 0) return new Conversation(await contextFromTranscript(rows, params));
+    if (rows.length > 0)
+      return new Conversation(await contextFromTranscript(rows, params, contextLimit(target)));
     throw new CodedError(ErrorCodes.NOT_FOUND, `There is no delegation "${id}" to take up again.`);
   };
 
