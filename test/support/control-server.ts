@@ -6,11 +6,12 @@ export const startTestControlServer = (
   dataDir: string,
   answer: () => unknown,
   log: (...entry: unknown[]) => void = () => {},
+  port = 0,
 ) =>
   startMcpControlServer({
     dataDir,
     version: '1.2.3',
-    port: 0,
+    port,
     logger: { app: log },
     desktopControl: createMcpControlController({
       invokeInternal: (async () => answer()) as unknown as InvokeInternal,

@@ -172,3 +172,18 @@ it('tells its address and its token to nobody but the user, and keeps the token'
   expect(server.connectionInfo.token).not.toContain(token.slice(1));
   expect(existsSync(file)).toBe(true);
 });
+
+it('takes its address and its token back when somebody else has its port after a crash', async () => {
+  const info = { ...server.connectionInfo, active: true };
+  const crashed = temporaryFolder();
+  const at = (name: string) => join(crashed.path, name);
+  writeFileSync(at('mcp-control.json'), JSON.stringify(info, null, 2));
+  writeFileSync(at('mcp-control.token'), info.token);
+  const port = Number(new URL(info.url).port);
+  const started = startTestControlServer(crashed.path, () => answer, undefined, port);
+  await expect(started).rejects.toMatchObject({ code: 'EADDRINUSE' });
+  const stored = JSON.parse(readFileSync(at('mcp-control.json'), 'utf8'));
+  expect(stored).toEqual({ ...info, active: false });
+  expect(existsSync(at('mcp-control.token'))).toBe(false);
+  crashed.remove();
+});

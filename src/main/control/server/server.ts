@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
-import { chmod, readFile } from 'node:fs/promises';
+import { chmod, readFile, rm } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -57,9 +57,11 @@ async function writePrivate(path: string, text: string): Promise<void> {
   await replaceFile(path, text, PRIVATE);
 }
 
+const tokenFile = (dataDir: string) => join(dataDir, 'mcp-control.token');
+
 /** The same token in every run, so that clients need no new one. */
 async function loadToken(dataDir: string): Promise<string> {
-  const path = join(dataDir, 'mcp-control.token');
+  const path = tokenFile(dataDir);
   const stored = (await readFile(path, 'utf8').catch(() => '')).trim();
   if (/^[\da-f]{64}$/i.test(stored)) {
     await chmod(path, PRIVATE).catch(() => {});
@@ -68,6 +70,17 @@ async function loadToken(dataDir: string): Promise<string> {
   const token = randomBytes(32).toString('hex');
   await writePrivate(path, `${token}\n`);
   return token;
+}
+
+/**
+ * Takes back what a run has told that did not come to its end, before clients send their token to
+ * whoever has its port now. Answers whether there was something to take back.
+ */
+async function retire(path: string): Promise<boolean> {
+  const text = await readFile(path, 'utf8').catch(() => '');
+  if (!/"active": *true/.test(text)) return false;
+  await writePrivate(path, text.replace(/("active": *)true/, '$1false'));
+  return true;
 }
 
 /**
@@ -81,11 +94,17 @@ export async function startMcpControlServer(
   if (!Number.isInteger(requestedPort) || requestedPort < 0 || requestedPort > 65_535) {
     throw new Error('invalid MCP control port');
   }
+  const infoFile = join(dataDir, 'mcp-control.json');
+  const wasLeft = await retire(infoFile);
   const token = await loadToken(dataDir);
   const answer = createProtocol({ tools: createControlTools(desktopControl), version });
   const server = createServer({ requireHostHeader: false }, createEndpoint({ token, answer }));
   server.listen(requestedPort, DEFAULT_HOST);
-  await once(server, 'listening');
+  await once(server, 'listening').catch(async (error) => {
+    // Clients may have sent the token there since the last run: it opens nothing any more.
+    if (wasLeft && error.code === 'EADDRINUSE') await rm(tokenFile(dataDir), { force: true });
+    throw error;
+  });
 
   const { port } = server.address() as AddressInfo;
   const connectionInfo: McpControlConnectionInfo = {
@@ -98,10 +117,7 @@ export async function startMcpControlServer(
     startedAt: new Date().toISOString(),
   };
   const write = (active: boolean) =>
-    writePrivate(
-      join(dataDir, 'mcp-control.json'),
-      `${JSON.stringify({ ...connectionInfo, active }, null, 2)}\n`,
-    );
+    writePrivate(infoFile, `${JSON.stringify({ ...connectionInfo, active }, null, 2)}\n`);
   async function close(): Promise<void> {
     const closed = once(server, 'close');
     server.close();

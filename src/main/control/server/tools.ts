@@ -53,6 +53,9 @@ const TARGET = {
   required: ['sessionId'],
 };
 
+/** As much of a transcript as is read unless more is asked for. */
+const PAGE_MESSAGES = 50;
+
 /** Tools for what is done every day, each with an input that says what it takes. */
 const CORE_TOOL_SPECS: Readonly<Record<string, CoreToolSpec>> = {
   wexa_app_info: {
@@ -83,7 +86,7 @@ const CORE_TOOL_SPECS: Readonly<Record<string, CoreToolSpec>> = {
   },
   wexa_session_get: {
     operationId: 'session/get',
-    description: 'Read a session and a bounded transcript page.',
+    description: `Read a session and a page of its transcript: the latest ${PAGE_MESSAGES} messages unless the request says otherwise.`,
     input: {
       id: stringSchema('Session id.'),
       messageBefore: INTEGER,
@@ -91,6 +94,8 @@ const CORE_TOOL_SPECS: Readonly<Record<string, CoreToolSpec>> = {
       contentLimit: INTEGER,
     },
     required: ['id'],
+    // The newest ones are what somebody waits for who follows a turn.
+    toArgs: (input) => [{ messageLimit: PAGE_MESSAGES, ...input }],
   },
   wexa_session_rename: {
     operationId: 'session/rename',
