@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { readFile, stat } from 'node:fs/promises';
 import { request as httpRequest } from 'node:http';
+import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { AgentEvent } from '#shared/chat';
@@ -8,7 +9,7 @@ import type { RacpEvent } from '#shared/racp';
 import { temporaryFolder } from '#test/host-core';
 import { connectDesktop, installRemoteHost } from '#test/remote-host';
 import { type RunningService, startService } from '#test/service';
-import { exchangePairingToken } from '../src/main/remote/client/index.ts';
+import { exchangePairingToken, wsClientTransport } from '../src/main/remote/client/index.ts';
 
 type Desktop = Awaited<ReturnType<typeof connectDesktop>>;
 
@@ -204,6 +205,38 @@ it.each(['SIGTERM', 'SIGKILL'] as const)(
     after.close();
   },
 );
+
+it('is told no token by a desktop that knows it when somebody else has taken its place', async () => {
+  const gone = once(running.child, 'exit');
+  running.child.kill('SIGKILL');
+  await gone;
+  const heard: string[] = [];
+  const { port } = new URL(running.url);
+  const stranger = createServer((socket) => {
+    socket
+      .on('error', () => {})
+      .on('data', (piece) => {
+        heard.push(piece.toString('latin1'));
+        socket.end('HTTP/1.1 400 Bad Request\r\n\r\n');
+      });
+  }).listen(Number(port), '127.0.0.1');
+  await once(stranger, 'listening');
+  const open = wsClientTransport({ url: running.url, token, mustSeal: true });
+  await expect(open()).rejects.toMatchObject({ errorCode: 'REMOTE_CONNECTION_FAILED' });
+  expect(heard.join('')).not.toBe('');
+  expect(heard.join('')).not.toContain(token);
+  await new Promise((closed) => stranger.close(closed));
+
+  running = await host.start();
+  const sealed = vi.fn();
+  const back = { url: running.url, token, onSealed: sealed };
+  (await wsClientTransport(back)()).close();
+  expect(sealed).toHaveBeenCalledOnce();
+  const unknown = { url: running.url, token: 'unknown', mustSeal: true };
+  await expect(wsClientTransport(unknown)()).rejects.toMatchObject({
+    errorCode: 'REMOTE_AUTH_FAILED',
+  });
+});
 
 it('always has a session, since a desktop can make none', async () => {
   const desktop = await watch();

@@ -1,7 +1,6 @@
-import { execFileSync, spawn } from 'node:child_process';
-import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { userInfo } from 'node:os';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import process from 'node:process';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import type { SessionRecord, SessionWindow } from '#shared/chat';
@@ -9,10 +8,10 @@ import type { RequestKey } from '#shared/ipc';
 import { remoteHostBundle } from '#shared/racp';
 import { eventually } from '#test/eventually';
 import { installRemoteHost } from '#test/remote-host';
+import { SSHD, startSshServer } from '#test/ssh-server';
 import { startWholeApplication, type WholeApplication } from '#test/whole-application';
 import { createWindowUser } from '#test/window-user';
 
-const SSHD = '/usr/sbin/sshd';
 const SSH_PORT = 42_722;
 
 let whole: WholeApplication;
@@ -133,55 +132,17 @@ describe('a task on another machine', () => {
 });
 
 describe.runIf(existsSync(SSHD))('a machine that somebody can log in to', () => {
-  let sshd: ReturnType<typeof spawn>;
-  let home: string;
-  const path = process.env.PATH;
-
+  let server: ReturnType<typeof startSshServer>;
   beforeAll(() => {
-    const folder = join(whole.folder, 'ssh');
-    home = join(folder, 'home');
-    mkdirSync(home, { recursive: true });
-    const key = (name: string) =>
-      execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-f', join(folder, name)]);
-    key('host');
-    key('user');
-    writeFileSync(
-      join(folder, 'sshd.conf'),
-      [
-        `Port ${SSH_PORT}`,
-        'ListenAddress 127.0.0.1',
-        `HostKey ${join(folder, 'host')}`,
-        `AuthorizedKeysFile ${join(folder, 'user.pub')}`,
-        'PermitRootLogin yes',
-        'StrictModes no',
-        'UsePAM no',
-        `PidFile ${join(folder, 'pid')}`,
-        // The program is installed there, and not for the user of this machine.
-        `SetEnv HOME=${home} PATH=${dirname(process.execPath)}:/usr/bin:/bin`,
-      ].join('\n'),
-    );
-    if (process.getuid?.() === 0) mkdirSync('/run/sshd', { recursive: true });
-    sshd = spawn(SSHD, ['-D', '-f', join(folder, 'sshd.conf')], { stdio: 'inherit' });
-    // The user's own list of machines stays as it is.
-    const ssh = join(folder, 'bin/ssh');
-    mkdirSync(dirname(ssh));
-    writeFileSync(
-      ssh,
-      `#!/bin/sh\nexec /usr/bin/ssh -F none -o UserKnownHostsFile=${join(folder, 'known')} "$@"\n`,
-    );
-    chmodSync(ssh, 0o755);
-    process.env.PATH = `${dirname(ssh)}:${path}`;
+    server = startSshServer(join(whole.folder, 'ssh'), SSH_PORT);
   });
-  afterAll(() => {
-    process.env.PATH = path;
-    sshd.kill();
-  });
+  afterAll(() => server.end());
 
   it('gets the program, and is reached through a tunnel', async () => {
     // The service packs the program when it is first asked for it, perhaps for longer than the
     // application waits for an answer.
     await fetch(new URL(remoteHostBundle('').path, whole.service.url));
-    const identityFile = join(whole.folder, 'ssh/user');
+    const { home, identityFile } = server;
     const way = { host: '127.0.0.1', port: SSH_PORT, user: userInfo().username };
     await eventually(async () =>
       expect(await ask('remoteHostBootstrap', way)).toMatchObject({

@@ -1,7 +1,8 @@
-import { createHash, randomBytes, randomUUID, timingSafeEqual } from 'node:crypto';
+import { randomBytes, randomUUID, timingSafeEqual } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { replaceFile } from '#node/files';
+import { digestOfToken } from '#node/sealed-lines';
 import { CodedError } from '#shared/errors';
 import type { RacpPrincipal } from '#shared/racp';
 import { record, recordsOf, trimmed } from '#shared/values';
@@ -27,6 +28,8 @@ export interface PairedDevices {
   /** A token that lets one desktop pair, once, until it expires. Another one takes its place. */
   offerPairing(lifetimeMs: number): { token: string; expiresAt: number };
   isPairingToken(token: string): boolean;
+  /** Of all tokens that serve now. */
+  digests(): string[];
   /** Answers the token of a new device. "PAIRING_FAILED" when the pairing token serves no more. */
   pair(pairingToken: string, label: string): Promise<string>;
   /** On whose behalf the bearer of the token acts; nothing for an unknown one. */
@@ -34,7 +37,6 @@ export interface PairedDevices {
 }
 
 const newToken = () => randomBytes(32).toString('base64url');
-const digestOf = (token: string) => createHash('sha256').update(token).digest('hex');
 const isSame = (one: string, other: string) =>
   one.length === other.length && timingSafeEqual(Buffer.from(one), Buffer.from(other));
 
@@ -71,8 +73,9 @@ export async function openPairedDevices(
   const save = () =>
     replaceFile(path, `${JSON.stringify({ hostId, port, devices }, null, 2)}\n`, 0o600);
 
+  const openOffer = () => (offer && now() < offer.expiresAt ? [offer.digest] : []);
   const isOffered = (token: string) =>
-    offer !== undefined && now() < offer.expiresAt && isSame(digestOf(token), offer.digest);
+    openOffer().some((digest) => isSame(digestOfToken(token), digest));
 
   return {
     hostId,
@@ -85,11 +88,12 @@ export async function openPairedDevices(
 
     offerPairing(lifetimeMs) {
       const token = newToken();
-      offer = { digest: digestOf(token), expiresAt: now() + lifetimeMs };
+      offer = { digest: digestOfToken(token), expiresAt: now() + lifetimeMs };
       return { token, expiresAt: offer.expiresAt };
     },
 
     isPairingToken: isOffered,
+    digests: () => [...devices.map(({ digest }) => digest), ...openOffer()],
 
     async pair(pairingToken, label) {
       if (!isOffered(pairingToken)) {
@@ -101,7 +105,7 @@ export async function openPairedDevices(
       devices.push({
         id: randomUUID(),
         label: label.trim().slice(0, MAX_LABEL_LENGTH) || 'desktop',
-        digest: digestOf(token),
+        digest: digestOfToken(token),
         pairedAt: new Date(now()).toISOString(),
       });
       await save().catch((error) => {
@@ -112,7 +116,7 @@ export async function openPairedDevices(
     },
 
     find(token) {
-      const digest = digestOf(token);
+      const digest = digestOfToken(token);
       const device = devices.filter((known) => isSame(known.digest, digest))[0];
       return device && { subject: `device:${device.id}`, roles: ['owner'], pairedDevice: true };
     },

@@ -4,6 +4,7 @@ import type { Duplex } from 'node:stream';
 import { WebSocketServer } from 'ws';
 import { headerOf, isLocalRequest, type SendToRenderer } from '#main/core';
 import { EventStream } from '#main/turn-queue';
+import { acceptSealed } from '#node/sealed-lines';
 import type { AgentEventEnvelope, AgentEventType } from '#shared/chat';
 import { RACP_WS_PATH, RACP_WS_SUBPROTOCOL } from '#shared/racp';
 import { type Admission, type ConnectionOptions, serveConnection } from './connection.ts';
@@ -108,11 +109,12 @@ export async function createRacpServer(options: RacpServerOptions): Promise<Racp
       }),
     );
   });
+  const entrance = acceptSealed(server, devices.digests);
   const listen = (port: number) =>
     new Promise<void>((resolve, reject) => {
-      server.once('error', reject);
-      server.listen(port, '127.0.0.1', () => {
-        server.off('error', reject);
+      entrance.once('error', reject);
+      entrance.listen(port, '127.0.0.1', () => {
+        entrance.off('error', reject);
         resolve();
       });
     });
@@ -120,7 +122,7 @@ export async function createRacpServer(options: RacpServerOptions): Promise<Racp
     if (options.port) throw error;
     return listen(0);
   });
-  const { port } = server.address() as AddressInfo;
+  const { port } = entrance.address() as AddressInfo;
   await devices.notePort(port);
 
   return {
@@ -141,7 +143,7 @@ export async function createRacpServer(options: RacpServerOptions): Promise<Racp
 
     async dispose() {
       for (const client of sockets.clients) client.close(1001, 'the host ends');
-      server.close();
+      entrance.close();
       server.closeAllConnections();
     },
   };

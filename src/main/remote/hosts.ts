@@ -29,6 +29,7 @@ import { synthesizeHostKey } from './host-key.ts';
 import type { Log } from './log.ts';
 import {
   createRemoteHostRegistry,
+  isSealed,
   type RemoteHostRecord,
   type RemoteHostRegistry,
   sshHostRecord,
@@ -118,7 +119,9 @@ export function createRemoteHostsBoot(options: RemoteHostsBootOptions): RemoteHo
 
   const bootstrapper = createSshBootstrap({
     version: clientInfo.version,
-    exchangePairing: (pairing) => exchangePairingToken({ ...pairing, clientInfo, log }),
+    // The program there has just been installed, in this very version.
+    exchangePairing: (pairing) =>
+      exchangePairingToken({ ...pairing, mustSeal: true, clientInfo, log }),
     log,
     ...options.sshBootstrap,
   });
@@ -154,9 +157,18 @@ export function createRemoteHostsBoot(options: RemoteHostsBootOptions): RemoteHo
   async function openHost(host: RemoteHostRecord): Promise<void> {
     const { hostKey, deviceToken, sshSecret } = host;
     const ssh = sshMetadataOf(host);
-    const { url } = ssh ? await tunnels.open(hostKey, ssh, sshSecret) : host;
+    const mustSeal = isSealed(host);
+    const { url } = ssh ? await tunnels.open(hostKey, ssh, { sshSecret, mustSeal }) : host;
+    let wasSealed = mustSeal;
     const adapter = createRacpRemoteHostClient({
-      transport: wsClientTransport({ url, token: deviceToken }),
+      transport: wsClientTransport({
+        url,
+        token: deviceToken,
+        mustSeal,
+        onSealed() {
+          wasSealed = true;
+        },
+      }),
       clientInfo,
       log,
       onSubscriptionClosed: ({ sessionId }) => void connection.watchAgain(sessionId),
@@ -179,6 +191,9 @@ export function createRemoteHostsBoot(options: RemoteHostsBootOptions): RemoteHo
       await adapter.connect();
       await connection.open();
       assertOpen();
+      if (wasSealed !== mustSeal) {
+        await registry.upsert({ ...host, metadata: { ...host.metadata, sealed: true } });
+      }
     } catch (error) {
       connection.close();
       adapter.close();

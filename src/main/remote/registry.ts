@@ -59,6 +59,10 @@ export function sshMetadataOf({
   return metadata?.transport === 'ssh' && ssh ? parseSshMetadata(ssh) : undefined;
 }
 
+/** Whether the program there was ever reached over a sealed line. From then on, no other one will do. */
+export const isSealed = ({ metadata }: Pick<RemoteHostRecord, 'metadata'>): boolean =>
+  metadata?.sealed === true;
+
 export const transportOf = (host: RemoteHostRecord): RemoteHostSummary['transport'] =>
   sshMetadataOf(host) ? 'ssh' : 'direct';
 
@@ -76,7 +80,7 @@ export const sshHostRecord = ({
   url,
   deviceToken,
   ...(sshSecret && { sshSecret }),
-  metadata: { transport: 'ssh', ssh },
+  metadata: { transport: 'ssh', ssh, sealed: true },
 });
 
 export function createRemoteHostRegistry(options: RemoteHostRegistryOptions): RemoteHostRegistry {

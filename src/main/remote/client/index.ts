@@ -71,15 +71,17 @@ export interface PairingExchange {
   pairingToken: string;
   /** The name under which the remote host lists this desktop. */
   label: string;
+  /** See `wsClientTransport`. */
+  mustSeal?: boolean;
   clientInfo: RacpClientOptions['client'];
   log?: Log;
 }
 
 /** Trades the pairing token for the one that this desktop keeps. */
 export async function exchangePairingToken(options: PairingExchange): Promise<string> {
-  const { url, pairingToken, label, clientInfo, log } = options;
+  const { url, pairingToken, label, mustSeal, clientInfo, log } = options;
   const host = createRacpRemoteHostClient({
-    transport: wsClientTransport({ url, token: pairingToken }),
+    transport: wsClientTransport({ url, token: pairingToken, mustSeal }),
     clientInfo,
     log,
   });

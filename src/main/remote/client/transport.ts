@@ -1,5 +1,7 @@
+import type { Duplex } from 'node:stream';
 import { WebSocket } from 'ws';
-import { CodedError } from '#shared/errors';
+import { connectSealed } from '#node/sealed-lines';
+import { CodedError, messageOf } from '#shared/errors';
 import { RACP_WS_SUBPROTOCOL } from '#shared/racp';
 
 /** One open connection to a remote host. Each handler can be set once. */
@@ -14,6 +16,13 @@ export interface RacpTransport {
 export interface WsTransportOptions {
   url: string;
   token: string;
+  /**
+   * Whether the program there is known to answer on sealed lines. One that is not may be older, and
+   * gets the token in the clear when it doesn't.
+   */
+  mustSeal?: boolean;
+  /** The program there has answered on a sealed line. */
+  onSealed?(): void;
   connectTimeoutMs?: number;
 }
 
@@ -77,14 +86,16 @@ function racpTransportOver(socket: WebSocket): RacpTransport {
 }
 
 /** Opens a web socket anew at every call. Fails before anything is sent for an unsafe address. */
-export function wsClientTransport({ url, token, connectTimeoutMs = 10_000 }: WsTransportOptions) {
-  return async (): Promise<RacpTransport> => {
-    assertSafe(url);
+export function wsClientTransport(options: WsTransportOptions) {
+  const { url, token, mustSeal = false, onSealed, connectTimeoutMs = 10_000 } = options;
+
+  async function open(createConnection?: () => Duplex): Promise<WebSocket> {
     const socket = new WebSocket(url, RACP_WS_SUBPROTOCOL, {
       headers: { Authorization: `Bearer ${token}` },
       handshakeTimeout: connectTimeoutMs,
       // A transcript comes in one piece.
       maxPayload: MAX_FRAME_BYTES,
+      ...(createConnection && { createConnection }),
     });
     await new Promise<void>((resolve, reject) => {
       socket.once('open', resolve);
@@ -97,6 +108,34 @@ export function wsClientTransport({ url, token, connectTimeoutMs = 10_000 }: WsT
         socket.terminate();
       });
     });
+    return socket;
+  }
+
+  /** Nothing when somebody is there who doesn't seal lines, and may do without. */
+  async function openSealed(): Promise<WebSocket | undefined> {
+    const { hostname, port } = new URL(url);
+    const to = { host: hostname.replace(/^\[|\]$/g, ''), port: Number(port) || 80 };
+    let isSealed = false;
+    try {
+      return await open(() =>
+        connectSealed(to, token).once('secureConnect', () => {
+          isSealed = true;
+          onSealed?.();
+        }),
+      );
+    } catch (error) {
+      const message = messageOf(error);
+      if (isSealed || /ECONNREFUSED/.test(message)) throw error;
+      if (!mustSeal) return undefined;
+      throw /unknown psk identity/.test(message) ? failed(message, 'REMOTE_AUTH_FAILED') : error;
+    }
+  }
+
+  return async (): Promise<RacpTransport> => {
+    assertSafe(url);
+    // The other way to keep a token off the net brings certificates of its own.
+    const isPlain = new URL(url).protocol === 'ws:';
+    const socket = (isPlain && (await openSealed())) || (await open());
     watchOver(socket);
     return racpTransportOver(socket);
   };

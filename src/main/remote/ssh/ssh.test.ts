@@ -64,9 +64,9 @@ describe('ssh', () => {
     expect(failure.message).toBe('ssh command failed with exit code 255: Permission denied.');
     expect(JSON.stringify(failure.data)).not.toContain('t0k3n');
     // Long before the time is up in which a forward may open.
-    await expect(
-      ssh.forward({ localPort: 1, remoteHost: '127.0.0.1', remotePort: 1 }),
-    ).rejects.toMatchObject({ errorCode: 'REMOTE_FORWARD_FAILED' });
+    await expect(ssh.forward({ localPort: async () => 1, remotePort: 1 })).rejects.toMatchObject({
+      errorCode: 'REMOTE_FORWARD_FAILED',
+    });
   });
 });
 

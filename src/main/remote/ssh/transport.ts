@@ -4,7 +4,8 @@ import { CodedError, messageOf, stableCode } from '#shared/errors';
 import type { Log } from '../log.ts';
 import { createSharedAskpass } from './askpass.ts';
 import { redactBootstrapOutput } from './bootstrap-output.ts';
-import { forwardFailed, waitForLoopbackConnect } from './ports.ts';
+import { buildForwardScript, type ForwardNews, readForwardNews } from './forward-script.ts';
+import { forwardFailed } from './ports.ts';
 import { collect, failedToStart, runCommand, type SshCommandResult } from './run-command.ts';
 import { type SshTarget, sshCommonArgs } from './target.ts';
 
@@ -16,10 +17,12 @@ export interface SshForward {
 }
 
 export interface SshForwardRequest {
-  localPort: number;
-  /** As the other machine sees it. */
-  remoteHost: string;
+  /** Has to be free: ssh takes it. */
+  localPort(): Promise<number>;
+  /** Of the program there. When it listens at another one by now, that is taken. */
   remotePort: number;
+  /** Fails unless the user's own program listens there. */
+  mustBeOwn?: boolean;
   timeoutMs?: number;
 }
 
@@ -109,22 +112,32 @@ export function createSystemSshTransport(
     }
   }
 
-  async function forward(request: SshForwardRequest): Promise<SshForward> {
-    const { localPort, remoteHost, remotePort, timeoutMs = DEFAULT_FORWARD_TIMEOUT_MS } = request;
+  /** Answers the port to try instead when the program has moved. */
+  async function attempt(
+    request: SshForwardRequest,
+    remotePort: number,
+  ): Promise<SshForward | { movedTo: number }> {
+    const { mustBeOwn = false, timeoutMs = DEFAULT_FORWARD_TIMEOUT_MS } = request;
+    const localPort = await request.localPort();
     const { env, release } = await askpass.acquire();
-    const probing = new AbortController();
     let child: ChildProcessWithoutNullStreams | undefined;
     let hasExited = false;
+    let timer: NodeJS.Timeout | undefined;
     let stderr = () => '';
     const diagnostic = () => stderr().trim().slice(-500);
     try {
-      const lead = `127.0.0.1:${localPort}:${remoteHost}:${remotePort}`;
-      const ssh = spawn(binary, [...args, '-N', '-L', lead], { env, windowsHide: true });
+      const lead = `127.0.0.1:${localPort}:127.0.0.1:${remotePort}`;
+      const ssh = spawn(binary, [...args, '-L', lead, 'sh -s'], { env, windowsHide: true });
       child = ssh;
       track(ssh);
       endWithUs(ssh);
       stderr = collect(ssh.stderr);
-      const early = new Promise<never>((_, reject) => {
+      const stdout = collect(ssh.stdout);
+      const news = await new Promise<ForwardNews>((resolve, reject) => {
+        ssh.stdout.on('data', () => {
+          const found = readForwardNews(stdout());
+          if (found) resolve(found);
+        });
         ssh.on('close', (code) => {
           hasExited = true;
           const why = `(code ${code ?? -1}): ${diagnostic() || 'no diagnostic'}`;
@@ -134,20 +147,26 @@ export function createSystemSshTransport(
           hasExited = true;
           reject(failedToStart(binary, error, 'REMOTE_FORWARD_FAILED'));
         });
+        timer = setTimeout(() => {
+          reject(forwardFailed(`the forward was not ready after ${timeoutMs} ms`));
+        }, timeoutMs);
+        ssh.stdin.on('error', () => {});
+        // Stays open: the script ends with it.
+        ssh.stdin.write(buildForwardScript({ remotePort, mustBeOwn }));
       });
-      // Also after the forward was ready, when nobody waits for it any more.
-      early.catch(() => {});
-      await Promise.race([waitForLoopbackConnect(localPort, timeoutMs, probing.signal), early]);
-      if (hasExited) {
-        const where = `the forward on 127.0.0.1:${localPort}`;
-        throw forwardFailed(`ssh exited before ${where} was ready`);
+      if (news === 'absent') {
+        throw forwardFailed(`no program of this user listens at port ${remotePort} there`);
+      }
+      if (news !== 'ready') {
+        ssh.kill('SIGKILL');
+        return news;
       }
     } catch (error) {
-      probing.abort();
       child?.kill('SIGKILL');
       if (stableCode(error)) throw error;
       throw forwardFailed(`port forward failed: ${diagnostic() || messageOf(error)}`);
     } finally {
+      clearTimeout(timer);
       release();
     }
 
@@ -160,6 +179,13 @@ export function createSystemSshTransport(
         return closing;
       },
     };
+  }
+
+  async function forward(request: SshForwardRequest): Promise<SshForward> {
+    const first = await attempt(request, request.remotePort);
+    const opened = 'movedTo' in first ? await attempt(request, first.movedTo) : first;
+    if ('movedTo' in opened) throw forwardFailed('the program there changes its port all the time');
+    return opened;
   }
 
   return {

@@ -13,10 +13,17 @@ export interface SshTunnel {
   localPort: number;
 }
 
+export interface SshWay {
+  /** The password, where one is needed. */
+  sshSecret?: string | undefined;
+  /** Whether the program there answers on sealed lines: these lead to nobody else. */
+  mustSeal?: boolean;
+}
+
 /** Keeps at most one forward for each remote host. */
 export interface SshTunnelManager {
   /** Answers the tunnel that the remote host has, or opens one. */
-  open(hostKey: string, ssh: SshHostMetadata, sshSecret?: string): Promise<SshTunnel>;
+  open(hostKey: string, ssh: SshHostMetadata, way?: SshWay): Promise<SshTunnel>;
   /**
    * Takes over a forward that somebody else has opened, in place of the remote host's earlier one.
    */
@@ -65,16 +72,16 @@ export function createSshTunnelManager(options: SshTunnelOptions = {}): SshTunne
     entry?.transport?.dispose();
   }
 
-  async function open(hostKey: string, ssh: SshHostMetadata, sshSecret?: string) {
+  async function open(hostKey: string, ssh: SshHostMetadata, { sshSecret, mustSeal }: SshWay) {
     const known = entries.get(hostKey);
     if (known) return known.tunnel;
     const transport = buildTransport(ssh, sshSecret);
     opening.add(transport);
     try {
       const { remotePort } = ssh;
-      const localPort = await reservePort();
-      const forward = await transport.forward({ localPort, remoteHost: '127.0.0.1', remotePort });
-      log?.('info', 'ssh forward open', { hostKey, localPort, remotePort });
+      const request = { localPort: reservePort, remotePort, mustBeOwn: !mustSeal };
+      const forward = await transport.forward(request);
+      log?.('info', 'ssh forward open', { hostKey, localPort: forward.localPort, remotePort });
       return enter(hostKey, forward, transport);
     } catch (error) {
       transport.dispose();
@@ -85,7 +92,7 @@ export function createSshTunnelManager(options: SshTunnelOptions = {}): SshTunne
   }
 
   return {
-    open: (hostKey, ssh, sshSecret) => inOrder(hostKey, () => open(hostKey, ssh, sshSecret)),
+    open: (hostKey, ssh, way = {}) => inOrder(hostKey, () => open(hostKey, ssh, way)),
     adopt: (hostKey, _ssh, forward) =>
       inOrder(hostKey, async () => {
         await end(hostKey);
