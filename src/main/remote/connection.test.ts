@@ -208,6 +208,22 @@ it('knows a new session before the window hears of it, and none that is gone', a
   expect(connection.sessions()).toMatchObject([{ id: ID, machine: 'The box' }]);
 });
 
+it('lists the sessions of a machine whose records make no sense, as far as they do', async () => {
+  const { connection, tell } = await connect({
+    'session/list': {
+      sessions: [null, { title: 'x' }, { id: 'c', title: {}, updatedAt: 1 }, REST],
+    },
+  });
+  const session = { id: 's', title: ['Ships'], mode: {}, createdAt: 'never' };
+  tell({ scope: 'host', kind: 'session.changed', payload: { session } });
+  const epoch = '1970-01-01T00:00:00.000Z';
+  const unknown = { title: '', mode: 'agent', createdAt: epoch, updatedAt: epoch };
+  expect(connection.sessions()).toMatchObject([
+    { id: 'remote:box:c', ...unknown },
+    { id: ID, ...unknown },
+  ]);
+});
+
 it('lets no session seem to run for ever when the line is lost', async () => {
   const { connection, agent, tell } = await connect();
   tell({ kind: 'turn.started', turnId: 't', payload: { event: { type: 'agent_start' } } });

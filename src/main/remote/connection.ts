@@ -2,6 +2,7 @@ import type { MainEvents, SendToRenderer } from '#main/core';
 import type { AgentEvent, SessionRecord } from '#shared/chat';
 import { ErrorCodes, messageOf } from '#shared/errors';
 import type { RacpEvent, RacpSession } from '#shared/racp';
+import { trimmed } from '#shared/values';
 import { createRemoteBackend } from './backend.ts';
 import type { RemoteHostClient } from './client/index.ts';
 import { createRemoteEventBridge, type RemoteHostLifecycleEvent } from './event-bridge.ts';
@@ -151,7 +152,7 @@ export function createRemoteHostConnection(
       const watching = watchHost();
       try {
         const { sessions: listed } = await client.request('session/list');
-        await Promise.all(listed.map(register));
+        await Promise.all(listed.filter((session) => trimmed(session?.id)).map(register));
       } catch (error) {
         const message = 'session/list failed; connection stays with no registered sessions';
         log?.('error', message, messageOf(error));

@@ -1,7 +1,26 @@
-import type { PlanProposal, QueueSummary, SessionRecord, SessionWindow } from '#shared/chat';
+import {
+  normalizeGlobalPermissionMode,
+  normalizeMode,
+  type PlanningState,
+  type PlanProposal,
+  type QueueSummary,
+  SESSION_THINKING_LEVELS,
+  type SessionRecord,
+  type SessionWindow,
+} from '#shared/chat';
 import type { RacpSession, RacpSessionSnapshot, RacpTurn } from '#shared/racp';
+import { trimmed } from '#shared/values';
 
-/** The record of a session as the window lists it. */
+const PLANNING_STATES: readonly PlanningState[] = ['inactive', 'planning', 'awaiting_approval'];
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
+const timeOf = (value: unknown) =>
+  Number.isNaN(Date.parse(textOf(value))) ? new Date(0).toISOString() : textOf(value);
+
+/**
+ * The record of a session as the window lists it. The other machine may have any program, and one
+ * record that makes no sense must not take the whole list away.
+ */
 export const racpSessionToSummary = (
   id: string,
   session: RacpSession,
@@ -12,15 +31,15 @@ export const racpSessionToSummary = (
   machine,
   // All else that the window does with a session of its own needs this machine.
   capabilities: { canPrompt: true },
-  title: session.title,
-  messageCount: session.messageCount ?? 0,
-  mode: session.mode,
-  planningState: session.planningState,
-  ...(session.modelId && { modelId: session.modelId }),
-  thinkingLevel: session.thinkingLevel ?? 'off',
-  permissionMode: session.permissionMode,
-  updatedAt: session.updatedAt,
-  createdAt: session.createdAt,
+  title: textOf(session.title),
+  messageCount: Number(session.messageCount) || 0,
+  mode: normalizeMode(session.mode),
+  planningState: PLANNING_STATES.find((state) => state === session.planningState) ?? 'inactive',
+  ...(trimmed(session.modelId) && { modelId: textOf(session.modelId) }),
+  thinkingLevel: SESSION_THINKING_LEVELS.find((level) => level === session.thinkingLevel) ?? 'off',
+  permissionMode: normalizeGlobalPermissionMode(session.permissionMode),
+  updatedAt: timeOf(session.updatedAt),
+  createdAt: timeOf(session.createdAt),
 });
 
 /** The session with its whole transcript, as remote hosts answer no pages. */
