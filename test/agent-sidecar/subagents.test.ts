@@ -191,6 +191,20 @@ it('takes up a finished delegation again, also after a restart', async () => {
   await go();
   await sidecar.ended();
   expect(contents()).toEqual(told);
+
+  await sidecar.call('agent.disposeSession', { sessionId: 's' });
+  const wait = { name: 'TaskWait', args: { ids: [delegationId] } };
+  play([callsTools(wait, { name: 'TaskWait' }), says('I see.')], []);
+  await go();
+  await sidecar.ended();
+  const answers = sidecar.model.calls
+    .at(-1)
+    ?.body.messages.slice(-2)
+    .map(({ content }) => content);
+  expect(answers).toEqual([
+    expect.stringMatching(/: completed after .*\n\nAt the back\.$/s),
+    expect.stringContaining('from before an interruption'),
+  ]);
 });
 
 it('says why a subagent came to nothing', async () => {

@@ -23,6 +23,7 @@ import type { ModelTarget } from '../model/client.ts';
 import { pause } from '../model/pause.ts';
 import { systemPrompt } from '../prompts/system.ts';
 import type { Delegations } from '../subagents/delegations.ts';
+import { earlierDelegation } from '../subagents/earlier.ts';
 import { createSubagentStarter } from '../subagents/start.ts';
 import type { Delegation } from '../subagents/subagent.ts';
 import { reports, taskTools } from '../subagents/task-tools.ts';
@@ -156,9 +157,10 @@ export class MainAgent implements AgentWork {
   }
 
   private ownTools(project: ProjectTools): AgentTool[] {
-    const { params, questions, delegations } = this.options;
+    const { params, questions, delegations, signal } = this.options;
+    const { host } = this.services;
     const planning = {
-      host: this.services.host,
+      host,
       events: this.events,
       mode: () => this.mode,
       entered: (kind: ProposalKind) => {
@@ -179,7 +181,7 @@ export class MainAgent implements AgentWork {
         target: this.target,
         delegations,
         events: this.events,
-        signal: this.signal,
+        signal,
         stop: this.stop,
         mode: () => this.mode,
         tools: (own, conversation) =>
@@ -189,7 +191,7 @@ export class MainAgent implements AgentWork {
           }, conversation),
         changed: () => this.showWaiting(),
       },
-      this.services.host,
+      host,
     );
     return [
       ...tools,
@@ -198,6 +200,7 @@ export class MainAgent implements AgentWork {
         modelKeys: params.subagentModelKeys,
         delegations,
         start,
+        earlier: (id) => earlierDelegation(id, { host, sessionId: params.sessionId, signal }),
         wait: (subagents, timeoutMs) => this.wait(subagents, timeoutMs),
       }),
     ];

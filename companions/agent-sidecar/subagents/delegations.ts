@@ -46,14 +46,8 @@ export class Delegations {
     return subagent;
   }
 
-  /** The ones named, or those that `otherwise` names. */
-  find(ids: readonly string[] | undefined, otherwise: () => Delegation[]): Delegation[] {
-    if (!ids?.length) return otherwise();
-    return ids.map((id) => {
-      const delegation = this.present.get(id) ?? this.older.get(id);
-      if (delegation) return delegation;
-      throw new CodedError(ErrorCodes.NOT_FOUND, `There is no delegation "${id}".`);
-    });
+  get(id: string): Delegation | undefined {
+    return this.present.get(id) ?? this.older.get(id);
   }
 
   /** Nothing for one of an earlier turn. */

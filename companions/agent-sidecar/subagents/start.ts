@@ -19,6 +19,7 @@ import { subagentPrompt } from '../prompts/subagent.ts';
 import type { HostCall } from '../protocol/host.ts';
 import type { AgentTool } from '../tools/tool.ts';
 import type { Delegations } from './delegations.ts';
+import { delegationRows } from './earlier.ts';
 import type { Subagent } from './subagent.ts';
 import type { TaskRequest } from './task-tools.ts';
 
@@ -104,16 +105,13 @@ export function createSubagentStarter(
   const conversationOf = async (id: string): Promise<Conversation> => {
     const known = delegations.conversationOf(id);
     if (known) return new Conversation([...known.entries], known.summary);
-    const { sessionId } = params;
-    const { messages } = await host('session.context', { sessionId, delegationId: id }, signal);
+    const messages = await delegationRows(id, { host, sessionId: params.sessionId, signal });
     // The row of the call that ran it tells what it was asked.
     const rows = messages.map((row): TranscriptMessage => {
       if (row.parentToolCallId) return row;
       return { ...row, role: 'user', content: String(record(row.toolArgs)?.task ?? '') };
     });
-    if (rows.length > 0)
-      return new Conversation(await contextFromTranscript(rows, params, contextLimit(target)));
-    throw new CodedError(ErrorCodes.NOT_FOUND, `There is no delegation "${id}" to take up again.`);
+    return new Conversation(await contextFromTranscript(rows, params, contextLimit(target)));
   };
 
   return async ({ definition, task, toolCallId, model, resume }) => {

@@ -39,6 +39,17 @@ export interface Delegation {
   stop(): void;
 }
 
+/** The report for the parent, made from the last words of a subagent. */
+export function reportOf(
+  said: string | undefined,
+  status: SubagentStatus,
+  failure?: string,
+): string {
+  if (status === 'completed') return said || 'It ended without a report.';
+  const why = `It did not finish (${failure ? `${status}: ${failure}` : status}).`;
+  return said ? `${why} The last it said:\n\n${said}` : why;
+}
+
 export interface SubagentOptions {
   id: string;
   definition: SubagentDefinition;
@@ -119,12 +130,7 @@ export class Subagent implements Delegation {
     const last = this.conversation.entries.findLast(
       (entry) => entry.role === 'assistant' && entry.text.trim(),
     );
-    const text = last?.text.trim() ?? '';
-    if (this.status === 'completed') return text || 'It ended without a report.';
-    const why = this.failure ? `${this.status}: ${this.failure}` : this.status;
-    return text
-      ? `It did not finish (${why}). The last it said:\n\n${text}`
-      : `It did not finish (${why}).`;
+    return reportOf(last?.text.trim(), this.status, this.failure);
   }
 
   /** The cost since the last call. */

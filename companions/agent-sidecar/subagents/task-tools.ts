@@ -20,6 +20,8 @@ export interface TaskToolOptions {
   modelKeys: readonly string[];
   delegations: Delegations;
   start(request: TaskRequest): Promise<Subagent>;
+  /** A delegation from before the agent's program was started anew. */
+  earlier(id: string): Promise<Delegation>;
   /**
    * Waits until one of them has finished (or all, when asked), and is cut short when the user
    * writes or wants the turn to stop.
@@ -41,11 +43,14 @@ function line(subagent: Delegation): string {
   return `${record.delegationId}: ${record.status} after ${elapsed(record)}, ${record.turns} turns${busy}`;
 }
 
+const NONE =
+  'No subagent is at work. For the report of one from before an interruption, call TaskWait with its id; Task with `resume` has it go on.';
+
 /**
  * The text about delegations for the model: reports of the finished ones, the state of the rest.
  */
 export function reports(subagents: readonly Delegation[]): string {
-  if (subagents.length === 0) return 'There is none.';
+  if (subagents.length === 0) return NONE;
   return subagents
     .map((subagent) => {
       if (subagent.running) return line(subagent);
@@ -65,10 +70,14 @@ function outcome(subagent: Delegation, text: string): ToolOutcome {
 }
 
 export function taskTools(options: TaskToolOptions): AgentTool[] {
-  const { definitions, modelKeys, delegations, start, wait } = options;
+  const { definitions, modelKeys, delegations, start, earlier, wait } = options;
   const [first, ...others] = definitions.map(({ name }) => name);
   if (!first) return [];
   const catalogue = definitions.map(({ name, description }) => `- ${name}: ${description}`);
+
+  /** The ones named, or else all of a kind. */
+  const choose = async (ids: readonly string[] | undefined, usual: () => Delegation[]) =>
+    ids?.length ? await Promise.all(ids.map((id) => delegations.get(id) ?? earlier(id))) : usual();
 
   const task = defineTool({
     name: 'Task',
@@ -126,7 +135,7 @@ export function taskTools(options: TaskToolOptions): AgentTool[] {
       timeoutSeconds: z.int().min(1).optional().describe('Come back by then in any case.'),
     }),
     async run({ ids, timeoutSeconds }) {
-      const chosen = delegations.find(ids, () => [...delegations.running, ...delegations.unread]);
+      const chosen = await choose(ids, () => [...delegations.running, ...delegations.unread]);
       await wait(chosen, timeoutSeconds && timeoutSeconds * 1000);
       return { text: reports(chosen), details: { delegations: shown(chosen) } };
     },
@@ -138,7 +147,7 @@ export function taskTools(options: TaskToolOptions): AgentTool[] {
     arguments: z.object({}),
     async run() {
       const all = delegations.list();
-      const text = all.map(line).join('\n') || 'No task was handed out yet.';
+      const text = all.map(line).join('\n') || NONE;
       return { text, details: { delegations: shown(all) } };
     },
   });
@@ -148,7 +157,7 @@ export function taskTools(options: TaskToolOptions): AgentTool[] {
     description: 'Ends subagents whose work is no longer needed.',
     arguments: z.object({ ids }),
     async run({ ids }) {
-      const chosen = delegations.find(ids, () => delegations.running);
+      const chosen = await choose(ids, () => delegations.running);
       for (const subagent of chosen) subagent.stop();
       await Promise.all(chosen.map(({ finished }) => finished));
       return { text: reports(chosen), details: { stopped: shown(chosen) } };
