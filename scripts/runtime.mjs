@@ -43,6 +43,12 @@ export function runtime() {
 }
 
 /**
+ * Has all programs trust the certificates that the system trusts: many companies look into encrypted
+ * connections, and have one of their own.
+ */
+export const TRUST = 'NODE_USE_SYSTEM_CA';
+
+/**
  * The environment in which somebody typed `npm start`. npm puts the programs of this project's
  * packages before the user's own, our Node.js among them, and the agent's commands would run these.
  */

@@ -9,7 +9,7 @@ import { join } from 'node:path';
 import process from 'node:process';
 import { ensureBuilt } from './build.mjs';
 import { ensureBrowser, ensurePackages } from './prepare.mjs';
-import { giveUp, projectRoot, runtime, userEnvironment } from './runtime.mjs';
+import { giveUp, projectRoot, runtime, TRUST, userEnvironment } from './runtime.mjs';
 
 await ensurePackages();
 const browser = await ensureBrowser();
@@ -68,6 +68,8 @@ function startApplication() {
   application = spawn(runtime(), [join(projectRoot, 'dist/main/main.mjs')], {
     stdio: 'inherit',
     env: {
+      // As the starters of the packages do.
+      [TRUST]: '1',
       ...userEnvironment(),
       WEXA_DESKTOP_DEV: '1',
       TESSARY_BROWSER: browser,

@@ -22,6 +22,7 @@ const PARTNERS = {
   ssh: 'openssh-client',
   sshd: 'openssh-server',
   curl: 'curl',
+  openssl: 'openssl',
   python3: 'python3',
 };
 

@@ -3,11 +3,13 @@
 import { cp, mkdir, rename, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { APP_VERSION } from '../../src/shared/app/index.ts';
+import { TRUST } from '../runtime.mjs';
 import { laySystem, MAIN_PROGRAM, runtimeName } from './application.mjs';
 import { run, sizeOf } from './tools.mjs';
 
 const starter = (system, program) => `#!/bin/sh
 folder=$(dirname "$(readlink -f "$0")")
+export ${TRUST}="\${${TRUST}:-1}"
 exec "$folder/${runtimeName(system)}" "$folder/app/${program}" "$@"
 `;
 

@@ -2,7 +2,7 @@
 import { cp, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { APP_ID, APP_NAME, APP_VERSION } from '../../src/shared/app/index.ts';
-import { projectRoot } from '../runtime.mjs';
+import { projectRoot, TRUST } from '../runtime.mjs';
 import { laySystem, MAIN_PROGRAM, runtimeName } from './application.mjs';
 import { run } from './tools.mjs';
 
@@ -36,6 +36,7 @@ const information = (architecture) => `<?xml version="1.0" encoding="UTF-8"?>
 const starter = (system) => `#!/bin/sh
 set -m
 contents=$(cd "$(dirname "$0")/.." && pwd)
+export ${TRUST}="\${${TRUST}:-1}"
 "$contents/MacOS/${runtimeName(system)}" "$contents/Resources/app/${MAIN_PROGRAM}" "$@" </dev/null >/dev/null 2>&1 &
 `;
 

@@ -19,6 +19,10 @@ Section
   IfFileExists "$EXEDIR\uninstall.exe" installed
   System::Call 'kernel32::SetEnvironmentVariable(t "PORTABLE_EXECUTABLE_FILE", t "$EXEPATH")'
   installed:
+  ReadEnvStr $1 "${TRUST}"
+  StrCmp $1 "" 0 chosen
+  System::Call 'kernel32::SetEnvironmentVariable(t "${TRUST}", t "1")'
+  chosen:
   ${GetParameters} $0
   SetOutPath "$EXEDIR"
   ExecShell "open" "$EXEDIR\${RUNTIME}" '"$EXEDIR\app\${MAIN_PROGRAM}" $0' SW_HIDE

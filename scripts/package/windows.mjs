@@ -2,7 +2,7 @@
 import { cp } from 'node:fs/promises';
 import { join } from 'node:path';
 import { APP_ID, APP_NAME, APP_VERSION } from '../../src/shared/app/index.ts';
-import { projectRoot } from '../runtime.mjs';
+import { projectRoot, TRUST } from '../runtime.mjs';
 import { laySystem, MAIN_PROGRAM, runtimeName } from './application.mjs';
 import { run, sizeOf } from './tools.mjs';
 
@@ -20,6 +20,7 @@ export async function packWindows({ programs, work, out, system, manifest }) {
     SIZE_KIB: Math.ceil((await sizeOf(folder)) / 1024),
     ICON: join(projectRoot, 'resources/icons/app-icon.ico'),
     RUNTIME: runtimeName(system),
+    TRUST,
     MAIN_PROGRAM: MAIN_PROGRAM.replaceAll('/', '\\'),
   };
   const make = (script, output) =>

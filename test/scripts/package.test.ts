@@ -1,5 +1,8 @@
 import { execFile } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -8,6 +11,27 @@ import { layPrograms } from '../../scripts/package/application.mjs';
 import { layLinux } from '../../scripts/package/linux.mjs';
 
 const run = promisify(execFile);
+
+/** A service whose certificate only this system trusts. */
+async function startTrustedService(folder: string) {
+  const [key, certificate] = [join(folder, 'key.pem'), join(folder, 'certificate.pem')];
+  const subject = ['-subj', '/CN=localhost', '-addext', 'subjectAltName=DNS:localhost'];
+  const files = ['-keyout', key, '-out', certificate];
+  await run('openssl', ['req', '-x509', '-newkey', 'rsa:2048', '-nodes', ...subject, ...files]);
+  const asked: string[] = [];
+  const server = createServer(
+    { key: await readFile(key), cert: await readFile(certificate) },
+    ({ url = '' }, response) => {
+      asked.push(url);
+      response.writeHead(503).end();
+    },
+  ).listen(0);
+  await once(server, 'listening');
+  onTestFinished(() => void server.close().closeAllConnections());
+  const { port } = server.address() as AddressInfo;
+  const env = { SSL_CERT_FILE: certificate, TESSARY_SERVICE_URL: `https://localhost:${port}` };
+  return { asked, env };
+}
 
 test.runIf(process.platform === 'linux' && process.arch === 'x64')(
   'an installed application needs nothing but its own folder and a browser',
@@ -28,11 +52,13 @@ test.runIf(process.platform === 'linux' && process.arch === 'x64')(
     await mkdir(join(home, '.wexa-desktop'));
     const variables = 'WEXA_DESKTOP_BOOT_PROBE=1\nWEXA_DESKTOP_KEY_STORE=none\n';
     await writeFile(join(home, '.wexa-desktop', 'environment'), variables);
+    const service = await startTrustedService(home);
     const { stdout } = await run(join(folder, 'tessary'), {
       cwd: home,
-      env: { HOME: home, PATH: '/usr/bin:/bin' },
+      env: { HOME: home, PATH: '/usr/bin:/bin', ...service.env },
     });
     expect(stdout).toContain('BOOT_PROBE {"ok":true');
+    expect(service.asked).not.toEqual([]);
     const { stderr: help } = await run(join(folder, 'wexa-plugin'), { cwd: home }).catch(
       (error) => error,
     );

@@ -21,6 +21,8 @@ const MCP_STDIO_HOST_ENV_KEYS = [
   ...['PATHEXT', 'ComSpec', 'COMSPEC', 'NoDefaultCurrentDirectoryInExePath'],
   ...['FNM_DIR', 'FNM_ARCH', 'NVM_HOME', 'NVM_SYMLINK', 'VOLTA_HOME', 'CARGO_HOME'],
   ...['XDG_DATA_HOME', 'XDG_CACHE_HOME', 'XDG_CONFIG_HOME'],
+  // The certificates of a company that looks into encrypted connections.
+  ...['NODE_USE_SYSTEM_CA', 'NODE_EXTRA_CA_CERTS', 'SSL_CERT_FILE', 'SSL_CERT_DIR'],
 ];
 
 /** Asks the user's command shell, which has read their start files, for its PATH. */

@@ -121,8 +121,10 @@ if [ -f "$pidfile" ]; then
     done
   fi
 fi
-nohup node "$HOME/.wexa-desktop/wexa-host/current/wexa-host.js" --port "$PORT" --pair \
-  --pairing-lifetime-ms "$PAIRING_LIFETIME_MS" >"$log" 2>"$err" </dev/null &
+export NODE_USE_SYSTEM_CA=1
+# Older ones know the option only.
+nohup node --use-system-ca "$HOME/.wexa-desktop/wexa-host/current/wexa-host.js" \
+  --port "$PORT" --pair --pairing-lifetime-ms "$PAIRING_LIFETIME_MS" >"$log" 2>"$err" </dev/null &
 pid=$!
 printf '%s\n' "$pid" >"$pidfile"
 
