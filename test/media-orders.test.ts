@@ -24,6 +24,7 @@ const folder = temporaryFolder();
 const serviceFolder = join(folder.path, 'service');
 let service: RunningService;
 let createTool: typeof import('#main/media').createPlatformMediaTool;
+type MediaToolOptions = Parameters<typeof createTool>[0];
 
 beforeAll(async () => {
   // Pictures take a moment, so that somebody can die meanwhile.
@@ -63,7 +64,8 @@ async function openSession(sessionId: string, dyingAt?: number) {
   };
   const host = createFakeHost(answers as never);
   const script = join(process.cwd(), 'resources/skills/tessary/scripts/desktop.py');
-  const options = { dataDir, script, backends: fakeBackends(() => host) };
+  const network: MediaToolOptions['network'] = { withHttpProxy: (run) => run({}) };
+  const options = { dataDir, script, network, backends: fakeBackends(() => host) };
   const dying = createTool({
     ...options,
     ...(dyingAt && { python: ['python3', DYING_PYTHON, String(dyingAt)] as const }),
@@ -254,7 +256,9 @@ it.skipIf(!hasPython)('finishes what was ordered when the desktop is killed', as
     import { createPlatformMediaTool } from './src/main/media/index.ts';
     const { options, answers, args } = JSON.parse(process.argv[2]);
     const host = { call: async (name) => answers[name] };
-    const tool = createPlatformMediaTool({ ...options, backends: { getHost: () => host } });
+    const backends = { getHost: () => host };
+    const network = { withHttpProxy: (run) => run({}) };
+    const tool = createPlatformMediaTool({ ...options, backends, network });
     const { signal } = new AbortController();
     await tool({ sessionId: 'killed', toolCallId: 'first', args, signal });
   `);

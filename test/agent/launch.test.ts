@@ -86,6 +86,7 @@ async function assemble() {
     extensions: launches,
     agentExtensions: {} as never,
     browserHost: {} as never,
+    network: { withHttpProxy: (run) => run({}) },
     mediaScript: '',
   })(sidecar);
   return { launches, oneShotRequests: createOneShotRequests(createOneShot()) };

@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { createServer, request } from 'node:http';
-import { type AddressInfo, connect } from 'node:net';
+import { type AddressInfo, connect, createServer as createSocketServer } from 'node:net';
 import { onTestFinished } from 'vitest';
 
 /** A server that says who it is, and a proxy that counts what goes through it. */
@@ -29,4 +29,31 @@ export async function startProxy() {
   const addressOf = (server: typeof target) =>
     `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   return { seen, targetUrl: addressOf(target), proxyUrl: addressOf(proxy) };
+}
+
+/** A SOCKS proxy that notes the hosts it is asked for, as names or as addresses. */
+export async function startSocksProxy() {
+  const seen: string[] = [];
+  const proxy = createSocketServer((socket) => {
+    socket.on('error', () => {});
+    socket.once('data', () => {
+      socket.write(Buffer.from([5, 0]));
+      socket.once('data', (asked: Buffer) => {
+        const isName = asked[3] === 3;
+        const start = isName ? 5 : 4;
+        const end = isName ? start + (asked[4] ?? 0) : start + 4;
+        const host = asked.subarray(start, end);
+        seen.push(isName ? host.toString() : host.join('.'));
+        const onward = connect(asked.readUInt16BE(end), '127.0.0.1', () => {
+          socket.write(Buffer.from([5, 0, 0, 1, 0, 0, 0, 0, 0, 0]));
+          onward.pipe(socket).pipe(onward);
+        });
+        onward.on('error', () => socket.destroy());
+        socket.on('close', () => onward.destroy());
+      });
+    });
+  }).listen(0, '127.0.0.1');
+  await once(proxy, 'listening');
+  onTestFinished(() => void proxy.close());
+  return { seen, proxyUrl: `socks5://127.0.0.1:${(proxy.address() as AddressInfo).port}` };
 }

@@ -57,6 +57,7 @@ function setUp(
     getAgentHostBridge: () => ({ queue }) as never,
     logger: { app() {} },
     dataDir: '/data',
+    network: { withHttpProxy: (run) => run({}) },
     mediaScript: '/data/media.py',
     events,
     sendToRenderer,

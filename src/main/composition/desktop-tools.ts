@@ -10,6 +10,7 @@ import type { Contributions } from '#main/contributions';
 import type { Backends, MainEvents, SendToRenderer, SessionProjects } from '#main/core';
 import type { Logger } from '#main/log';
 import { createImageGenerationTool, createPlatformMediaTool } from '#main/media';
+import type { Network } from '#main/network';
 import {
   type AgentExtensionBridge,
   type PluginDevServices,
@@ -30,6 +31,7 @@ export interface SidecarEquipmentOptions {
   getAgentHostBridge(): Pick<AgentHostBridge, 'queue'>;
   logger: Pick<Logger, 'app'>;
   dataDir: string;
+  network: Pick<Network, 'withHttpProxy'>;
   /** The program that orders films. */
   mediaScript: string;
   events: Pick<MainEvents, 'models'>;
@@ -67,7 +69,12 @@ export function createSidecarEquipment(options: SidecarEquipmentOptions) {
     sidecar.setSubagentModelResolver(createSubagentModelResolver(options));
 
     const tools: Record<Exclude<DesktopTool, PluginDevTool>, LocalToolHandler> = {
-      PlatformMedia: createPlatformMediaTool({ dataDir, backends, script: options.mediaScript }),
+      PlatformMedia: createPlatformMediaTool({
+        dataDir,
+        backends,
+        script: options.mediaScript,
+        network: options.network,
+      }),
       GenerateImages: createImageGenerationTool({
         dataDir,
         backends,

@@ -327,6 +327,7 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     getAgentHostBridge: () => turns.agentHostBridge,
     logger,
     dataDir,
+    network,
     mediaScript: join(files.resourcesPath, 'skills', 'tessary', 'scripts', 'desktop.py'),
     events,
     sendToRenderer,

@@ -237,6 +237,7 @@ export function registerIpcHandlers(foundation: Foundation, parts: Parts): void 
     dialogs: shell.dialogs,
     installed,
     dataDir,
+    network,
   });
   registerRemoteHostIpc({ registrar, remoteHosts });
   registerMarketIpc({ registrar, network, logger });

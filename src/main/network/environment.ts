@@ -8,7 +8,7 @@ import {
 type Environment = Record<string, string | undefined>;
 
 /** Both spellings, since every program reads another one. */
-const bothCases = (names: string[], value: string) =>
+export const bothCases = (names: string[], value: string) =>
   names.flatMap((name) => [
     [name, value],
     [name.toLowerCase(), value],
@@ -20,8 +20,10 @@ function proxyVariables(
 ): Environment {
   if (mode === 'direct') return {};
   if (mode === 'custom' && url) {
+    // By this name alone, programs leave it to the proxy to look names up, as this one does.
+    const way = url.replace(/^socks5?:/i, 'socks5h:');
     return {
-      ...Object.fromEntries(bothCases(['HTTP_PROXY', 'HTTPS_PROXY', 'ALL_PROXY'], url)),
+      ...Object.fromEntries(bothCases(['HTTP_PROXY', 'HTTPS_PROXY', 'ALL_PROXY'], way)),
       ...Object.fromEntries(bothCases(['NO_PROXY'], bypass)),
       // Node.js takes no other proxies, and refuses to start with one.
       ...(/^https?:/i.test(url) ? { NODE_USE_ENV_PROXY: '1' } : {}),

@@ -6,5 +6,4 @@ export {
 } from './network.ts';
 export type { ProxyPassword } from './proxy-password.ts';
 export { reasonOf } from './reason.ts';
-export { withRegistryOnlyProxy } from './registry-proxy.ts';
 export { standInsAt } from './stand-ins.ts';

@@ -1,13 +1,14 @@
 import type { lookup } from 'node:dns';
 import { once } from 'node:events';
 import { createServer, request } from 'node:http';
-import { type AddressInfo, connect } from 'node:net';
-import { getGlobalDispatcher, setGlobalDispatcher } from 'undici';
+import type { AddressInfo } from 'node:net';
+import { text } from 'node:stream/consumers';
+import { fetch as fetchWith, getGlobalDispatcher, ProxyAgent, setGlobalDispatcher } from 'undici';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { networkRefusalBehind } from '#shared/network';
 import { createFakeHost, fakeBackends } from '#test/fake-host';
-import { startProxy } from '#test/proxy';
-import { createNetwork, standInsAt, withRegistryOnlyProxy } from './index.ts';
+import { startProxy, startSocksProxy } from '#test/proxy';
+import { createNetwork, standInsAt } from './index.ts';
 import { createProxyPassword } from './proxy-password.ts';
 import { createProxyScript } from './proxy-script.ts';
 import { createProxyTest } from './proxy-test.ts';
@@ -382,19 +383,50 @@ it('tells once of an unencrypted endpoint, and never against the policy', async 
   expect(sendToRenderer.mock.calls).toEqual([['insecureEndpointNotice', { host: 'c' }]]);
 });
 
-it('reaches only the package registry through the proxy for installations', async () => {
-  const proxyUrl = await withRegistryOnlyProxy(async (url) => {
-    const { port } = new URL(url);
-    const plain = request({ port, path: 'http://example.com/' }).end();
-    const [answer] = await once(plain, 'response');
-    expect(answer.statusCode).toBe(403);
-    for (const target of ['example.com:443', 'registry.npmjs.org:22']) {
-      const socket = connect(Number(port), '127.0.0.1');
-      socket.write(`CONNECT ${target} HTTP/1.1\r\n\r\n`);
-      const [text] = await once(socket, 'data');
-      expect(String(text)).toMatch(/^HTTP\/1\.1 403 Forbidden/);
+/** Asks in the two ways in which programs use an HTTP proxy. */
+async function askThrough(proxyUrl: string, url: string): Promise<unknown[]> {
+  const { host, username, password } = new URL(proxyUrl);
+  const token = `Basic ${Buffer.from(`${username}:${password}`).toString('base64')}`;
+  const plain = request(`http://${host}`, { path: url, headers: { 'proxy-authorization': token } });
+  const [answer] = await once(plain.end(), 'response');
+  const dispatcher = new ProxyAgent({ uri: `http://${host}`, token, proxyTunnel: true });
+  const tunnelled = await fetchWith(url, { dispatcher }).then(
+    (response) => response.text(),
+    () => 'refused',
+  );
+  await dispatcher.destroy();
+  return [answer.statusCode === 200 ? await text(answer) : answer.statusCode, tunnelled];
+}
+
+it.each(['SOCKS', 'HTTP'])(
+  'lets programs that know HTTP proxies only use a %s proxy',
+  async (kind) => {
+    const { targetUrl, proxyUrl: http, seen: seenByHttp } = await startProxy();
+    const { proxyUrl: socks, seen: seenBySocks } = await startSocksProxy();
+    const { env, applyNetworkProxy, withHttpProxy, withOwnProxy } = setUp();
+    const isSocks = kind === 'SOCKS';
+    await applyNetworkProxy({ mode: 'custom', url: isSocks ? socks : http, bypass: 'elsewhere' });
+    const target = targetUrl.replace('127.0.0.1', 'localhost');
+    const seen = isSocks ? seenBySocks : seenByHttp;
+    if (isSocks) {
+      expect(env.HTTPS_PROXY).toBe(socks.replace('socks5:', 'socks5h:'));
+      const answers = withHttpProxy(({ HTTPS_PROXY = '' }) => askThrough(HTTPS_PROXY, target));
+      expect(await answers).toEqual(['target', 'target']);
+      expect(seen).toEqual(['localhost', 'localhost']);
+    } else {
+      expect(await withHttpProxy(async ({ HTTPS_PROXY }) => HTTPS_PROXY)).toBe(http);
     }
-    return url;
-  });
-  await expect(fetch(proxyUrl)).rejects.toThrow();
-});
+
+    seen.length = 0;
+    const allows = ({ hostname }: URL) => hostname === 'localhost';
+    const ended = await withOwnProxy(allows, async (proxyUrl) => {
+      expect(await askThrough(proxyUrl, target)).toEqual(['target', 'target']);
+      expect(await askThrough(proxyUrl, targetUrl)).toEqual([403, 'refused']);
+      const stranger = proxyUrl.replace(/:[^:]+@/, ':guessed@');
+      expect(await askThrough(stranger, target)).toEqual([403, 'refused']);
+      return proxyUrl;
+    });
+    expect(seen).toHaveLength(2);
+    await expect(askThrough(ended, target)).rejects.toThrow();
+  },
+);

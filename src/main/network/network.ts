@@ -11,12 +11,13 @@ import {
   validateNetworkProxy,
 } from '#shared/network';
 import { record } from '#shared/values';
-import { createProxyEnvironment } from './environment.ts';
+import { bothCases, createProxyEnvironment } from './environment.ts';
 import { createFetchPublic, type PublicOrigin } from './fetch-public.ts';
 import { createGuard, type GuardOptions } from './guard.ts';
 import { createNetworkPolicy, type PolicyInForce } from './policy.ts';
 import { createProxyPassword, type ProxyPassword } from './proxy-password.ts';
 import { createProxyTest } from './proxy-test.ts';
+import { type RelayOptions, withRelay } from './relay.ts';
 import type { StandInFor } from './stand-ins.ts';
 import { readSystemProxy, type SystemProxyOptions } from './system-proxy.ts';
 import { createSystemScript } from './system-script.ts';
@@ -58,6 +59,21 @@ export interface Network extends PolicyInForce {
   systemProxies(): Promise<Record<string, string | undefined>>;
   /** The proxy for an address; nothing for one that is reached directly. */
   proxyFor(address: string): Promise<string | undefined>;
+  /**
+   * Runs `handler` with the variables that send a program through the proxy, also where that is none
+   * that HTTP clients know, or another one for each address.
+   */
+  withHttpProxy<Result>(
+    handler: (variables: NodeJS.ProcessEnv) => Promise<Result>,
+  ): Promise<Result>;
+  /**
+   * Runs `handler` with the address of a proxy on this machine that reaches what `allows` names, and
+   * nothing else. It ends with the handler.
+   */
+  withOwnProxy<Result>(
+    allows: RelayOptions['allows'],
+    handler: (proxyUrl: string) => Promise<Result>,
+  ): Promise<Result>;
   /** Called when they have changed by themselves. */
   onSystemProxiesChanged(listener: () => void): void;
   /** Takes the settings, or their member `networkProxy`. */
@@ -161,6 +177,15 @@ export function createNetwork({
       return { HTTP_PROXY: proxy, HTTPS_PROXY: proxy };
     },
     proxyFor: async (address) => proxyFor(new URL(address)),
+    withHttpProxy(handler) {
+      const variables = proxyVariablesOf(env);
+      const isUnknown = Object.values(variables).some((way = '') => /^(?:socks|https:)/i.test(way));
+      if (!script.isInForce && !isUnknown) return handler(variables);
+      return withRelay({ proxyFor }, (url) =>
+        handler(Object.fromEntries(bothCases(['HTTP_PROXY', 'HTTPS_PROXY'], url))),
+      );
+    },
+    withOwnProxy: (allows, handler) => withRelay({ proxyFor, allows }, handler),
     onSystemProxiesChanged: script.onChanged,
     applyNetworkProxy,
     tellHostProxy,

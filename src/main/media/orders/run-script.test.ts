@@ -13,6 +13,7 @@ const run = (commands: string, timeoutMs = 60_000) =>
     script: 'desktop.py',
     python: ['sh', '-c', `case "$*" in *version_info*) exit;; esac; ${commands}`, 'python'],
     apiKey: 'secret',
+    network: { withHttpProxy: (run) => run({}) },
     request: { script: 'image', args: [] },
     cwd,
     signal: new AbortController().signal,

@@ -1,9 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import process from 'node:process';
 import { endTree } from '#main/core';
+import type { Network } from '#main/network';
 import { CodedError } from '#shared/errors';
 import { TESSARY_BASE_URL } from '#shared/models';
-import { proxyVariablesOf } from '#shared/network';
 import { cutText } from '#shared/values';
 
 /** An interpreter, and what it is told before all else. */
@@ -28,13 +28,13 @@ const PATIENCE = '600';
 const INHERITED =
   /^(?:PATH|SYSTEMROOT|WINDIR|COMSPEC|PATHEXT|HOME|USERPROFILE|APPDATA|LOCALAPPDATA|TEMP|TMP|TMPDIR|LANG|LC_ALL|SSL_CERT_FILE|SSL_CERT_DIR)$/i;
 
-/** Enough to run and to reach the service, through the proxy of the settings. */
-function platformMediaEnvironment(apiKey: string): NodeJS.ProcessEnv {
+/** Enough to run and to reach the service. */
+function platformMediaEnvironment(apiKey: string, proxy?: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const inherited = Object.entries(process.env).filter(([name]) => INHERITED.test(name));
   return {
     ...Object.fromEntries(inherited),
     ...(apiKey && {
-      ...proxyVariablesOf(process.env),
+      ...proxy,
       TESSARY_API_KEY: apiKey,
       TESSARY_BASE_URL,
       TESSARY_TIMEOUT: PATIENCE,
@@ -56,6 +56,8 @@ interface RunOptions {
   args: readonly string[];
   cwd: string;
   apiKey?: string;
+  /** The variables that name it. */
+  proxy?: NodeJS.ProcessEnv;
   signal: AbortSignal;
   input?: string;
   timeoutMs: number;
@@ -76,13 +78,13 @@ function endSoon(child: ChildProcess): void {
  * with us; then the receipt tells what there is to fetch.
  */
 function execute([command, ...leading]: Launcher, options: RunOptions): Promise<ScriptResult> {
-  const { args, cwd, apiKey = '', signal, input = '', timeoutMs } = options;
+  const { args, cwd, apiKey = '', proxy, signal, input = '', timeoutMs } = options;
   return new Promise((resolve, reject) => {
     const result: ScriptResult = { exitCode: null, stdout: '', stderr: '' };
     if (signal.aborted) return resolve({ ...result, interrupted: 'CANCELLED' });
     const child = spawn(command, [...leading, ...args], {
       cwd,
-      env: platformMediaEnvironment(apiKey),
+      env: platformMediaEnvironment(apiKey, proxy),
       detached: process.platform !== 'win32',
       windowsHide: true,
       stdio: 'pipe',
@@ -146,13 +148,14 @@ interface ScriptOptions extends Pick<RunOptions, 'cwd' | 'signal' | 'timeoutMs'>
   script: string;
   apiKey: string;
   request: MediaCliRequest;
+  network: Pick<Network, 'withHttpProxy'>;
   /** In place of the interpreters that are tried one after another. */
   python?: Launcher | undefined;
 }
 
 /** Runs the media script with the first interpreter that is new enough. */
 export async function runPlatformMediaCli(options: ScriptOptions): Promise<ScriptResult> {
-  const { script, request, python, apiKey, ...rest } = options;
+  const { script, request, python, apiKey, network, ...rest } = options;
   for (const launcher of python ? [python] : LAUNCHERS) {
     const probe = { ...rest, args: [...FLAGS, '-c', IS_NEW_ENOUGH], timeoutMs: PROBE_MS };
     const probed = await execute(launcher, probe).catch((error) => {
@@ -162,7 +165,10 @@ export async function runPlatformMediaCli(options: ScriptOptions): Promise<Scrip
     if (probed?.interrupted === 'CANCELLED') return probed;
     if (probed?.exitCode !== 0) continue;
     const args = [...FLAGS, script];
-    return execute(launcher, { ...rest, apiKey, args, input: JSON.stringify(request) });
+    const input = JSON.stringify(request);
+    return network.withHttpProxy((proxy) =>
+      execute(launcher, { ...rest, apiKey, proxy, args, input }),
+    );
   }
   throw new CodedError('PYTHON_REQUIRED', NO_PYTHON);
 }

@@ -3,6 +3,7 @@ import { mkdir, realpath, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { LocalToolHandler } from '#main/children';
 import { type Backends, openScratch } from '#main/core';
+import type { Network } from '#main/network';
 import { requireRegularFile } from '#node/files';
 import { messageOf, stableCode } from '#shared/errors';
 import { assertTessaryProvider, TESSARY_ORIGIN } from '#shared/models';
@@ -27,6 +28,7 @@ export interface MediaToolOptions {
   /** The program that speaks to the service. */
   script: string;
   python?: Launcher;
+  network: Pick<Network, 'withHttpProxy'>;
 }
 
 type Call = Parameters<LocalToolHandler>[0];
@@ -189,6 +191,7 @@ async function answer(
     signal,
     timeoutMs: TOOLS.PlatformMedia.timeoutMs,
     python: options.python,
+    network: options.network,
   });
   const result = readOutput(run.stdout);
   const ok = run.exitCode === 0 && !run.interrupted && result !== undefined && !result.error;

@@ -2,7 +2,7 @@ import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { runProgram } from '#main/core';
 import type { NpmTool } from '#main/mcp';
-import { withRegistryOnlyProxy } from '#main/network';
+import type { Network } from '#main/network';
 import { messageOf } from '#shared/errors';
 import type { DependencyInstallResult } from '#shared/ipc';
 import { type JsonRecord, record } from '#shared/values';
@@ -10,17 +10,21 @@ import {
   checkDependencies,
   hasDependencies,
   NPM_LOCKFILE_NAMES,
+  PUBLIC_NPM_REGISTRY,
   sanitizeDependencyLockfiles,
 } from './dependency-rules.ts';
 import { dependencyErrorTail, npmEnvironment } from './npm.ts';
 
 const NPM_INSTALL_TIMEOUT_MS = 120_000;
 
+const REGISTRY_HOST = new URL(PUBLIC_NPM_REGISTRY).hostname;
+
 const OPTIONS = ['--omit=dev', '--legacy-peer-deps', '--no-audit', '--no-fund', '--ignore-scripts'];
 
 export interface DependencyOptions {
   /** Asks the user where there is none. Fails when they have none either. */
   getNpm(): Promise<NpmTool>;
+  network: Pick<Network, 'withOwnProxy'>;
   /** For all that npm does. */
   timeoutMs?: number;
 }
@@ -37,9 +41,19 @@ function readManifest(text: string): JsonRecord {
   return manifest;
 }
 
-async function runNpm(npm: NpmTool, folder: string, timeoutMs: number): Promise<void> {
+/** Whether an address belongs to the public registry, on one of its two ports. */
+const isRegistry = ({ hostname, port }: URL): boolean =>
+  hostname === REGISTRY_HOST && ['', '80', '443'].includes(port);
+
+interface NpmRun {
+  folder: string;
+  timeoutMs: number;
+  network: DependencyOptions['network'];
+}
+
+async function runNpm(npm: NpmTool, { folder, timeoutMs, network }: NpmRun): Promise<void> {
   const end = performance.now() + timeoutMs;
-  await withRegistryOnlyProxy(async (proxyUrl) => {
+  await network.withOwnProxy(isRegistry, async (proxyUrl) => {
     const run = async (step: string, args: string[]) => {
       const { code, stderr, isCut, failure } = await runProgram(npm.command, {
         args: [...npm.args, ...args, ...OPTIONS],
@@ -83,7 +97,7 @@ async function cleanupFailedDependencyInstall(
  */
 export async function installExtensionDependencies(
   folder: string,
-  { getNpm, timeoutMs = NPM_INSTALL_TIMEOUT_MS }: DependencyOptions,
+  { getNpm, network, timeoutMs = NPM_INSTALL_TIMEOUT_MS }: DependencyOptions,
 ): Promise<DependencyInstallResult> {
   const text = await readFile(join(folder, 'package.json'), 'utf8').catch(() => undefined);
   if (text === undefined) return { state: 'skipped' };
@@ -93,7 +107,7 @@ export async function installExtensionDependencies(
     const { snapshots } = await sanitizeDependencyLockfiles(folder);
     if (!hasDependencies(manifest)) return { state: 'skipped' };
     try {
-      await runNpm(await getNpm(), folder, timeoutMs);
+      await runNpm(await getNpm(), { folder, timeoutMs, network });
     } catch (error) {
       await cleanupFailedDependencyInstall(folder, snapshots);
       throw error;

@@ -122,6 +122,7 @@ async function install(manifest: object, { resolved = '', script = NPM, timeoutM
   const npm = { command: process.execPath, args: [join(home, 'npm.cjs')], env: { PATH: '' } };
   return installExtensionDependencies(join(home, 'plugin'), {
     getNpm: async () => npm,
+    network: { withOwnProxy: (_, run) => run('http://127.0.0.1:1') },
     timeoutMs,
   });
 }

@@ -5,7 +5,7 @@ import { resolveLocale } from '#shared/locales';
 import { textsIn } from '#shared/translations';
 import type { InstalledPlugins } from '../installed/installed.ts';
 import { createPluginPicker, type PluginPickerOptions } from '../installed/picker.ts';
-import { installExtensionDependencies } from './dependencies.ts';
+import { type DependencyOptions, installExtensionDependencies } from './dependencies.ts';
 import { generateImportedExtensionPlugin, type ImportedExtensionPlugin } from './generate.ts';
 import { createNpmChoice } from './npm-choice.ts';
 
@@ -15,11 +15,12 @@ export interface ExtensionImportOptions extends PluginPickerOptions {
   dialogs: Pick<Dialogs, 'open' | 'messageBox'>;
   installed: Pick<InstalledPlugins, 'list' | 'loadDev' | 'settle'>;
   dataDir: string;
+  network: DependencyOptions['network'];
 }
 
 /** Registers the request that makes a plugin of an agent extension which the user picks. */
 export function registerExtensionImportIpc(options: ExtensionImportOptions): void {
-  const { registrar, backends, installed, dataDir, state } = options;
+  const { registrar, backends, installed, dataDir, network, state } = options;
   const pick = createPluginPicker(options);
   const getNpm = createNpmChoice({
     ...options,
@@ -46,7 +47,7 @@ export function registerExtensionImportIpc(options: ExtensionImportOptions): voi
       path,
       join(dataDir, 'plugins', 'imported'),
     );
-    const dependencies = await installExtensionDependencies(plugin.path, { getNpm });
+    const dependencies = await installExtensionDependencies(plugin.path, { getNpm, network });
     await installed.loadDev(plugin.path, 'importExtension');
     await switchOffEarlier(plugin);
     return { canceled: false, id: plugin.id, dependencies } as const;
