@@ -14,7 +14,7 @@ beforeEach(() => gallery.open('import'));
 const MAIN_PROCESS = `
   asked = [];
   const taken = new Set(['9']);
-  const answers = {
+  answers = {
     '${IPC.invoke.sessionImportScan}': () => ({
       sessions: Array.from({ length: 10_000 }, (_, index) => ({
         source: index % 2 ? 'codex' : 'wexa',
@@ -66,6 +66,15 @@ it('takes over what was chosen, says what failed, and marks what is there now', 
   await page.waitForFunction(
     `document.querySelector('.import-row.is-known input:disabled') && !document.querySelector('.import-row :checked')`,
   );
+});
+
+it('lists the projects of the chats before the last of them is there', async () => {
+  const { page } = gallery;
+  await page.evaluate(`answers['${IPC.invoke.sessionImportRun}'] = () => new Promise(() => {})`);
+  await scan();
+  await page.locator('[aria-label="Wexa"] .import-row:nth-child(2)').click();
+  await page.locator('.import-toolbar .btn-primary:enabled').click();
+  await page.waitForFunction(`JSON.stringify(localStorage).includes('/work/project-2')`);
 });
 
 it('chooses whole groups without what is there already, and draws only what is in sight', async () => {

@@ -22,6 +22,7 @@ export { isPendingProposal, isPlanExecutionActive } from './rules/proposals.ts';
 export * from './rules/providers.ts';
 export { isSessionRunning, runningIdsOf } from './rules/running.ts';
 export { findSession, isKeptHere } from './rules/session-rows.ts';
+export { projectsByUse } from './rules/session-scope.ts';
 export * from './rules/workspace-changes.ts';
 export { isSameData } from './same-data.ts';
 export { completeModelChoice, defaultThinkingLevel } from './sessions/models.ts';

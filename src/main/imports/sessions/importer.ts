@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { TranscriptMessage } from '#shared/chat';
 import type { ImportSessionSummary, ImportSource } from '#shared/ipc';
-import { recordsOf } from '#shared/values';
+import { cutText, recordsOf } from '#shared/values';
 
 /** A chat of another tool that can be imported. */
 export interface ImportCandidate extends ImportSessionSummary {
@@ -37,7 +37,7 @@ const MAX_TITLE_LENGTH = 48;
 
 export function truncateTitle(text: string): string {
   const line = text.replace(/\s+/g, ' ').trim();
-  return line.length > MAX_TITLE_LENGTH ? `${line.slice(0, MAX_TITLE_LENGTH)}…` : line;
+  return line.length > MAX_TITLE_LENGTH ? `${cutText(line, MAX_TITLE_LENGTH)}…` : line;
 }
 
 /**

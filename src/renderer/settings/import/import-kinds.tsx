@@ -1,7 +1,7 @@
 import { useCallback, useMemo, useState } from 'react';
 import { api, useTranslator } from '#renderer/foundation';
 import { SettingsMenuSelect } from '#renderer/kit';
-import { useAppStore } from '#renderer/store';
+import { projectsByUse, useAppStore } from '#renderer/store';
 import { fileReferenceName } from '#shared/composer';
 import type {
   ImportSessionSummary,
@@ -92,6 +92,8 @@ export function SessionImportWorkbench() {
           hint: limit ? t('settings.importCodexCapped', { limit }) : undefined,
         };
       }}
+      // What has arrived is in sight also when the application ends before the last.
+      onStart={(chosen) => useAppStore.getState().restoreProjects(projectsByUse(chosen))}
       run={api.runImportSessions}
       refresh={() => useAppStore.getState().refreshSessions({ revealImportedProjects: true })}
       groupsOf={groupsOf}

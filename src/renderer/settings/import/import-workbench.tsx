@@ -26,6 +26,8 @@ export interface ImportWorkbenchProps<Item> {
   description: string;
   scan(): Promise<ImportScan<Item>>;
   run(selections: ImportSelection[]): Promise<ImportCounts>;
+  /** Told what was chosen, before it is taken over. */
+  onStart?(chosen: readonly Item[]): void;
   /** Has the window show what is new. */
   refresh?(): Promise<void>;
   /** These three have to stay the same functions. */
@@ -56,7 +58,7 @@ const reasons = (all: { name: string; error: string }[]) =>
 
 /** Looks for things of other tools, has the user choose, and takes over what they have chosen. */
 export function ImportWorkbench<Item extends ImportItem>(props: ImportWorkbenchProps<Item>) {
-  const { scan, run, refresh, groupsOf, lookOf, textOf, option } = props;
+  const { scan, run, onStart, refresh, groupsOf, lookOf, textOf, option } = props;
   const { foundText, countText = foundText } = props;
   const { t } = useTranslator();
   const [found, setFound] = useState<ImportScan<Item>>();
@@ -113,6 +115,7 @@ export function ImportWorkbench<Item extends ImportItem>(props: ImportWorkbenchP
   const startImport = () =>
     void importing.run(async () => {
       const items = found?.items.filter((item) => chosen.has(keyOf(item))) ?? [];
+      onStart?.(items);
       const { failures: failed, ...counts } = await run(
         items.map(({ source, externalId }) => ({ source, externalId })),
       );

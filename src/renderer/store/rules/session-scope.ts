@@ -15,7 +15,7 @@ export function isSessionInProject(
   return sameFolder(session.projectPath, projectPath);
 }
 
-const changedAt = ({ updatedAt }: SessionRecord) => Date.parse(updatedAt) || 0;
+const changedAt = ({ updatedAt }: Pick<SessionRecord, 'updatedAt'>) => Date.parse(updatedAt) || 0;
 
 /** The newest session of a project that is not archived. */
 export function latestSessionInScope<Session extends SessionRecord>(
@@ -39,19 +39,25 @@ export function isSessionBlank(
   return messageCount === 0 && !now.running && now.liveMessageCount === 0 && !now.submitted;
 }
 
-/** The projects of the sessions that are new in the later list, the one used last at the end. */
-export function projectsOfUnknownSessions(
-  previous: readonly SessionRecord[],
-  sessions: readonly SessionRecord[],
+/** The projects of some sessions, the one used last at the end. */
+export function projectsByUse(
+  sessions: readonly { projectPath?: string | null; updatedAt: string }[],
 ): string[] {
-  const known = new Set(previous.map(({ id }) => id));
   const projects = new Map<string, string>();
-  const unknown = sessions.filter(({ id }) => !known.has(id));
-  for (const { projectPath } of unknown.toSorted((a, b) => changedAt(a) - changedAt(b))) {
+  for (const { projectPath } of sessions.toSorted((a, b) => changedAt(a) - changedAt(b))) {
     const key = folderKey(projectPath);
     if (!projectPath || !key) continue;
     projects.delete(key);
     projects.set(key, projectPath);
   }
   return [...projects.values()];
+}
+
+/** The projects of the sessions that are new in the later list. */
+export function projectsOfUnknownSessions(
+  previous: readonly SessionRecord[],
+  sessions: readonly SessionRecord[],
+): string[] {
+  const known = new Set(previous.map(({ id }) => id));
+  return projectsByUse(sessions.filter(({ id }) => !known.has(id)));
 }
