@@ -66,6 +66,10 @@ it('keeps apart two machines of one name, and says which can be reached', async 
   // The same machine again takes its own place.
   expect(await pair(first)).toMatchObject({ hostKey: '127.0.0.1-my-box' });
   expect(hosts.sessions()).toHaveLength(2);
+  await hosts.removeHost('127.0.0.1-my-box');
+  expect(await pair(second)).toMatchObject({ hostKey: '127.0.0.1-my-box-2' });
+  expect(await hosts.list()).toHaveLength(1);
+  await pair(first);
 
   for (const client of first.server.clients) client.terminate();
   const reached = async () =>

@@ -94,17 +94,24 @@ function assertHostKey(hostKey: string): string {
   return hostKey;
 }
 
-/** The key, unless another machine has it: then the first free one that is made from it. */
-async function freeKey(
+/**
+ * The key that the machine has, if it is made from this one. Otherwise the key itself, unless another
+ * machine has it: then the first free one that is made from it.
+ */
+async function keyFor(
   registry: RemoteHostRegistry,
   wanted: string,
   isSame: (host: RemoteHostRecord) => boolean,
 ): Promise<string> {
-  const others = new Set(
-    (await registry.list()).flatMap((host) => (isSame(host) ? [] : host.hostKey)),
-  );
+  const hosts = await registry.list();
+  const isMadeFromIt = ({ hostKey }: RemoteHostRecord) =>
+    hostKey === wanted ||
+    (hostKey.startsWith(`${wanted}-`) && /^\d+$/.test(hostKey.slice(wanted.length + 1)));
+  const known = hosts.find((host) => isSame(host) && isMadeFromIt(host));
+  if (known) return known.hostKey;
+  const taken = new Set(hosts.map(({ hostKey }) => hostKey));
   let key = wanted;
-  for (let number = 2; others.has(key); number += 1) key = `${wanted}-${number}`;
+  for (let number = 2; taken.has(key); number += 1) key = `${wanted}-${number}`;
   return key;
 }
 
@@ -296,7 +303,7 @@ export function createRemoteHostsBoot(options: RemoteHostsBootOptions): RemoteHo
       const given = trimmed(request.hostKey);
       const wanted = assertHostKey(given ?? synthesizeHostKey(url, label));
       assertCanStore();
-      const hostKey = given ?? (await freeKey(registry, wanted, (host) => host.url === url));
+      const hostKey = given ?? (await keyFor(registry, wanted, (host) => host.url === url));
       return inOrder(hostKey, async () => {
         const pairing = { url, pairingToken, label, clientInfo, log };
         const deviceToken = await exchangePairingToken(pairing);
@@ -317,7 +324,7 @@ export function createRemoteHostsBoot(options: RemoteHostsBootOptions): RemoteHo
         const ssh = sshMetadataOf(known);
         return ssh?.host === target.host && ssh.port === target.port && ssh.user === target.user;
       };
-      const hostKey = given ?? (await freeKey(registry, wanted, isSame));
+      const hostKey = given ?? (await keyFor(registry, wanted, isSame));
       return inOrder(hostKey, async () => {
         const outcome = await bootstrapper.bootstrap({ ...request, host, label, hostKey });
         const { forward, ssh, steps } = outcome;

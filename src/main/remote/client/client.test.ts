@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { AddressInfo, Socket } from 'node:net';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { WebSocketServer } from 'ws';
 import { RACP_WS_SUBPROTOCOL } from '#shared/racp';
@@ -30,6 +30,7 @@ function createLine() {
       end = handler;
     },
     onError() {},
+    receivingFor: () => undefined,
   };
   return { transport, sent, say, cut: () => end({ code: 1006, reason: '' }) };
 }
@@ -113,6 +114,46 @@ describe('a client', () => {
 });
 
 describe('the line to a host', () => {
+  it('takes its time with a long answer, as long as some of it comes', async () => {
+    const server = new WebSocketServer({
+      port: 0,
+      host: '127.0.0.1',
+      handleProtocols: () => RACP_WS_SUBPROTOCOL,
+    });
+    await once(server, 'listening');
+    let line: Socket | undefined;
+    server.on('connection', (socket, request) => {
+      line = request.socket;
+      socket.on('message', (text) => {
+        const { id, method } = JSON.parse(String(text));
+        const answer = JSON.stringify({ jsonrpc: '2.0', id, result: { sessions: [] } });
+        if (method === 'connection/initialize') socket.send(answer);
+        if (method !== 'session/list') return;
+        // One frame, a byte at a time.
+        const frame = Buffer.concat([Buffer.from([0x81, answer.length]), Buffer.from(answer)]);
+        void (async () => {
+          for (const byte of frame) {
+            line?.write(Buffer.from([byte]));
+            await new Promise((next) => setTimeout(next, 10));
+          }
+        })();
+      });
+    });
+    const url = `ws://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+    const client = new RacpClient({
+      transport: wsClientTransport({ url, token: 't' }),
+      client: clientInfo,
+      requestTimeoutMs: 200,
+    });
+    await client.connect();
+    expect(await client.request('session/list')).toEqual({ sessions: [] });
+    await expect(client.request('session/get', { sessionId: 's' })).rejects.toMatchObject({
+      code: 'TIMEOUT',
+    });
+    client.close();
+    server.close();
+  });
+
   it.each([
     ['http://127.0.0.1/', 'must be ws:// or wss://'],
     ['ws://10.0.0.7/', 'only on loopback'],

@@ -193,16 +193,24 @@ export class RacpClient {
   #send<Name extends Method>(method: Name, ...[params]: Params<Name>): Promise<Answer<Name>> {
     this.#requests += 1;
     const id = `c${this.#requests}`;
+    const timeout = this.#options.requestTimeoutMs ?? REQUEST_TIMEOUT_MS;
     return new Promise((resolve, reject) => {
-      const timer = setTimeout(() => {
-        this.#pending.delete(id);
-        reject(new RacpError('TIMEOUT', `${method} timed out`, { retriable: true }));
-      }, this.#options.requestTimeoutMs ?? REQUEST_TIMEOUT_MS).unref();
-      this.#pending.set(id, {
+      const pending: Pending = {
         resolve: (result) => resolve(result as Answer<Name>),
         reject,
-        timer,
-      });
+        timer: setTimeout(() => expire(), timeout).unref(),
+      };
+      const expire = () => {
+        const receivingFor = this.#transport?.receivingFor() ?? timeout;
+        if (receivingFor < timeout) {
+          // A long answer over a thin line, or one that waits behind it.
+          pending.timer = setTimeout(expire, timeout - receivingFor).unref();
+          return;
+        }
+        this.#pending.delete(id);
+        reject(new RacpError('TIMEOUT', `${method} timed out`, { retriable: true }));
+      };
+      this.#pending.set(id, pending);
       try {
         this.#transport?.send(encodeFrame({ jsonrpc: '2.0', id, method, params }));
       } catch (error) {

@@ -11,6 +11,8 @@ export interface RacpTransport {
   onMessage(handler: (frame: string) => void): void;
   onClose(handler: (end: { code: number; reason: string }) => void): void;
   onError(handler: (error: Error) => void): void;
+  /** How long ago the last piece came of a message that is not whole yet; nothing without one. */
+  receivingFor(): number | undefined;
 }
 
 export interface WsTransportOptions {
@@ -69,8 +71,27 @@ function watchOver(socket: WebSocket): void {
   socket.on('close', () => clearInterval(timer));
 }
 
-function racpTransportOver(socket: WebSocket): RacpTransport {
+/** Call it before the socket opens. Answers how long ago a piece of an unfinished message came. */
+function followPieces(socket: WebSocket): RacpTransport['receivingFor'] {
+  let lastPiece: number | undefined;
+  // This listener is the line's first, so a whole message is told after its last piece.
+  socket.once('upgrade', ({ socket: line }) => {
+    line.on('data', () => {
+      lastPiece = performance.now();
+    });
+  });
+  socket.on('message', () => {
+    lastPiece = undefined;
+  });
+  return () => lastPiece && performance.now() - lastPiece;
+}
+
+function racpTransportOver(
+  socket: WebSocket,
+  receivingFor: RacpTransport['receivingFor'],
+): RacpTransport {
   return {
+    receivingFor,
     send: (frame) => socket.send(frame),
     close: (code = 1000, reason) => socket.close(code, reason),
     onMessage(handler) {
@@ -89,7 +110,7 @@ function racpTransportOver(socket: WebSocket): RacpTransport {
 export function wsClientTransport(options: WsTransportOptions) {
   const { url, token, mustSeal = false, onSealed, connectTimeoutMs = 10_000 } = options;
 
-  async function open(createConnection?: () => Duplex): Promise<WebSocket> {
+  async function open(createConnection?: () => Duplex): Promise<RacpTransport> {
     const socket = new WebSocket(url, RACP_WS_SUBPROTOCOL, {
       headers: { Authorization: `Bearer ${token}` },
       handshakeTimeout: connectTimeoutMs,
@@ -97,6 +118,7 @@ export function wsClientTransport(options: WsTransportOptions) {
       maxPayload: MAX_FRAME_BYTES,
       ...(createConnection && { createConnection }),
     });
+    const receivingFor = followPieces(socket);
     await new Promise<void>((resolve, reject) => {
       socket.once('open', resolve);
       // Stays for what a socket still reports that was torn down below.
@@ -108,11 +130,12 @@ export function wsClientTransport(options: WsTransportOptions) {
         socket.terminate();
       });
     });
-    return socket;
+    watchOver(socket);
+    return racpTransportOver(socket, receivingFor);
   }
 
   /** Nothing when somebody is there who doesn't seal lines, and may do without. */
-  async function openSealed(): Promise<WebSocket | undefined> {
+  async function openSealed(): Promise<RacpTransport | undefined> {
     const { hostname, port } = new URL(url);
     const to = { host: hostname.replace(/^\[|\]$/g, ''), port: Number(port) || 80 };
     let isSealed = false;
@@ -135,8 +158,6 @@ export function wsClientTransport(options: WsTransportOptions) {
     assertSafe(url);
     // The other way to keep a token off the net brings certificates of its own.
     const isPlain = new URL(url).protocol === 'ws:';
-    const socket = (isPlain && (await openSealed())) || (await open());
-    watchOver(socket);
-    return racpTransportOver(socket);
+    return (isPlain && (await openSealed())) || open();
   };
 }
