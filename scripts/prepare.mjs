@@ -1,6 +1,6 @@
 // Brings a fresh machine to the point where the application builds and runs: the packages of the
 // lock file, and a browser to show windows in. Works with Node.js alone.
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
@@ -40,8 +40,29 @@ function countPackages(lock) {
   };
 }
 
-/** Installs the packages of the lock file unless exactly these are there already. */
+/** A minimal Linux may lack a library that our Node.js needs. */
+async function ensureRuntimeStarts() {
+  const start = () => spawnSync(runtime(), ['--version'], { encoding: 'utf8' });
+  let { status, stderr } = start();
+  if (status !== 0 && canInstall()) {
+    await install('a library for Node.js', 'libatomic1');
+    ({ status, stderr } = start());
+  }
+  if (status === 0) return;
+  console.error(stderr);
+  giveUp('The Node.js of this application does not start. It says why above.');
+}
+
+/**
+ * Installs the packages of the lock file unless exactly these are there already, and sees to it that
+ * the runtime among them starts.
+ */
 export async function ensurePackages() {
+  await installPackages();
+  await ensureRuntimeStarts();
+}
+
+async function installPackages() {
   const lock = readFileSync(LOCK);
   const hash = createHash('sha256').update(lock).digest('hex');
   if (existsSync(STAMP) && readFileSync(STAMP, 'utf8') === hash) return;
@@ -55,7 +76,6 @@ export async function ensurePackages() {
     console.error(output);
     giveUp('The packages could not be installed; npm says why above. Then run this again.');
   }
-  runtime();
   if (process.platform === 'win32') {
     // npm would run these scripts on our Node.js, and Windows replaces no program that runs.
     for (const name of ['node', 'node.cmd', 'node.ps1']) {

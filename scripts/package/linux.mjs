@@ -28,7 +28,7 @@ StartupWMClass=Tessary
 
 /** Any of these draws the windows. */
 const BROWSERS = 'chromium | google-chrome-stable | microsoft-edge-stable | chromium-browser';
-const LIBRARIES = 'libc6, libstdc++6, libx11-6, libxrandr2, libxt6, libxtst6';
+const LIBRARIES = 'libatomic1, libc6, libstdc++6, libx11-6, libxrandr2, libxt6, libxtst6';
 
 const control = (manifest, architecture, size) => `Package: tessary
 Version: ${APP_VERSION}
