@@ -1,14 +1,14 @@
+import { searchable } from '#shared/search';
 import { cutText } from '#shared/values';
 
 const BEFORE = 60;
 const LENGTH = 200;
 
-const folded = (text: string) => text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
+const folded = (text: string) => searchable(text.normalize('NFD').replace(/\p{M}/gu, ''));
 
 /** The position of the query in the text: as it was typed, else its first word that occurs. */
 function placeOf(text: string, query: string): number {
-  const plain = text.toLowerCase();
-  const exact = plain.indexOf(query.trim().toLowerCase());
+  const exact = searchable(text).indexOf(searchable(query.trim()));
   if (exact >= 0) return exact;
   const words = folded(query).match(/[\p{L}\p{N}]+/gu) ?? [];
   const searched = folded(text);

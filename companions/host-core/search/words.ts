@@ -12,6 +12,14 @@ export const separated = (text: string) => text.replace(SIGN, ' $& ');
 export function matchExpression(query: string): string | undefined {
   const words = query.normalize().match(/[\p{L}\p{M}\p{N}]+/gu);
   if (!words) return undefined;
-  const phrases = words.map((word) => `"${separated(word).trim().replace(/\s+/g, ' ')}"`);
-  return `${phrases.join(' AND ')} *`;
+  const phrases = words.map((word, index) => {
+    const ending = index === words.length - 1 ? ' *' : '';
+    // In small letters, "I" may have become the "i" without a dot that Turkish has.
+    const spellings = [...new Set([word, word.replaceAll('ı', 'i')])];
+    const phrase = spellings
+      .map((spelling) => `"${separated(spelling).trim().replace(/\s+/g, ' ')}"${ending}`)
+      .join(' OR ');
+    return spellings.length > 1 ? `(${phrase})` : phrase;
+  });
+  return phrases.join(' AND ');
 }

@@ -127,7 +127,7 @@ export function createSkillMarketAggregator({
 
   return {
     async search({ query = '', sources = [], quick = false }) {
-      const words = query.trim().toLocaleLowerCase();
+      const words = query.trim();
       const allowInsecureHttp = network.allowInsecureUserEndpointsEnabled();
       const answers = await askSources({
         sources,

@@ -1,5 +1,5 @@
 import { inTime } from '#main/core';
-import { mentions } from '#shared/catalogues';
+import { mentions } from '#shared/search';
 
 /** Time limit for the answer of one source, where the market has no other. */
 const TIMEOUT_MS = 8_000;

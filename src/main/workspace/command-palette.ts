@@ -7,6 +7,7 @@ import {
 } from '#shared/composer';
 import { CodedError } from '#shared/errors';
 import type { PaletteCommand } from '#shared/ipc';
+import { mentions } from '#shared/search';
 import { textsIn } from '#shared/translations';
 import type { ComposerCommandOptions } from './composer-commands.ts';
 
@@ -65,9 +66,8 @@ export function createCommandPalette({
           };
         }),
       ];
-      const wanted = query.toLowerCase();
       return commands.filter(({ title, category, keywords }) =>
-        [title, category, ...keywords].join(' ').toLowerCase().includes(wanted),
+        mentions([[title, category, ...keywords].join(' ')], query),
       );
     },
 

@@ -13,6 +13,7 @@ import {
   scopeFolderKey,
   scopeState,
 } from '#shared/projects';
+import { mentions } from '#shared/search';
 import { TooltipButton } from './button.tsx';
 import { joinClassNames } from './elements.ts';
 import { scaledIcon } from './icons.tsx';
@@ -86,10 +87,7 @@ function ScopeProjectPicker({ onClose, ...props }: ScopeControlProps & { onClose
   // pointer.
   const [candidates] = useState(() => candidatesOf(props));
   const scope = resolveScope(target.scope);
-  const wanted = query.trim().toLocaleLowerCase();
-  const found = candidates.filter(({ path, name }) =>
-    [path, name].some((text) => text.toLocaleLowerCase().includes(wanted)),
-  );
+  const found = candidates.filter(({ path, name }) => mentions([path, name], query));
   const title = t('extensions.scope.pickerTitle', { name: label });
   return (
     <>

@@ -1,6 +1,7 @@
 import './search-menu.css';
 import { type CSSProperties, type ReactNode, type RefObject, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
+import { mentions } from '#shared/search';
 import { joinClassNames } from './elements.ts';
 import { CheckIcon } from './named-icons.ts';
 import { type PickItem, PickList, usePickList } from './pick-list.tsx';
@@ -58,16 +59,14 @@ export function SearchMenu(props: SearchMenuProps) {
   );
 }
 
-function isFound({ group, label, note, words }: SearchMenuItem, wanted: string): boolean {
-  return [group, label, note, words].join(' ').toLocaleLowerCase().includes(wanted);
-}
+const isFound = ({ group, label, note, words }: SearchMenuItem, query: string) =>
+  mentions([[group, label, note, words].join(' ')], query);
 
 function Choices(props: SearchMenuProps) {
   const { label, items, current, onPick, notes } = props;
   const { t } = useTranslator();
   const [query, setQuery] = useState('');
-  const wanted = query.trim().toLocaleLowerCase();
-  const found = items.filter((item) => item.isFixed || item.isNote || isFound(item, wanted));
+  const found = items.filter((item) => item.isFixed || item.isNote || isFound(item, query));
   const list = usePickList({
     items: found,
     isCircular: true,
@@ -75,11 +74,10 @@ function Choices(props: SearchMenuProps) {
     onPick: ({ key }) => onPick(key),
   });
   const search = (next: string) => {
-    const words = next.trim().toLocaleLowerCase();
-    const first = items.find((item) => !item.isNote && isFound(item, words));
+    const first = items.find((item) => !item.isNote && isFound(item, next));
     setQuery(next);
     // Enter takes what was found, not what always stands above it.
-    list.setActive(words ? first?.key : current);
+    list.setActive(next.trim() ? first?.key : current);
   };
   return (
     <>

@@ -1,4 +1,4 @@
-import { searchable } from '#shared/values';
+import { searchable } from '#shared/search';
 
 /** Keys that follow each other faster than this write one text. */
 const PAUSE_MS = 700;

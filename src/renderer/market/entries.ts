@@ -1,4 +1,4 @@
-import { mentions } from '#shared/catalogues';
+import { mentions, searchable } from '#shared/search';
 
 /** What a market offers, as far as every market knows it. */
 export interface MarketEntry {
@@ -16,7 +16,7 @@ export interface MarketChoice {
 
 export const EVERYTHING: MarketChoice = { query: '', category: '' };
 
-export const wordsOf = (query: string) => query.trim().toLocaleLowerCase();
+export const wordsOf = (query: string) => searchable(query.trim());
 
 export interface HeldEntries<Entry> {
   /** Known without a search. They come first, and stand for found ones of the same id. */

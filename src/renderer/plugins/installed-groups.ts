@@ -1,5 +1,6 @@
 import type { PluginRecord } from '#shared/ipc';
 import { pluginName } from '#shared/plugins';
+import { mentions } from '#shared/search';
 
 const GROUP_LABELS = {
   attention: 'plugins.groupAttention',
@@ -19,9 +20,8 @@ function groupOf({ status, updateAvailable, enabled }: PluginRecord): Group {
 }
 
 export function findPlugins(plugins: readonly PluginRecord[], query: string): PluginRecord[] {
-  const words = query.trim().toLocaleLowerCase();
   return plugins.filter(({ name, id, description, author }) =>
-    [name, id, description, author].some((text) => text?.toLocaleLowerCase().includes(words)),
+    mentions([name, id, description, author], query),
   );
 }
 

@@ -6,6 +6,7 @@ import { Badge, SearchField, scaledIcon } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import type { ScenicThemeDestination } from '#shared/ipc';
 import { legible } from '#shared/legible';
+import { mentions } from '#shared/search';
 import { PANES } from './panes.tsx';
 import { SETTINGS_GROUP_LABEL_KEYS, type SettingsSection, settingTextsOf } from './sections.ts';
 
@@ -47,15 +48,13 @@ export function SettingsNavigation(props: SettingsNavigationProps) {
   const { t } = useTranslator();
   const width = useWindowState((state) => state.sidebarWidth);
   const [query, setQuery] = useState('');
-  const wanted = query.trim().toLocaleLowerCase();
   const found = sections.filter((section) =>
-    [section.labelKey, ...settingTextsOf(section).map(({ text }) => text)].some((key) =>
-      t(key).toLocaleLowerCase().includes(wanted),
+    mentions(
+      [section.labelKey, ...settingTextsOf(section).map(({ text }) => text)].map((key) => t(key)),
+      query,
     ),
   );
-  const added = destinations.filter(({ label, keywords }) =>
-    [label, ...keywords].some((text) => text.toLocaleLowerCase().includes(wanted)),
-  );
+  const added = destinations.filter(({ label, keywords }) => mentions([label, ...keywords], query));
   return (
     <nav className="settings-nav" style={{ width }} aria-label={t('settings.title')}>
       <div className="settings-nav-search">

@@ -1,5 +1,6 @@
 import type { PluginRecord } from '#shared/ipc';
 import { pluginName } from '#shared/plugins';
+import { searchable } from '#shared/search';
 import { record } from '#shared/values';
 
 const PLUGIN_LAUNCH_HISTORY_KEY = 'wexa.desktop.pluginLaunchHistory';
@@ -10,11 +11,7 @@ export type Romanize = (text: string) => string[];
 
 /** Letters and digits alone, without accents and capitals. */
 export const normalizeSearchText = (text: string) =>
-  text
-    .normalize('NFKD')
-    .replace(/[\u0300-\u036f]/g, '')
-    .toLocaleLowerCase()
-    .replace(/[^\p{L}\p{N}]/gu, '');
+  searchable(text.normalize('NFKD').replace(/[\u0300-\u036f]/g, '')).replace(/[^\p{L}\p{N}]/gu, '');
 
 const isLaunchablePlugin = ({ enabled, status, ui }: PluginRecord) =>
   enabled && status !== 'error' && !!ui?.panel;

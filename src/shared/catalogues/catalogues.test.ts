@@ -11,7 +11,6 @@ import {
   instantiateCatalogEntry,
   MAX_SKILL_DOCUMENT_BYTES,
   type McpCatalogEntry,
-  mentions,
   missingInputs,
   sanitizeMarketSources,
   targetLine,
@@ -201,13 +200,4 @@ describe('a skill', () => {
     expect(sized(MAX_SKILL_DOCUMENT_BYTES - head)).toBe(false);
     expect(sized(MAX_SKILL_DOCUMENT_BYTES - head + 1)).toBe(true);
   });
-});
-
-it.each([
-  ['', true],
-  ['  ', true],
-  [' OF-QUAY ', true],
-  ['pier', false],
-])('finds "%s": %s', (query, isFound) => {
-  expect(mentions([undefined, 'Names of quays'], query)).toBe(isFound);
 });

@@ -2,7 +2,6 @@
 export { validateMcpCatalogFile, validateSkillCatalogFile } from './documents.ts';
 export { entryText, instantiateCatalogEntry, missingInputs, targetLine } from './installing.ts';
 export { BUILTIN_SKILL_MARKET_SOURCES, builtinMcpServers, builtinSkills } from './picks.ts';
-export { mentions } from './search.ts';
 export {
   CATALOG_CATEGORIES,
   type CatalogCategory,

@@ -1,3 +1,4 @@
+import { searchable } from '#shared/search';
 /** How well a text answers to what was typed, and which parts of it do: [start, end). */
 export interface Match {
   score: number;
@@ -34,7 +35,7 @@ function scattered(query: string, text: string): Match | undefined {
 /** For commands. Letter case does not count. */
 export function scoreTextMatch(query: string, text: string): Match | undefined {
   if (query === '') return { score: 0, ranges: [] };
-  const [wanted, given] = [query.toLowerCase(), text.toLowerCase()];
+  const [wanted, given] = [searchable(query), searchable(text)];
   const start = given.indexOf(wanted);
   if (start < 0) return scattered(wanted, given);
   return {
@@ -63,7 +64,7 @@ export function scorePathMatch(
   kind: 'file' | 'dir' = 'file',
 ): Match | undefined {
   const match =
-    query === '' ? { score: 0, ranges: [] } : scoreFile(query.toLowerCase(), path.toLowerCase());
+    query === '' ? { score: 0, ranges: [] } : scoreFile(searchable(query), searchable(path));
   return (
     match && { ...match, score: match.score + (kind === 'dir' ? MATCH_SCORE_FOLDER_BONUS : 0) }
   );

@@ -1,3 +1,4 @@
+import { mentions } from '#shared/search';
 import { bindingSupportsImages, type ModelInfo, modelHasCapability } from './catalog.ts';
 import { modelIdsEqual } from './ids.ts';
 import { type ImageGenerationBinding, isImageGenerationModel } from './images.ts';
@@ -72,8 +73,5 @@ export function modelMatchesQuery(
   query: string,
   alias?: string,
 ): boolean {
-  const wanted = query.trim().toLowerCase();
-  return [option.modelId, alias, option.displayName, option.family, providerName].some((text) =>
-    (text ?? '').toLowerCase().includes(wanted),
-  );
+  return mentions([option.modelId, alias, option.displayName, option.family, providerName], query);
 }

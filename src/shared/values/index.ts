@@ -46,13 +46,6 @@ export function cutText(text: string, limit: number, keep: 'start' | 'end' = 'st
   return keep === 'start' ? text.slice(0, parts ? at - 1 : at) : text.slice(parts ? at + 1 : at);
 }
 
-/**
- * A text as it is compared when somebody searches: without a difference between large and small
- * letters, nor between the two kinds of "i" of Turkish, and the same on computers in any language.
- */
-export const searchable = (text: string): string =>
-  text.toLowerCase().replaceAll(/i\u0307|\u0131/g, 'i');
-
 /** A text without the mark that some programs on Windows put at the beginning of a file. */
 export const withoutMark = (text: string): string => text.replace(/^\uFEFF/, '');
 

@@ -7,6 +7,7 @@ import type {
   MarketPluginVersion,
   PluginUpdate,
 } from '#shared/host';
+import { mentions } from '#shared/search';
 import { record } from '#shared/values';
 import { untilAborted } from '#shared/waiting';
 import type { Core } from '../../core.ts';
@@ -81,10 +82,10 @@ function summaryOf(
 
 const isFound = (plugin: CataloguePlugin, query: string, category: string) =>
   (category === '' || plugin.categories.includes(category)) &&
-  [plugin.name, plugin.id, plugin.author, plugin.description, ...plugin.categories]
-    .join('\n')
-    .toLowerCase()
-    .includes(query.toLowerCase());
+  mentions(
+    [plugin.name, plugin.id, plugin.author, plugin.description, ...plugin.categories],
+    query,
+  );
 
 const byDownloads = (left: CataloguePlugin, right: CataloguePlugin) =>
   (right.downloads ?? 0) - (left.downloads ?? 0) || left.name.localeCompare(right.name);

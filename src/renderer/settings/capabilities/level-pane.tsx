@@ -21,8 +21,8 @@ import {
   TooltipButton,
 } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
-import { mentions } from '#shared/catalogues';
 import type { Place } from '#shared/projects';
+import { mentions } from '#shared/search';
 import type { TextKey } from '#shared/texts';
 import { shortenHomePath } from '../projects/project-index.ts';
 import {

@@ -4,6 +4,7 @@ import { useTranslator } from '#renderer/foundation';
 import { Button, HelpIcon, Notice, SearchField } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import type { ImportCounts, ImportProblem, ImportSelection } from '#shared/ipc';
+import { mentions } from '#shared/search';
 import type { TextKey } from '#shared/texts';
 import type { ImportGroup } from './groups.ts';
 import {
@@ -70,11 +71,7 @@ export function ImportWorkbench<Item extends ImportItem>(props: ImportWorkbenchP
   const importing = useTask();
 
   const groups = useMemo(() => {
-    const words = query.toLowerCase().trim();
-    const items = found?.items ?? [];
-    const shown = words
-      ? items.filter((item) => textOf(item).toLowerCase().includes(words))
-      : items;
+    const shown = (found?.items ?? []).filter((item) => mentions([textOf(item)], query));
     return groupsOf(shown).map((group) => ({
       group,
       keys: group.items

@@ -7,6 +7,7 @@ import {
   type SessionRow,
 } from '#renderer/store';
 import type { ProjectGroup, WorkspaceRecord } from '#shared/host';
+import { mentions } from '#shared/search';
 
 /** A project that is known from anywhere: open, closed, archived, or named by old sessions only. */
 export interface ProjectIndexEntry {
@@ -114,18 +115,11 @@ export function buildProjectIndex(sources: ProjectSources, now = Date.now()): Pr
   );
 }
 
-const finderOf = (query: string) => {
-  const wanted = query.trim().toLocaleLowerCase();
-  return (...texts: (string | undefined)[]) =>
-    texts.some((text) => text?.toLocaleLowerCase().includes(wanted));
-};
-
 /** The projects that hold the words, and those with sessions that do. */
 export function filterProjectIndex(entries: readonly ProjectIndexEntry[], query: string) {
-  const holds = finderOf(query);
   return entries.flatMap((entry) => {
-    if (holds(entry.name, entry.path, entry.branch)) return [entry];
-    const found = entry.sessions.filter(({ title, id }) => holds(title, id));
+    if (mentions([entry.name, entry.path, entry.branch], query)) return [entry];
+    const found = entry.sessions.filter(({ title, id }) => mentions([title, id], query));
     return found.length > 0 ? [{ ...entry, found }] : [];
   });
 }

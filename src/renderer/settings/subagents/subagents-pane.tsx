@@ -12,8 +12,8 @@ import {
   SearchField,
   TooltipButton,
 } from '#renderer/kit';
-import { mentions } from '#shared/catalogues';
 import type { UserSubagent } from '#shared/host';
+import { mentions } from '#shared/search';
 import type { SubagentDefinition } from '#shared/sidecar';
 import { builtinPresetDefinitions } from '#shared/subagents';
 import {

@@ -4,6 +4,7 @@ import { projectDisplayName, type SessionRow, type SidebarProject } from '#rende
 import { BUILTIN_COMMAND_IDS, BUILTIN_COMMANDS, isBuiltinCommandId } from '#shared/composer';
 import type { SessionSearchHit } from '#shared/host';
 import type { PaletteCommand } from '#shared/ipc';
+import { mentions, searchable } from '#shared/search';
 import { isDefaultSessionTitle, type SessionMeta, sessionIsArchived } from '#shared/sessions';
 import type { TextKey } from '#shared/texts';
 import { hasPage } from '../pages.tsx';
@@ -86,7 +87,7 @@ function sessionItems(sources: SearchSources): SearchItem[] {
 /** Settings that match: the whole section if its name does, otherwise its matching rows. */
 function searchSettings({ settings, query, t }: SearchSources): SearchItem[] {
   if (!query) return [];
-  const holds = (key: TextKey) => t(key).toLowerCase().includes(query.toLowerCase());
+  const holds = (key: TextKey) => mentions([t(key)], query);
   // A help is not shown in a list, but the setting that it explains.
   const foundIn = (section: SettingsSection) =>
     settingTextsOf(section)
@@ -126,8 +127,7 @@ function commandItems(
 /** Everything that was found, in the order of the list. */
 export function searchItems(sources: SearchSources): SearchItem[] {
   const { query, found, projects, t } = sources;
-  const wanted = query.toLowerCase();
-  const holds = (text: string) => wanted !== '' && text.toLowerCase().includes(wanted);
+  const holds = (text: string) => query.trim() !== '' && mentions([text], query);
   const sessions = sessionItems(sources);
   const others: SearchItem[] = [
     ...projects
@@ -172,10 +172,10 @@ export function readableSnippet(snippet: string, query: string): string {
     .replace(/^\s*(?:#{1,6}|>|[-*+])\s+/gm, '')
     .replace(/\s+/g, ' ')
     .trim();
-  const wanted = query.toLowerCase();
+  const wanted = searchable(query);
   // A search for the formatting signs themselves must show them.
-  const text = plain.toLowerCase().includes(wanted) ? plain : snippet.replace(/\s+/g, ' ').trim();
-  const at = text.toLowerCase().indexOf(wanted);
+  const text = searchable(plain).includes(wanted) ? plain : snippet.replace(/\s+/g, ' ').trim();
+  const at = searchable(text).indexOf(wanted);
   if (at <= FITTING) return text;
   const start = text.indexOf(' ', at - BEFORE_HIT);
   return `…${text.slice(start > 0 && start < at ? start + 1 : at - BEFORE_HIT)}`;

@@ -1,5 +1,6 @@
 import type { WorkspaceRecord } from '#shared/host';
 import { projectFolderName, scopeFolderKey } from '#shared/projects';
+import { mentions } from '#shared/search';
 import type { SessionSort } from '#shared/sessions';
 import { folderKey } from '../rules/folders.ts';
 import type { ProjectMark, ProjectMeta } from '../state.ts';
@@ -139,8 +140,5 @@ export function filterProjects<Project extends Pick<SortedProject, 'path' | 'nam
   projects: readonly Project[],
   query: string,
 ): Project[] {
-  const wanted = query.trim().toLocaleLowerCase();
-  return projects.filter(({ path, name }) =>
-    [name, path].some((text) => text.toLocaleLowerCase().includes(wanted)),
-  );
+  return projects.filter(({ path, name }) => mentions([name, path], query));
 }

@@ -9,6 +9,7 @@ import {
   SearchField,
 } from '#renderer/kit';
 import { formatContextWindow, type ModelBinding, platformMediaKind } from '#shared/models';
+import { mentions } from '#shared/search';
 import type { TextKey } from '#shared/texts';
 import { type ModelRow, withoutRows, withRows } from '../rules/selection.ts';
 import type { ModelDiscovery } from '../use-model-discovery.ts';
@@ -37,10 +38,7 @@ export function FoundModels(props: FoundModelsProps) {
   const { t } = useTranslator();
   const [query, setQuery] = useState('');
   const [focusedId, setFocusedId] = useState<string>();
-  const wanted = query.trim().toLowerCase();
-  const shown = rows.filter(({ id, displayName }) =>
-    [id, displayName].some((text) => text.toLowerCase().includes(wanted)),
-  );
+  const shown = rows.filter(({ id, displayName }) => mentions([id, displayName], query));
   const tabStop = (shown.find(({ id }) => id === focusedId) ?? shown.find(isFree))?.id;
   const ticked = shown.filter(({ binding }) => binding).length;
   const isAll = ticked === shown.length;

@@ -13,6 +13,7 @@ import {
   TESSARY_BASE_URL,
   TESSARY_VENDOR_KEY,
 } from '#shared/models';
+import { mentions } from '#shared/search';
 import type { TextKey } from '#shared/texts';
 import { bindingForRow, modelKey, modelRows, type PublishedModels } from '../rules/selection.ts';
 import type { ModelDiscovery } from '../use-model-discovery.ts';
@@ -46,9 +47,7 @@ export function ProviderModelsEditor(props: ProviderModelsEditorProps) {
 
   const names = new Map(rows.map(({ id, displayName }) => [modelKey(id), displayName]));
   const matches = ({ id, alias = '' }: ModelBinding) => {
-    const wanted = query.trim().toLowerCase();
-    const texts = [id, alias, names.get(modelKey(id)) ?? ''];
-    return texts.some((text) => text.toLowerCase().includes(wanted));
+    return mentions([id, alias, names.get(modelKey(id))], query);
   };
   const add = (next: ModelBinding[]) => {
     // Added models stand at the end, and must be in sight.

@@ -1,4 +1,11 @@
-const plain = (text: string) => text.toLocaleLowerCase().replace(/[-_\s]+/g, ' ');
+/**
+ * A text as it is compared in searches: without a difference between large and small letters, nor
+ * between the two kinds of "i" of Turkish. It comes out alike on computers in any language, and has the
+ * length that it had.
+ */
+export const searchable = (text: string): string => text.replaceAll(/[İı]/g, 'i').toLowerCase();
+
+const plain = (text: string) => searchable(text).replace(/[-_\s]+/g, ' ');
 
 /**
  * Whether one of the texts has the words that somebody looks for. "release notes" also finds
