@@ -109,6 +109,12 @@ it.each([
   ['linux', 'alt shift Digit1 !', 'Alt+Shift+1'],
   ['linux', 'ctrl Semicolon ö', 'Mod+Semicolon'],
   ['linux', 'ctrl - +', 'Mod+Equal'],
+  // German, Turkish and French keyboards.
+  ['linux', 'ctrl BracketRight +', 'Mod+Equal'],
+  ['linux', 'ctrl shift Digit4 +', 'Mod+Shift+Equal'],
+  ['linux', 'ctrl Slash -', 'Mod+Minus'],
+  ['linux', 'ctrl KeyM ,', 'Mod+Comma'],
+  ['darwin', 'meta alt Digit5 [', 'Mod+Alt+5'],
   ['linux', 'F13 F13', null],
   ['linux', 'shift ShiftLeft Shift', null],
   ['linux', 'Escape Escape', 'Escape'],
