@@ -7,6 +7,7 @@ import {
 } from './attachments/transfer.ts';
 import {
   createSuggestionSource,
+  firstChoice,
   matchComposerCommands,
   pathSuggestions,
 } from './completion/suggestions.ts';
@@ -76,6 +77,9 @@ describe('suggestions', () => {
     const names = (query: string, skillsOnly = false) =>
       matchComposerCommands(commands, query, { skillsOnly }).map(({ command }) => command.name);
     expect(names('plan')).toEqual(['plan-week', 'plan', 'planning', 'new', 'sketch']);
+    // Whoever writes a whole name means that one.
+    const called = (query: string) => firstChoice(matchComposerCommands(commands, query), query);
+    expect([called('plan'), called('PLANNING'), called('pl')]).toEqual([1, 0, 0]);
     expect(names('', true)).toEqual(['draw', 'sketch']);
     expect(names('plan', true)).toEqual(['sketch']);
     // A slash within a text, as in "look in /sh".

@@ -2,7 +2,15 @@ import './composer.css';
 import { useEffect, useRef, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { joinClassNames } from '#renderer/kit';
-import { adoptDraft, draftKey, sessionInView, useAppStore } from '#renderer/store';
+import {
+  adoptDraft,
+  draftKey,
+  draftSessionId,
+  findSession,
+  isKeptHere,
+  sessionInView,
+  useAppStore,
+} from '#renderer/store';
 import { takeDroppedItems } from './attachments/dropped-items.ts';
 import { ImageAttachments } from './attachments/image-attachments.tsx';
 import { useFileDrop } from './attachments/use-file-drop.ts';
@@ -25,11 +33,14 @@ const PLACEHOLDERS = {
 } as const;
 let placeholderCount = 0;
 
-function usePlaceholder(variant: keyof typeof PLACEHOLDERS) {
+function usePlaceholder(key: string, variant: keyof typeof PLACEHOLDERS) {
   const { t } = useTranslator();
+  const isHere = useAppStore((state) => isKeptHere(findSession(state, draftSessionId(key))));
   const [placeholderIndex] = useState(() => placeholderCount++ % 3);
-  const [label] = PLACEHOLDERS[variant];
-  return { label: t(label), placeholderText: t(PLACEHOLDERS[variant][placeholderIndex] ?? label) };
+  const [label, filesHint] = PLACEHOLDERS[variant];
+  const text = PLACEHOLDERS[variant][placeholderIndex] ?? label;
+  // Files of another machine can't be offered.
+  return { label: t(label), placeholderText: t(text === filesHint && !isHere ? label : text) };
 }
 
 /** Takes what the store gives back: a prompt that is edited again, or that came to nothing. */
@@ -60,7 +71,7 @@ export function Composer() {
     controlsBlocked,
   );
   const voice = useVoiceInput(key, controlsBlocked);
-  const placeholder = usePlaceholder(variant);
+  const placeholder = usePlaceholder(key, variant);
   usePrefill(key);
   useProjectOfDraft(key);
   const isSpeaking = voice.phase === 'listening' || voice.phase === 'transcribing';

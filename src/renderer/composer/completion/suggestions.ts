@@ -8,6 +8,7 @@ import {
   topMatches,
 } from '#shared/composer';
 import type { WorkspaceFileIndex } from '#shared/ipc';
+import { mentions, searchable } from '#shared/search';
 import type { TextKey } from '#shared/texts';
 
 /** The groups of the menu of commands, in their order, with their headings. */
@@ -55,8 +56,9 @@ const ASIDE = 20;
 
 /** Among other words a slash may as well begin a path, so a skill must be called what was typed. */
 function matchSkill(query: string, { name, title }: ComposerCommand): Match | undefined {
-  const isCalled = [name, title].some((text) => text.toLowerCase().includes(query.toLowerCase()));
-  return isCalled ? (scoreTextMatch(query, name) ?? { score: 0, ranges: [] }) : undefined;
+  return mentions([name, title], query)
+    ? (scoreTextMatch(query, name) ?? { score: 0, ranges: [] })
+    : undefined;
 }
 
 function matchCommand(query: string, command: ComposerCommand): Match | undefined {
@@ -64,7 +66,7 @@ function matchCommand(query: string, command: ComposerCommand): Match | undefine
   const byName = scoreTextMatch(query, name);
   if (byName) return byName;
   // Scattered letters are found in every longer text.
-  const isDescribed = description.toLowerCase().includes(query.toLowerCase());
+  const isDescribed = mentions([description], query);
   const aside = scoreTextMatch(query, title) ?? (isDescribed && scoreTextMatch(query, description));
   return aside ? { score: Math.max(0, aside.score - ASIDE), ranges: [] } : undefined;
 }
@@ -87,6 +89,13 @@ export function matchComposerCommands(
       text: command.name,
     }));
   });
+}
+
+/** The place to begin at: whoever writes a whole name means that command, wherever it stands. */
+export function firstChoice(items: readonly Suggestion[], query: string): number {
+  const isCalled = (item: Suggestion) =>
+    item.kind === 'command' && searchable(item.command.name) === searchable(query);
+  return Math.max(0, items.findIndex(isCalled));
 }
 
 const MAX_PATH_SUGGESTIONS = 50;

@@ -22,6 +22,7 @@ import { makeFileReference, projectOfPrompt } from '../references.ts';
 import {
   composerCommands,
   describedCommand,
+  firstChoice,
   isForAnyMachine,
   type Suggestion,
   type SuggestionLists,
@@ -66,8 +67,8 @@ export interface Autocomplete {
   mode: ComposerToken['mode'];
   /** The suggestions to draw: perhaps still those for the letter before. */
   drawnItems: readonly Suggestion[];
-  /** Suggestions for the word as it is now, for a key that accepts one. */
-  currentItems(): readonly Suggestion[];
+  /** Suggestions for the word as it is now, and the marked one, for a key that accepts one. */
+  current(): { items: readonly Suggestion[]; highlight: number };
   highlight: number;
   setHighlight(index: number): void;
   /** True when there are more files than the list knows. */
@@ -128,14 +129,16 @@ export interface Completion {
  */
 export function useComposerAutocomplete(key: string, enabled: boolean): Completion {
   const workspacePath = useAppStore((state) => state.workspace?.path);
-  const token = useDrafts(useShallow(() => (enabled ? tokenAtCaret(key) : undefined)));
+  const isHere = useAppStore((state) => isKeptHere(findSession(state, draftSessionId(key))));
+  const written = useDrafts(useShallow(() => (enabled ? tokenAtCaret(key) : undefined)));
+  // Files of another machine are not known here.
+  const token = written?.mode === 'file' && !isHere ? undefined : written;
   const [dismissed, setDismissed] = useState<string>();
   const [marked, setMarked] = useState({ word: '', index: 0 });
 
   const place = token && placeOf(token);
   if (dismissed !== undefined && dismissed !== place) setDismissed(undefined);
   const open = dismissed === place ? undefined : token;
-  const isHere = useAppStore((state) => isKeptHere(findSession(state, draftSessionId(key))));
   const lists = useLists(open?.mode, workspacePath, isHere);
 
   const drawn = useDeferredValue(open);
@@ -148,16 +151,19 @@ export function useComposerAutocomplete(key: string, enabled: boolean): Completi
   if (!open || !drawn || !drawnItems || isLoading) return { isLoading };
 
   const word = wordOf(open);
+  const markedIn = (items: readonly Suggestion[], token: ComposerToken) =>
+    marked.word === wordOf(token) ? marked.index : firstChoice(items, token.query);
   const autocomplete: Autocomplete = {
     mode: open.mode,
     drawnItems,
-    currentItems() {
+    current() {
       const token = tokenAtCaret(key);
-      if (!token) return [];
+      if (!token) return { items: [], highlight: 0 };
       const isDrawn = wordOf(token) === wordOf(drawn);
-      return isDrawn ? drawnItems : (suggestionsFor(token, lists) ?? []);
+      const items = isDrawn ? drawnItems : (suggestionsFor(token, lists) ?? []);
+      return { items, highlight: markedIn(items, token) };
     },
-    highlight: marked.word === word ? marked.index : 0,
+    highlight: markedIn(drawnItems, drawn),
     setHighlight: (index) => setMarked({ word, index }),
     truncated: open.mode === 'file' && lists.files?.truncated === true,
     noWorkspace: open.mode === 'file' && !workspacePath,

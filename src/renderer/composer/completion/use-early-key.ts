@@ -19,7 +19,8 @@ export function useEarlyKey(draftKey: string, { autocomplete, isLoading }: Compl
       setHeld(undefined);
       // Once the text has changed, the held key no longer counts.
       if (getDraft(draftKey).text !== held.text) return;
-      const [item] = autocomplete?.currentItems() ?? [];
+      const { items = [], highlight = 0 } = autocomplete?.current() ?? {};
+      const item = items[highlight];
       if (autocomplete && item) autocomplete.accept(item);
       else held.otherwise();
     };

@@ -85,9 +85,8 @@ export function ComposerInput(props: ComposerInputProps) {
       onSubmit({ steer: runActive });
       return;
     }
-    const items = autocomplete?.currentItems() ?? [];
+    const { items = [], highlight = 0 } = autocomplete?.current() ?? {};
     if (autocomplete && items.length > 0) {
-      const { highlight } = autocomplete;
       const step = { ArrowDown: 1, ArrowUp: -1 }[key];
       if (step) {
         event.preventDefault();
