@@ -152,6 +152,23 @@ it('moves a project among its like, by the pointer and by keys', async () => {
   expect(await projects()).toEqual(order);
 });
 
+it('shows no card of a row that has moved under a resting pointer', async () => {
+  const { page } = gallery;
+  const isShown = async () => (await page.$('.sidebar-session-hover-card')) !== null;
+  await page.hover(row('cache'));
+  await page.evaluate(`{
+    const room = document.createElement('div');
+    room.style.height = '28px';
+    document.querySelector('${row('cache')}').parentElement.prepend(room);
+  }`);
+  await new Promise((passed) => setTimeout(passed, 900));
+  expect(await isShown()).toBe(false);
+  const { x, y } = (await (await page.$(row('cache')))?.boundingBox()) ?? { x: 0, y: 0 };
+  await page.mouse.move(x + 60, y - 10);
+  await page.mouse.move(x + 62, y - 11);
+  await page.waitForSelector('.sidebar-session-hover-card.is-open');
+});
+
 it('lets a row be pressed below the one whose card is open', async () => {
   const { page } = gallery;
   await page.hover(row('cache'));

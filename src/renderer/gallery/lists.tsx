@@ -118,9 +118,9 @@ function RowsWithCards() {
           key={id}
           type="button"
           className="list-row"
-          onPointerEnter={({ currentTarget }) => hover.show({ target: currentTarget, title })}
+          onPointerEnter={(event) => hover.show({ target: event.currentTarget, title }, event)}
           onPointerLeave={hover.scheduleHide}
-          onFocus={({ currentTarget }) => hover.show({ target: currentTarget, title })}
+          onFocus={(event) => hover.show({ target: event.currentTarget, title }, event)}
           onBlur={hover.scheduleHide}
         >
           {title}

@@ -1,5 +1,7 @@
 import './hover-card.css';
 import {
+  type FocusEvent,
+  type PointerEvent,
   type ReactNode,
   type RefObject,
   useEffect,
@@ -26,11 +28,15 @@ export interface HoverRequest {
 
 /**
  * When the card of a list shows. Its rows call `show` on pointer enter and focus, and `scheduleHide`
- * on leave and blur. The card itself can be pointed at: that is enough time to get there.
+ * on leave and blur. The card itself can be pointed at: that is enough time to get there. A row that
+ * moves under a resting pointer shows none until the pointer moves.
  */
 export function useHoverCard<Request extends HoverRequest>() {
   const [card, setCard] = useState<Request>();
   const wanted = useRef<Request>(undefined);
+  /** Has come under a pointer that rests: nobody has pointed at it. */
+  const passing = useRef<Request>(undefined);
+  const pointer = useRef({ x: -1, y: -1 });
   const showing = useRef<ReturnType<typeof setTimeout>>(undefined);
   const hiding = useRef<ReturnType<typeof setTimeout>>(undefined);
 
@@ -38,9 +44,16 @@ export function useHoverCard<Request extends HoverRequest>() {
     clearTimeout(showing.current);
     clearTimeout(hiding.current);
     wanted.current = undefined;
+    passing.current = undefined;
     setCard(undefined);
   };
-  const show = (request: Request) => {
+  const show = (request: Request, event: PointerEvent | FocusEvent) => {
+    const { x, y } = pointer.current;
+    if ('clientX' in event && event.clientX === x && event.clientY === y) {
+      passing.current = request;
+    } else open(request);
+  };
+  const open = (request: Request) => {
     if (wanted.current?.target === request.target) return clearTimeout(hiding.current);
     hide();
     wanted.current = request;
@@ -51,12 +64,20 @@ export function useHoverCard<Request extends HoverRequest>() {
     }, SHOW_DELAY_MS);
   };
   const scheduleHide = () => {
+    passing.current = undefined;
     clearTimeout(hiding.current);
     hiding.current = setTimeout(hide, HIDE_DELAY_MS);
   };
 
   const hideNow = useEffectEvent(hide);
+  const followPointer = useEffectEvent(({ clientX: x, clientY: y }: MouseEvent) => {
+    if (x === pointer.current.x && y === pointer.current.y) return;
+    pointer.current = { x, y };
+    if (passing.current) open(passing.current);
+    passing.current = undefined;
+  });
   useEffect(() => {
+    const follow = (event: MouseEvent) => followPointer(event);
     const leave = () => hideNow();
     // Elsewhere a reply may scroll while it is being written.
     const leaveWithRow = ({ target }: Event) => {
@@ -70,6 +91,7 @@ export function useHoverCard<Request extends HoverRequest>() {
     window.addEventListener('scroll', leaveWithRow, { capture: true, passive: true });
     window.addEventListener('resize', leave);
     window.addEventListener('pointerdown', leave);
+    window.addEventListener('pointermove', follow, { capture: true, passive: true });
     window.addEventListener('keydown', leaveByKey);
     document.addEventListener('visibilitychange', leave);
     return () => {
@@ -77,6 +99,7 @@ export function useHoverCard<Request extends HoverRequest>() {
       window.removeEventListener('scroll', leaveWithRow, { capture: true });
       window.removeEventListener('resize', leave);
       window.removeEventListener('pointerdown', leave);
+      window.removeEventListener('pointermove', follow, { capture: true });
       window.removeEventListener('keydown', leaveByKey);
       document.removeEventListener('visibilitychange', leave);
     };

@@ -100,9 +100,9 @@ export function SessionLists({ isHeld }: { isHeld: boolean }) {
       if (target.kind === 'session' && isInPlace) selection.add(target.session.id);
       toggle(event, target);
     },
-    showCard(request) {
+    showCard(request, event) {
       prefetch.start(request.session.id);
-      hover.show(request);
+      hover.show(request, event);
     },
     leaveCard() {
       prefetch.cancel();

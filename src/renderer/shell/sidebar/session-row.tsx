@@ -82,10 +82,11 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
   const isMenuOpen = openMenu?.kind === 'session' && openMenu.session.id === id;
 
   // The card stands in line with the title, so that the marks beside it stay in sight.
-  const showCard = ({ currentTarget }: PointerEvent | FocusEvent) => {
+  const showCard = (event: PointerEvent | FocusEvent) => {
+    const { currentTarget } = event;
     const target = currentTarget.querySelector('.thread-item-title') ?? currentTarget;
     const area = currentTarget.closest('.sidebar');
-    controls.showCard({ target, area, session, space, branch });
+    controls.showCard({ target, area, session, space, branch }, event);
   };
   /** The browser turns Ctrl with Enter or the space bar into no press, so this does. */
   const selectByKey = (event: KeyboardEvent) => {

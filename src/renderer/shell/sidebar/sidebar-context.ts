@@ -1,5 +1,6 @@
 import {
   createContext,
+  type FocusEvent,
   type KeyboardEvent,
   type MouseEvent,
   type PointerEvent,
@@ -35,7 +36,7 @@ export interface SidebarControls {
   press(event: MouseEvent | KeyboardEvent, session: SessionRow): void;
   /** At the button that was pressed, or under the pointer. */
   toggleMenu(event: MouseEvent<HTMLElement>, target: MenuTarget): void;
-  showCard(request: SessionCardRequest): void;
+  showCard(request: SessionCardRequest, event: PointerEvent | FocusEvent): void;
   leaveCard(): void;
   startDrag(event: PointerEvent, sessionId: string): void;
 }
