@@ -137,8 +137,8 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
   async function createProjectGroupAndActivate(name: string, folders: string[]): Promise<void> {
     const navigationIntent = runtime.beginNavigationIntent();
     const { group } = await api.createProjectGroup(name, folders);
-    if (!isCurrent(navigationIntent)) return;
     const path = group.primaryPath || folders[0] || '';
+    if (!isCurrent(navigationIntent)) return marks.restoreProjects([path]);
     const workspace = await activateProject(path, { navigationIntent });
     if (!workspace || !isCurrent(navigationIntent)) return;
     marks.renameProject(path, name);
@@ -194,7 +194,12 @@ export function createProjectSlice(options: ProjectSliceOptions): ProjectActions
     async cloneProject(url) {
       const navigationIntent = runtime.beginNavigationIntent();
       const { workspace, canceled } = await api.cloneProject(url);
-      if (!isCurrent(navigationIntent) || canceled || !workspace?.path) return null;
+      if (canceled || !workspace?.path) return null;
+      // It may have taken minutes: whoever works elsewhere by now finds it in the sidebar.
+      if (!isCurrent(navigationIntent)) {
+        marks.restoreProjects([workspace.path]);
+        return null;
+      }
       return activateProject(workspace.path, { navigationIntent });
     },
     openProject: () => store.set({ createProjectDialogOpen: true }),

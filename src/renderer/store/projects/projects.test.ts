@@ -60,6 +60,23 @@ describe('projects', () => {
     expect(page.state()).toMatchObject({ workspace: null, openProjectPaths: ['/a/'] });
   });
 
+  it('come into the list when they were cloned while somebody has gone on elsewhere', async () => {
+    const clone = signal();
+    const page = await openProjects({
+      projectClone: async () => {
+        await clone.told;
+        const workspace = { path: '/cloned', name: 'cloned' } as WorkspaceRecord;
+        return { workspace, canceled: false };
+      },
+    });
+    const cloning = page.state().cloneProject('https://git.example/cloned');
+    await page.state().activateProject('/a');
+    clone.tell();
+    expect(await cloning).toBeNull();
+    expect(page.state()).toMatchObject({ activeProjectPath: '/a' });
+    expect(page.state().openProjectPaths).toContain('/cloned');
+  });
+
   it('begin with an empty draft, but leave a session that brings them along on screen', async () => {
     const page = await openProjects();
     await page.list(session('s', { projectPath: '/a' }));
