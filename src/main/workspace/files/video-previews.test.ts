@@ -36,6 +36,14 @@ function setUp() {
   return { user, previews, ask };
 }
 
+it('plays recordings, too', async () => {
+  const { previews } = setUp();
+  writeFileSync(at('speech.wav'), Buffer.from('RIFF\0\0\0\0WAVEfmt '));
+  writeFileSync(at('fake.wav'), 'RIFF of a guitar');
+  expect((await previews.acquire(at('speech.wav'))).mimeType).toBe('audio/wav');
+  await expect(previews.acquire(at('fake.wav'))).rejects.toThrow('Unsupported');
+});
+
 it('plays parts of a file', async () => {
   const { previews, ask } = setUp();
   const { url, name, mimeType } = await previews.acquire(at('a.MP4'));

@@ -27,6 +27,23 @@ const CONTAINERS: Container[] = [
   { extensions: ['.mov'], mimeType: 'video/quicktime', ...FTYP },
   { extensions: ['.webm'], mimeType: 'video/webm', at: 0, mark: Buffer.from('1a45dfa3', 'hex') },
   { extensions: ['.ogv'], mimeType: 'video/ogg', at: 0, mark: Buffer.from('OggS') },
+  { extensions: ['.m4a'], mimeType: 'audio/mp4', ...FTYP },
+  { extensions: ['.wav'], mimeType: 'audio/wav', at: 8, mark: Buffer.from('WAVE') },
+  { extensions: ['.mp3'], mimeType: 'audio/mpeg', at: 0, mark: Buffer.from('ID3') },
+  // Without a title, the sound itself begins at once, in one of three forms.
+  ...['fffb', 'fff3', 'fff2'].map((mark) => ({
+    extensions: ['.mp3'],
+    mimeType: 'audio/mpeg',
+    at: 0,
+    mark: Buffer.from(mark, 'hex'),
+  })),
+  { extensions: ['.flac'], mimeType: 'audio/flac', at: 0, mark: Buffer.from('fLaC') },
+  {
+    extensions: ['.ogg', '.oga', '.opus'],
+    mimeType: 'audio/ogg',
+    at: 0,
+    mark: Buffer.from('OggS'),
+  },
 ];
 
 /** Stored attachments are called by their hash: with them, the content alone tells. */
@@ -68,7 +85,7 @@ export interface VideoPreviewOptions {
 }
 
 /**
- * Lends pages addresses that play a video of the disk, until they are given back or the page goes.
+ * Lends pages addresses that play a video or a recording of the disk, until they are given back or the page goes.
  * The page never has a path that it could load by itself.
  */
 export class VideoPreviewService {

@@ -11,8 +11,7 @@ import { ROWS_AT_ONCE } from './syntax/long-tables.ts';
 import { countLaterRows, readLaterRows } from './syntax/parse.ts';
 import type { MarkdownChild, MarkdownNode } from './syntax/tree.ts';
 import { MarkdownTable } from './table.tsx';
-import { LocalVideo } from './video.tsx';
-import { MarkdownAudio } from './web-media.tsx';
+import { LocalVideo, MarkdownAudio } from './video.tsx';
 
 /**
  * Lists and tables may have thousands of rows. Some are drawn at once, the others when asked for.
@@ -38,11 +37,27 @@ const propertiesOf = (node: MarkdownNode): Record<string, unknown> => ({
   ...(SIDED_ELEMENTS.has(node.tag) && { dir: 'auto' }),
 });
 
+/** Marks that stand right behind a word, and never begin a line. */
+const MARKS_BEHIND = /^[,.;:!?)\]…”’»]+/;
+
+const marksAtStart = (child: MarkdownChild | undefined) =>
+  typeof child === 'string' ? (MARKS_BEHIND.exec(child)?.[0] ?? '') : '';
+const isCode = (child: MarkdownChild | undefined) =>
+  typeof child === 'object' && child.tag === 'code';
+
 function drawChildren(children: readonly MarkdownChild[], isInLink: boolean): ReactNode[] {
   return children.map((child, index) => {
     if (typeof child === 'string') {
+      // Code takes the marks behind it along.
+      const isCut = !isInLink && isCode(children[index - 1]);
+      const text = isCut ? child.slice(marksAtStart(child).length) : child;
       // biome-ignore lint/suspicious/noArrayIndexKey: a text only grows at its end
-      return !isInLink && MAY_REFER.test(child) ? <LinkedText key={index} text={child} /> : child;
+      return !isInLink && MAY_REFER.test(text) ? <LinkedText key={index} text={text} /> : text;
+    }
+    if (!isInLink && isCode(child)) {
+      const marks = marksAtStart(children[index + 1]);
+      // biome-ignore lint/suspicious/noArrayIndexKey: as above
+      return <MarkdownCode key={index} text={textOf(child)} marks={marks} />;
     }
     // biome-ignore lint/suspicious/noArrayIndexKey: as above
     if (child.start !== undefined) return <MarkdownElement key={index} node={child} />;
@@ -78,11 +93,7 @@ function drawElement(node: MarkdownNode, isInLink: boolean, key?: number): React
     case 'footnote':
       return <FootnoteMark key={key} number={text('number')} />;
     case 'code':
-      return isInLink ? (
-        <code key={key}>{textOf(node)}</code>
-      ) : (
-        <MarkdownCode key={key} text={textOf(node)} />
-      );
+      return <code key={key}>{textOf(node)}</code>;
     case 'a':
       return (
         <MarkdownLink key={key} href={text('href')} text={textOf(node)}>
@@ -103,7 +114,7 @@ function drawElement(node: MarkdownNode, isInLink: boolean, key?: number): React
     case 'video':
       return <LocalVideo key={key} source={sourceOf(node)} />;
     case 'audio':
-      return <MarkdownAudio key={key} url={sourceOf(node)} />;
+      return <MarkdownAudio key={key} source={sourceOf(node)} />;
     case 'source':
       return null;
     case 'table':

@@ -221,14 +221,24 @@ export function LinkedText({ text }: { text: string }) {
   );
 }
 
-/** Code within a line. One that names a file or an address opens it. */
-export function MarkdownCode({ text }: { text: string }) {
+/**
+ * Code within a line, with the marks right behind it. One that names a file or an address opens it: such
+ * a button would leave the marks to the next line.
+ */
+export function MarkdownCode({ text, marks }: { text: string; marks: string }) {
   const { t } = useTranslator();
   const { workspaceRoot, baseDir, openMenu } = useContext(MarkdownScopeContext);
   const target = parseReference(text, workspaceRoot, baseDir);
-  if (!target) return <code>{legible(text)}</code>;
+  if (!target) {
+    return (
+      <>
+        <code>{legible(text)}</code>
+        {marks}
+      </>
+    );
+  }
   const isFile = target.kind === 'file';
-  return (
+  const button = (
     <button
       type="button"
       className="chat-code-link"
@@ -240,5 +250,12 @@ export function MarkdownCode({ text }: { text: string }) {
     >
       <code>{legibleName(text)}</code>
     </button>
+  );
+  if (!marks) return button;
+  return (
+    <span className="chat-code-link-end">
+      {button}
+      {marks}
+    </span>
   );
 }

@@ -93,6 +93,38 @@ export function DiskVideo({ path, label = '' }: { path: string | undefined; labe
   );
 }
 
+/** Plays a recording that a text speaks of: one of the disk, or after a press, one of the web. */
+export function MarkdownAudio({ source }: { source: string }) {
+  const { workspaceRoot, baseDir } = useContext(MarkdownScopeContext);
+  if (!/^https?:/i.test(source)) {
+    return <DiskAudio path={localFilePath(source, workspaceRoot, baseDir)} />;
+  }
+  return (
+    <WebMedia url={source} label="">
+      {/* biome-ignore lint/a11y/useMediaCaption: what the agent finds has none */}
+      {(address) => <audio className="chat-audio" controls preload="metadata" src={address} />}
+    </WebMedia>
+  );
+}
+
+function DiskAudio({ path }: { path: string | undefined }) {
+  const { t } = useTranslator();
+  const { preview, hasFailed } = useVideoPreview(path, 0);
+  const [isBroken, setBroken] = useState(false);
+  if (hasFailed || isBroken) return <span role="alert">{t('chat.audio.previewFailed')}</span>;
+  return (
+    // biome-ignore lint/a11y/useMediaCaption: what the agent finds has none
+    <audio
+      className="chat-audio"
+      controls
+      preload="metadata"
+      src={preview?.url}
+      title={preview && legibleName(preview.name)}
+      onError={() => setBroken(true)}
+    />
+  );
+}
+
 function Player(props: {
   url: string | undefined;
   name: string;

@@ -61,13 +61,3 @@ export function WebMedia(props: {
     </button>
   );
 }
-
-/** Sound of the web. */
-export function MarkdownAudio({ url }: { url: string }) {
-  return (
-    <WebMedia url={url} label="">
-      {/* biome-ignore lint/a11y/useMediaCaption: what the agent finds has none */}
-      {(address) => <audio className="chat-audio" controls preload="metadata" src={address} />}
-    </WebMedia>
-  );
-}
