@@ -1,5 +1,5 @@
 import './run-status.css';
-import { type ReactNode, useId, useState } from 'react';
+import { type FocusEvent, type PointerEvent, type ReactNode, useId, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { HoverCard, joinClassNames, StatusMark, useHoverCard } from '#renderer/kit';
 import type { LatestTurnResult } from '#renderer/store';
@@ -49,6 +49,8 @@ function RetryReason(props: { phase: string; error: NonNullable<RunActivity['err
   const cardId = useId();
   const title = find(`errors.${error.code}`) ?? t('chat.responseFailed');
   const { networkCode, providerStatus } = error;
+  const showReason = (event: PointerEvent | FocusEvent) =>
+    show({ target: event.currentTarget }, event);
   const codes = [error.code, networkCode, providerStatus && `HTTP ${providerStatus}`];
   return (
     <>
@@ -60,9 +62,9 @@ function RetryReason(props: { phase: string; error: NonNullable<RunActivity['err
           value: t('common.labelled', { label: title, value: error.message }),
         })}
         aria-describedby={card && cardId}
-        onPointerEnter={({ currentTarget: target }) => show({ target })}
+        onPointerEnter={showReason}
         onPointerLeave={scheduleHide}
-        onFocus={({ currentTarget: target }) => show({ target })}
+        onFocus={showReason}
         onBlur={scheduleHide}
       >
         {phase}
