@@ -79,7 +79,7 @@ export const SearchRow = memo(function SearchRow(props: SearchRowProps) {
       return (
         <>
           <SessionRowStatus sessionId={session.id} />
-          <span className="search-title truncate">
+          <span className="search-title truncate" title={displayTitle(session.title)}>
             <SearchHighlight text={displayTitle(session.title)} query={query} />
           </span>
           <span className="search-aside truncate">

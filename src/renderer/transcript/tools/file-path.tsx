@@ -12,7 +12,11 @@ export function FilePath({ path, className }: { path: string; className?: string
   const isFolder = nameAt === shown.length;
   return (
     <bdi className={joinClassNames('file-path', className)}>
-      {nameAt > 0 && <span className="file-path-folder truncate">{shown.slice(0, nameAt)}</span>}
+      {nameAt > 0 && (
+        <span className="file-path-folder truncate">
+          <bdi dir="ltr">{shown.slice(0, nameAt)}</bdi>
+        </span>
+      )}
       {!isFolder && <span className="file-path-name truncate">{shown.slice(nameAt)}</span>}
     </bdi>
   );

@@ -162,6 +162,7 @@ function ChangeCard({ path, status, state = 'active', children, ...counts }: Cha
       <button
         type="button"
         className="review-change-card-header"
+        title={legibleName(path)}
         aria-label={isRolledBack ? `${label} · ${t('panel.review.rolledBack')}` : label}
         aria-expanded={isOpen}
         aria-controls={isOpen ? bodyId : undefined}

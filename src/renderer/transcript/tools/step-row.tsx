@@ -35,6 +35,8 @@ interface StepRowProps extends Omit<ComponentProps<'div'>, 'id'> {
   name: ReactNode;
   /** The name for screen readers, where the visible one does not tell the row from others. */
   headerLabel?: string | undefined;
+  /** All of what the row has no room for. */
+  tooltip?: string | undefined;
   isRunning?: boolean | undefined;
   /** Behind the name. Buttons here work for themselves, anything else opens the row too. */
   summary?: ReactNode;
@@ -52,6 +54,7 @@ export function StepRow(props: StepRowProps) {
     icon,
     name,
     headerLabel,
+    tooltip,
     isRunning = false,
     summary,
     disclosure,
@@ -73,6 +76,7 @@ export function StepRow(props: StepRowProps) {
           type="button"
           className="tool-row-header"
           aria-label={headerLabel}
+          title={tooltip}
           aria-expanded={canOpen ? open : undefined}
           aria-controls={isOpen ? bodyId : undefined}
           disabled={!canOpen}

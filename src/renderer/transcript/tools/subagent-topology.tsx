@@ -5,11 +5,12 @@ import { joinClassNames, type Status, StatusMark, TooltipButton } from '#rendere
 import { subagentTab, useAppStore, workPanelSurfaceId } from '#renderer/store';
 import { THINKING_LEVELS, type TranscriptMessage } from '#shared/chat';
 import { legibleName } from '#shared/legible';
+import { cutText } from '#shared/values';
 import { formatDurationSeconds } from '../projection/durations.ts';
 import type { ToolItem } from '../projection/entries.ts';
 import { sameDelegateGroup } from '../projection/reuse.ts';
 import { prettyToolName } from '../projection/tool-names.ts';
-import { toolCallSummary } from '../projection/tool-summaries.ts';
+import { toolCallSummary, toolSummaryArgValue } from '../projection/tool-summaries.ts';
 import { useRevealRequest } from '../search/search-target.ts';
 import { useNow } from '../use-now.ts';
 import {
@@ -104,6 +105,7 @@ const SubagentNode = memo(function SubagentNode({ item, status, timing }: Subage
   const isCreating = isRunning && isCreatingSubagent(message);
   const statusText = t(isCreating ? 'chat.subagentCreating' : `chat.subagentStatus.${status}`);
   const task = legibleName(toolCallSummary(toolName, toolArgs));
+  const wholeTask = legibleName(cutText(toolSummaryArgValue(toolName, toolArgs), 500));
   const steps = delegate?.items.length ?? 0;
   const facts = [
     steps > 0 && t('chat.processingSteps', { count: steps }),
@@ -124,7 +126,9 @@ const SubagentNode = memo(function SubagentNode({ item, status, timing }: Subage
     >
       <TooltipButton
         className="subagent-node-button"
-        tooltip={[agent || prettyToolName(toolName), model, statusText].filter(Boolean).join(' · ')}
+        tooltip={[agent || prettyToolName(toolName), model, statusText, wholeTask]
+          .filter(Boolean)
+          .join(' · ')}
         ariaLabel={[agent || t('chat.subagentUnnamed'), task, ...facts].filter(Boolean).join(', ')}
         aria-expanded={isShown}
         aria-controls={isShown ? workPanelSurfaceId(subagentTab(tabId).id) : undefined}

@@ -4,10 +4,13 @@ import { useTranslator } from '#renderer/foundation';
 import { AgentIcon, StatusMark } from '#renderer/kit';
 import { useAppStore, workspaceChangeOf } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
+import { legible } from '#shared/legible';
+import { cutText } from '#shared/values';
 import { Markdown } from '../markdown/index.ts';
 import type { DelegateGroup, DelegateItem } from '../projection/delegates.ts';
 import { sameDelegateGroup } from '../projection/reuse.ts';
 import { prettyToolName, taskControlToolKind, toolKind } from '../projection/tool-names.ts';
+import { toolSummaryArgValue } from '../projection/tool-summaries.ts';
 import { FollowedRows } from '../scrolling/followed-rows.tsx';
 import { useRevealRequest } from '../search/search-target.ts';
 import { AssistantErrorBlock } from './assistant-error.tsx';
@@ -40,11 +43,17 @@ export const sameToolRowProps = (left: ToolRowProps, right: ToolRowProps): boole
   left.imagesInTurn === right.imagesInTurn &&
   sameDelegateGroup(left.delegate, right.delegate);
 
+/** The letters of a command that the narrowest row can show. */
+const ROOM_IN_ROW = 60;
+/** A tooltip covers what is below it. */
+const ROOM_IN_TOOLTIP = 1500;
+
 function CallBody({ message, hideReport }: { message: TranscriptMessage; hideReport: boolean }) {
-  const blocks = useMemo(
-    () => toolResultBlocks(message, { hideSummaryArg: true, hideDelegateReport: hideReport }),
-    [message, hideReport],
-  );
+  const blocks = useMemo(() => {
+    const given = toolSummaryArgValue(message.toolName, message.toolArgs);
+    const isInRow = given.length <= ROOM_IN_ROW && !given.includes('\n');
+    return toolResultBlocks(message, { hideSummaryArg: isInRow, hideDelegateReport: hideReport });
+  }, [message, hideReport]);
   const isCommand = toolKind(message.toolName) === 'run';
   if (workspaceChangeOf(message)) {
     return (
@@ -87,6 +96,7 @@ export const ToolRow = memo(function ToolRow(props: ToolRowProps) {
     disclosureKey('tool', id),
   );
   const name = useCallName(message);
+  const given = toolSummaryArgValue(toolName, message.toolArgs);
   const title = useContributedTitle(toolName);
   const control = taskControlStatus(taskControlEntries(message));
   const status = t(control ? `chat.subagentStatus.${control}` : TOOL_STATE_LABEL_KEYS[state]);
@@ -106,6 +116,7 @@ export const ToolRow = memo(function ToolRow(props: ToolRowProps) {
         data-lit={isRunning || undefined}
         icon={hasFailed ? <StatusMark status="failed" label={status} /> : <KindIcon size={15} />}
         name={name}
+        tooltip={cutText(legible(given), ROOM_IN_TOOLTIP) || undefined}
         isRunning={isRunning}
         summary={
           <>
