@@ -87,8 +87,17 @@ export function ScheduledModelMenu({ value, disabled, onChange }: ScheduledModel
           });
         },
       }}
-      rootActions={
-        provider && <MenuItem onClick={() => onChange({})}>{t('settings.defaultModel')}</MenuItem>
+      rootActions={(close) =>
+        provider && (
+          <MenuItem
+            onClick={() => {
+              close();
+              onChange({});
+            }}
+          >
+            {t('settings.defaultModel')}
+          </MenuItem>
+        )
       }
     />
   );

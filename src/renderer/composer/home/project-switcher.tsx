@@ -156,7 +156,9 @@ export function HomeProjectSwitcher({ name, path }: { name: string; path: string
           className="project-underline"
           data-testid="home-project-switcher"
           tooltip={path ?? t('project.switchProject')}
-          ariaLabel={t('common.labelled', { label: t('project.switchProject'), value: name })}
+          // It stands in the middle of a heading, which is read as one sentence.
+          ariaLabel={name}
+          aria-description={t('project.switchProject')}
           aria-haspopup="menu"
           aria-expanded={view !== undefined}
           disabled={isBusy && !view}

@@ -13,12 +13,17 @@ export interface ModelThinkingMenuProps {
   modelLabel: string;
   /** Why there is nothing to choose, while that is so. */
   blockedReason?: string | undefined;
-  /** Items above the model. */
-  rootActions?: ReactNode;
+  /** Items above the model; `close` ends the menu. */
+  rootActions?(close: () => void): ReactNode;
 }
 
-function OpenMenu(props: ModelThinkingMenuProps & { modelMenu: ReturnType<typeof useModelMenu> }) {
-  const { target, modelLabel, rootActions, modelMenu } = props;
+interface OpenMenuProps extends ModelThinkingMenuProps {
+  modelMenu: ReturnType<typeof useModelMenu>;
+  onClose(): void;
+}
+
+function OpenMenu(props: OpenMenuProps) {
+  const { target, modelLabel, rootActions, modelMenu, onClose } = props;
   const { provider, modelId, thinkingProvider, thinkingLevel } = target;
   const { t } = useTranslator();
   const [isList, setList] = useState(false);
@@ -41,7 +46,7 @@ function OpenMenu(props: ModelThinkingMenuProps & { modelMenu: ReturnType<typeof
   );
   return (
     <>
-      {rootActions}
+      {rootActions?.(onClose)}
       <MenuItem
         className="composer-menu-entry"
         autoFocus
@@ -127,7 +132,7 @@ export function ModelThinkingMenu(props: ModelThinkingMenuProps) {
         </ToolbarChip>
       )}
     >
-      <OpenMenu {...props} modelMenu={modelMenu} />
+      <OpenMenu {...props} modelMenu={modelMenu} onClose={close} />
     </ListboxPopup>
   );
 }

@@ -78,9 +78,16 @@ export function TabStrip({ tabs, active, onEmpty }: TabStripProps) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the chosen tab is never out of sight
   useEffect(() => {
-    strip.current
-      ?.querySelector('.work-panel-tab.active')
-      ?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    const element = strip.current;
+    if (!element) return;
+    const showChosen = () =>
+      element
+        .querySelector('.work-panel-tab.active')
+        ?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    // It begins with the size that there is.
+    const sizes = new ResizeObserver(showChosen);
+    sizes.observe(element);
+    return () => sizes.disconnect();
   }, [active?.id, tabs.length]);
 
   return (
