@@ -86,8 +86,8 @@ it('has the agent start a server, find a fault in its page, and mend it', async 
 
   const press = async () => {
     const opened = await look('open', { url });
-    const filled = await look('fill', { element: markOf(opened, 'textbox'), text: '7' });
-    return look('click', { element: markOf(filled, 'button') });
+    await look('fill', { element: markOf(opened, 'textbox'), text: '7' });
+    return look('click', { element: markOf(opened, 'button') });
   };
   expect(await press()).toContain('ReferenceError: peir is not defined');
   await use('Read', { path: 'show.js' });
@@ -119,11 +119,13 @@ it('fills in a form within a frame, and tells what can not be filled', async () 
   await writeFile(join(project, 'frame.html'), '<iframe src="form.html"></iframe>');
   const opened = await look('open', { url: 'frame.html' });
   const list = markOf(opened, 'combobox');
-  expect(await look('fill', { element: list, text: 'South' })).toContain('combobox = \\"South\\"');
+  expect(await look('fill', { element: list, text: 'South' })).toContain('Filled.');
   expect(await look('fill', { element: list, text: 'West' })).toContain('no such option');
   const box = markOf(opened, 'checkbox');
   expect(await look('fill', { element: box, text: 'on' })).toContain('chosen by a click');
-  expect(await look('click', { element: box })).toContain('checkbox (checked)');
+  const clicked = await look('click', { element: box });
+  expect(clicked).toContain('checkbox (checked)');
+  expect(clicked).toContain('combobox = \\"South\\"');
 });
 
 it('shows a page its own files, and none of another project', async () => {

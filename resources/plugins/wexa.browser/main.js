@@ -44,10 +44,10 @@ async function untilLoaded(signal) {
   await rest(REST_MS);
 }
 
-function cut(text, most) {
+function cut(text, most, rest = 'There is more.') {
   if (text.length <= most) return text;
   const end = text.lastIndexOf('\n', most);
-  return `${text.slice(0, end > 0 ? end : most)}\n(There is more.)`;
+  return `${text.slice(0, end > 0 ? end : most)}\n(${rest})`;
 }
 
 const line = ({ type, text }) => `[${type}] ${text}`;
@@ -63,12 +63,13 @@ async function troubles() {
 
 async function look(most) {
   const { url, title, tree } = await wexa.browser.snapshot();
-  return `${title || 'A page without a title'}\n${url}\n\n${cut(tree, most)}`;
+  const rest = most < WHOLE ? 'There is more: `read` shows it.' : '`evaluate` reaches the rest.';
+  return `${title || 'A page without a title'}\n${url}\n\n${cut(tree, most, rest)}`;
 }
 
 const REASONS = {
   ERR_CONNECTION_REFUSED: 'nothing answers there. Is the server running, and on this port?',
-  ERR_NAME_NOT_RESOLVED: 'there is no such host.',
+  ERR_NAME_NOT_RESOLVED: 'there is no such file in the project, and no such host.',
   ERR_TIMED_OUT: 'the server takes too long to answer.',
   ERR_ABORTED: 'there is no page, only a file to save or an empty answer.',
   LOCAL_FILE_NOT_ALLOWED: 'there is no such file in the project.',
@@ -111,7 +112,7 @@ const ACTIONS = {
   async fill({ element, text = '' }, signal) {
     await wexa.browser.fill(element, text);
     await untilLoaded(signal);
-    return (await look(GLANCE)) + (await troubles());
+    return `Filled.${await troubles()}`;
   },
   async evaluate({ script }) {
     const value = await wexa.browser.evaluate(script);
