@@ -173,7 +173,7 @@ it('keeps the newest messages when no summary can be made', async () => {
 
 it('compacts when the user wants it, between two turns', async () => {
   await expect(sidecar.call('agent.compact', sidecar.launch())).rejects.toMatchObject({
-    data: { errorCode: 'CONTEXT_COMPACTION_FAILED' },
+    data: { errorCode: 'NOTHING_TO_COMPACT' },
   });
   sidecar.model.script(says('A long story.'), says('They told a story.'), says('No.'));
   await sidecar.prompt('Tell me a story');

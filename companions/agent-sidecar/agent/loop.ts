@@ -20,6 +20,8 @@ const MAX_CALLS = 128;
 const TOO_MANY_CALLS = `Your reply made more than ${MAX_CALLS} calls. Only the first ${MAX_CALLS} were run.`;
 /** How many replies in a row may call nothing but tools that there are not. */
 const MAX_LOST_REPLIES = 5;
+/** How much is shown before and behind a mistake in the arguments of a call. */
+const NEAR_CHARS = 40;
 const SPEAK = 'You ended without a word. Go on with the task, or say what came of it.';
 
 /** A failure as the transcript keeps it. */
@@ -198,13 +200,19 @@ export class AgentLoop {
   }
 }
 
-/** The object in its shortest form, in which it also comes back from the transcript. */
-function plainJson(text: string): string | undefined {
+const NO_OBJECT = 'They are no object';
+
+/** The object in its shortest form, in which it also comes back from the transcript; or why it is none. */
+function plainJson(text: string): { whole: string } | { why: string } {
   try {
     const value = record(JSON.parse(text));
-    return value && JSON.stringify(value);
-  } catch {
-    return undefined;
+    return value ? { whole: JSON.stringify(value) } : { why: NO_OBJECT };
+  } catch (error) {
+    const [reason = NO_OBJECT, position] = messageOf(error).split(' in JSON at position ');
+    const at = Number.parseInt(position ?? '', 10);
+    if (Number.isNaN(at)) return { why: reason };
+    const near = text.slice(Math.max(0, at - NEAR_CHARS), at + NEAR_CHARS).toWellFormed();
+    return { why: `${reason}, near ${near}` };
   }
 }
 
@@ -214,10 +222,10 @@ function toolRequest(
   cutOff: boolean,
 ): ToolRequest {
   // A call without arguments may have none, unless it was cut off before they came.
-  const whole = plainJson(argumentsText.trim() || (cutOff ? '' : '{}'));
-  if (whole) return { id, name, argumentsText: whole };
+  const read = plainJson(argumentsText.trim() || (cutOff ? '' : '{}'));
+  if ('whole' in read) return { id, name, argumentsText: read.whole };
   const fault = cutOff
     ? 'Your reply reached its longest length before the call was whole. Do it in smaller pieces.'
-    : 'The arguments are no valid JSON object. Send the call again, whole.';
+    : `The arguments are no valid JSON object, so nothing of them is left. ${read.why}`;
   return { id, name, argumentsText: '{}', fault };
 }

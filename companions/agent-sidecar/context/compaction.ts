@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { CompactionRecord } from '#shared/chat';
-import { ModelFailure } from '#shared/model-requests';
+import { type ModelCall, ModelFailure } from '#shared/model-requests';
 import { COMPACTION_SUMMARY_MAX_RETRIES } from '#shared/rpc';
+import { record, trimmed } from '#shared/values';
 import type { ModelClient, ModelTarget } from '../model/client.ts';
 import type { Patience } from '../model/patience.ts';
 import { pause } from '../model/pause.ts';
@@ -55,29 +56,37 @@ function unansweredFrom(entries: readonly ContextEntry[]): number {
   return entries[last + 1]?.role === 'tool' ? last : last + 1;
 }
 
-/** `tools` names the tool of each call. */
-function written(entry: ContextEntry, tools: ReadonlyMap<string, string>): string {
+/** `calls` names each call. */
+function written(entry: ContextEntry, calls: ReadonlyMap<string, string>): string {
   if (entry.role === 'user') return `[user]\n${shortened(entry.text, MAX_REQUEST_CHARS)}`;
   if (entry.role === 'tool') {
-    return `[result of ${tools.get(entry.id) ?? 'a tool'}]\n${shortened(entry.text, MAX_PIECE_CHARS)}`;
+    return `[result of ${calls.get(entry.id) ?? 'a tool'}]\n${shortened(entry.text, MAX_PIECE_CHARS)}`;
   }
-  const calls = entry.toolCalls.map(
+  const called = entry.toolCalls.map(
     ({ name, argumentsText }) => `[calls ${name}] ${shortened(argumentsText, MAX_PIECE_CHARS)}`,
   );
-  return ['[agent]', entry.text, ...calls].filter(Boolean).join('\n');
+  return ['[agent]', entry.text, ...called].filter(Boolean).join('\n');
+}
+
+/** Results stand in the order in which they came, so each says which file it is about. */
+function nameOf({ name, argumentsText }: ModelCall): string {
+  const path = trimmed(record(JSON.parse(argumentsText))?.path);
+  return path ? `${name} ${path}` : name;
 }
 
 /** The entries as one text of at most `tokens`; the oldest give way. */
 function writtenDown(entries: readonly ContextEntry[], tokens: number): string {
   const parts: string[] = [];
-  const tools = new Map(
+  const calls = new Map(
     entries.flatMap((entry) =>
-      entry.role === 'assistant' ? entry.toolCalls.map(({ id, name }) => [id, name] as const) : [],
+      entry.role === 'assistant'
+        ? entry.toolCalls.map((call) => [call.id, nameOf(call)] as const)
+        : [],
     ),
   );
   let left = tokens;
   for (const entry of entries.toReversed()) {
-    const part = written(entry, tools);
+    const part = written(entry, calls);
     left -= textTokens(part);
     if (left < 0) break;
     parts.unshift(part);

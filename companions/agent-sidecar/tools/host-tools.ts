@@ -85,7 +85,11 @@ export const onlyWhenActing = (tool: AgentTool, mode: () => SessionMode): AgentT
   ...tool,
   async run(args, context) {
     if (mode() === 'agent') return await tool.run(args, context);
-    return { text: STILL_PLANNING, isError: true, errorCode: ErrorCodes.TOOL_DISABLED_IN_PLAN };
+    const text =
+      tool.facts.does === 'reads'
+        ? `${tool.name} works again once the planning is over. Plan without it.`
+        : STILL_PLANNING;
+    return { text, isError: true, errorCode: ErrorCodes.TOOL_DISABLED_IN_PLAN };
   },
 });
 

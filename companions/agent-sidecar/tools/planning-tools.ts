@@ -67,7 +67,9 @@ export function enterPlanTool(options: PlanningOptions): AgentTool {
       if (mode !== 'agent') return { text: planningRules(mode) };
       await enterPlanning(options, kind);
       options.entered(kind);
-      return { text: `${planningRules(kind)} This holds until your turn ends.` };
+      return {
+        text: `${planningRules(kind)} This holds until the user has approved or rejected it.`,
+      };
     },
   });
 }
