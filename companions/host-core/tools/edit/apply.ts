@@ -97,17 +97,28 @@ function findBlock(lines: readonly Line[], { search, replace }: EditBlock): Matc
   }
 
   // Only blanks at the ends of lines differ, or all lines by the same indentation.
-  const near = placesOf(lines, search, trimmed)
-    .slice(0, MAX_NEAR_PLACES)
-    .flatMap((start) => {
-      const shift = shiftAt(lines, start, search);
-      return shift ? [{ start, shift }] : [];
-    });
+  const alike = placesOf(lines, search, trimmed).slice(0, MAX_NEAR_PLACES);
+  const near = alike.flatMap((start) => {
+    const shift = shiftAt(lines, start, search);
+    return shift ? [{ start, shift }] : [];
+  });
   if (near[0] && near.length === 1) return near[0];
   if (near.length > 1) {
     return { code: 'EDIT_REPAIR_AMBIGUOUS', text: severalPlaces(near.map(({ start }) => start)) };
   }
-  return { code: 'EDIT_BLOCK_UNRESOLVED', text: notFound(lines, search, replace) };
+  const text = otherBlanks(lines, alike, search) ?? notFound(lines, search, replace);
+  return { code: 'EDIT_BLOCK_UNRESOLVED', text };
+}
+
+/** Tabs and blanks look the same to a model that is shown the lines once more. */
+function otherBlanks(lines: readonly Line[], places: readonly number[], search: readonly string[]) {
+  const [start] = places;
+  if (start === undefined) return undefined;
+  const found = lines.slice(start, start + search.length).map(({ text }) => text);
+  const hasTabs = (texts: readonly string[]) => texts.some((text) => indentOf(text).includes('\t'));
+  if (hasTabs(found) === hasTabs(search)) return undefined;
+  const kind = hasTabs(found) ? 'tabs' : 'blanks';
+  return `SEARCH fits from line ${start + 1} on, but for its indentation: the file has ${kind} there.`;
 }
 
 interface Problem {

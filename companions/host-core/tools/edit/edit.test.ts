@@ -123,6 +123,13 @@ describe('an edit', () => {
       /nearest lines are:\n1\t a\n2\t {3}b/,
     ],
     [
+      'blanks in the place of tabs',
+      'a\n{\n\tb\n\t\tc\n}\n',
+      block('{\n  b\n    c\n', 'd\n'),
+      'EDIT_BLOCK_UNRESOLVED',
+      /fits from line 2 on, but for its indentation: the file has tabs there/,
+    ],
+    [
       'line numbers',
       'a\nb\n',
       block('1\ta\n2\tb\n', 'c\n'),

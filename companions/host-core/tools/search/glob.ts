@@ -2,7 +2,7 @@ import * as z from 'zod';
 import { locate } from '../files/places.ts';
 import { createTool, pathArgument, type Tool } from '../tool.ts';
 import { checkFolder, labelWithin } from './folder.ts';
-import { findFiles } from './ripgrep.ts';
+import { findFiles, patternWithin } from './ripgrep.ts';
 
 const MAX_FILES = 500;
 
@@ -31,7 +31,7 @@ export const createGlob = (): Tool =>
         access: { kind: 'read', place },
         async run(signal) {
           await checkFolder(place);
-          const found = await findFiles(place, pattern, signal);
+          const found = await findFiles(place, patternWithin(place, session, pattern), signal);
           const files = found.slice(0, MAX_FILES).map((file) => labelWithin(place, file));
           const truncated = files.length < found.length;
           const rest = truncated

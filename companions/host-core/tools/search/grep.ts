@@ -5,7 +5,7 @@ import type { ToolResultDetails } from '#shared/host';
 import { locate, type Place } from '../files/places.ts';
 import { createTool, pathArgument, type Tool, type ToolOutput, wholeNumber } from '../tool.ts';
 import { labelWithin } from './folder.ts';
-import { scopeOf, search } from './ripgrep.ts';
+import { patternWithin, scopeOf, search } from './ripgrep.ts';
 
 const MAX_LINES = 400;
 const MAX_CHARS = 40_000;
@@ -164,7 +164,8 @@ export const createGrep = (): Tool =>
         access: { kind: 'read', place },
         async run(signal) {
           const { base, targets } = await targetOf(place);
-          const { args, includes } = await scopeOf(base, place.isFolder ? glob : undefined, signal);
+          const fitting = place.isFolder && glob ? patternWithin(place, session, glob) : undefined;
+          const { args, includes } = await scopeOf(base, fitting, signal);
           const options = [
             ...args,
             ...(ignoreCase ? ['--ignore-case'] : []),

@@ -1,8 +1,10 @@
 import { spawn } from 'node:child_process';
-import { relative, sep } from 'node:path';
+import { relative, resolve, sep } from 'node:path';
+import process from 'node:process';
 import { CodedError } from '#shared/errors';
 import { readNdjsonLines } from '#shared/rpc';
 import type { Place } from '../files/places.ts';
+import type { ToolSession } from '../ports.ts';
 import { findEndlessIgnoreFile } from './endless-files.ts';
 
 /** A search that takes longer is no help to anyone. */
@@ -107,7 +109,9 @@ export async function search(
       );
     }
     if (code === 2 && !found) {
-      throw new CodedError('INVALID_ARGUMENT', errors.trim() || 'The search failed.');
+      // The program recommends options that the tool does not have.
+      const reason = errors.replace(/^Consider enabling .*/ms, '').trim();
+      throw new CodedError('INVALID_ARGUMENT', reason || 'The search failed.');
     }
     if (Number(code) > 2) {
       throw new CodedError('TOOL_FAILED', `The search program does not work here (${code}).`);
@@ -127,6 +131,22 @@ async function listFiles(folder: Searched, args: readonly string[], signal: Abor
   await search(folder.path, ['--files', ...args, ...scopeIn(folder)], add, signal);
   if (files.size <= MAX_LISTED_FILES) return files;
   throw new CodedError('LIMIT_EXCEEDED', 'There are too many files. Search a smaller folder.');
+}
+
+/** Models also write patterns with the path of the folder before them. */
+export function patternWithin(
+  { path, label }: Pick<Place, 'path' | 'label'>,
+  { projectPath }: Pick<ToolSession, 'projectPath'>,
+  glob: string,
+): string {
+  const pattern = process.platform === 'win32' ? glob.replaceAll('\\', '/') : glob;
+  // The user may know the project by the path of a link.
+  const folders = [path, ...(projectPath ? [resolve(projectPath, label)] : [])];
+  for (const folder of folders) {
+    const start = folder.split(sep).join('/');
+    if (pattern.startsWith(`${start}/`)) return pattern.slice(start.length);
+  }
+  return glob;
 }
 
 /**

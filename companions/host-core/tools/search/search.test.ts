@@ -59,6 +59,14 @@ describe('Glob', () => {
     const { details } = await bench.call('Glob', args);
     expect(details).toMatchObject({ files, count: files.length, truncated: false });
   });
+
+  it('takes a pattern with the path of the folder, as Grep does', async () => {
+    const bench = toolBench(PROJECT);
+    const pattern = join(bench.project, 'src/*.ts');
+    expect((await bench.call('Glob', { pattern })).content).toBe('src/a.ts');
+    const lines = await bench.call('Grep', { pattern: 'check', glob: pattern });
+    expect(lines.content).toBe('src/a.ts\n2:check();');
+  });
 });
 
 describe('Grep', () => {
@@ -131,6 +139,8 @@ Search again in one of them, or with a narrower pattern.`,
     const wrong = await bench.call('Grep', { pattern: '(' });
     expect(wrong).toMatchObject({ errorCode: 'INVALID_ARGUMENT' });
     expect(wrong.content).toMatch(/unclosed group/);
+    const ahead = await bench.call('Grep', { pattern: '(?=a)' });
+    expect(ahead.content).toMatch(/look-ahead.*not supported$/s);
   });
 });
 
