@@ -1,10 +1,10 @@
 import { syncBuiltinESMExports } from 'node:module';
 import os, { constants } from 'node:os';
 import process from 'node:process';
+import v8 from 'node:v8';
 import type { MessageFromPlugin, PluginHostLog } from '#shared/plugins';
+import { isTooHeavy } from '#shared/values';
 
-/** One message may carry this much text and bytes. The main process would stand still for more. */
-const MESSAGE_LIMIT = 32 * 1024 * 1024;
 /** Lines for the log in one second; the others are counted. */
 const LOG_LIMIT = 100;
 const LOG_LINE_LIMIT = 8000;
@@ -16,44 +16,25 @@ export interface Port {
   log(level: PluginHostLog['level'], text: unknown): void;
 }
 
-/** Whether a value weighs more than a message may, by a rough count that ends at the limit. */
-function isTooLarge(message: unknown): boolean {
-  let weight = 0;
-  const seen = new Set<object>();
-  const waiting: unknown[] = [message];
-  while (waiting.length > 0 && weight <= MESSAGE_LIMIT) {
-    const value = waiting.pop();
-    weight += 8;
-    if (typeof value === 'string') weight += value.length;
-    if (typeof value !== 'object' || value === null || seen.has(value)) continue;
-    seen.add(value);
-    if (ArrayBuffer.isView(value)) weight += value.byteLength;
-    else if (value instanceof ArrayBuffer) weight += value.byteLength;
-    else if (value instanceof Map) for (const [key, part] of value) waiting.push(key, part);
-    else if (Array.isArray(value) || value instanceof Set)
-      for (const part of value) waiting.push(part);
-    else for (const key in value) waiting.push(key, (value as Record<string, unknown>)[key]);
-  }
-  return weight > MESSAGE_LIMIT;
-}
-
 /** Messages of a few short fields need no counting. */
 const isShort = (value: unknown) =>
   (typeof value === 'string' && value.length < 1000) || typeof value !== 'object' || value === null;
 
 /**
- * The runtime's permissions leave out signals, one of which would end the application, and priorities,
- * which would make it wait for all others. A plugin may reach its own process alone.
+ * The runtime's permissions leave out signals, one of which would end the application; priorities,
+ * which would make it wait for all others; and the engine's flags, by which it writes any file and no
+ * longer looks after its memory. A plugin may reach its own process alone.
  */
 function keepToOneself(): void {
   const { pid, _kill: send } = process as NodeJS.Process & {
     _kill(pid: number, signal: number): void;
   };
   for (const name of ['_kill', '_debugProcess']) Reflect.deleteProperty(process, name);
+  const refuse = (message: string): never => {
+    throw Object.assign(new Error(message), { code: 'ERR_ACCESS_DENIED' });
+  };
   const assertOwn = (target: number) => {
-    if (target === pid) return;
-    const code = 'ERR_ACCESS_DENIED';
-    throw Object.assign(new Error('a plugin can not reach other processes'), { code });
+    if (target !== pid) refuse('a plugin can not reach other processes');
   };
   process.kill = (target, signal = 'SIGTERM') => {
     assertOwn(target);
@@ -65,6 +46,7 @@ function keepToOneself(): void {
     if (priority !== undefined) assertOwn(target || pid);
     setPriority(priority ?? target);
   };
+  v8.setFlagsFromString = () => refuse("a plugin can not set the engine's flags");
   syncBuiltinESMExports();
 }
 
@@ -91,7 +73,7 @@ export function openPort(): Port {
       const content =
         message.t === 'call' ? message.args : message.t === 'res' && message.ok && message.value;
       const isSmall = Array.isArray(content) ? content.every(isShort) : isShort(content);
-      if (!isSmall && isTooLarge(content)) {
+      if (!isSmall && isTooHeavy(content)) {
         throw Object.assign(new Error('too much for one call'), { code: 'LIMIT_EXCEEDED' });
       }
       post(message);

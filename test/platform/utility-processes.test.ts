@@ -48,6 +48,19 @@ it('exchanges structured copies, whole and in order', async () => {
   const values = [
     { bytes: new Uint8Array([0, 255]), nothing: null, nested: [{ text: 'ü\0\n' }] },
     new Map([[1, new Date(0)]]),
+    [/a.c/gi, new Set([-(2n ** 70n), 1.5, undefined]), Object('text'), Object(true), Object(-1)],
+    {
+      error: new TypeError('one', { cause: new Error('two') }),
+      list: Object.assign([], { 2: 'x' }),
+    },
+    [
+      Buffer.from('bytes'),
+      new Float64Array([1, 2]),
+      new ArrayBuffer(3),
+      'two bytes: ✓',
+      -7,
+      2 ** 40,
+    ],
     'x'.repeat(1_000_000),
   ];
   const answers: unknown[] = [];

@@ -1,3 +1,4 @@
+import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, it, vi } from 'vitest';
 import { createPluginBench, type PluginBench } from '#test/plugin';
@@ -76,7 +77,17 @@ const WRITE_ITSELF = `
     const head = Buffer.alloc(4);
     head.writeUInt32BE(size);
     return Buffer.concat([head, bytes]);
-  };`;
+  };
+  const { serialize } = require('node:v8');
+  const call = (...args) => frame(serialize({ t: 'call', id: 'x', api: 'app.getVersion', args }));
+  const holes = (length) => Object.assign([], { length });
+  // A set of so many values, made of the bytes of one.
+  const many = (value, times) => {
+    const one = serialize(value).subarray(2);
+    const [start, end] = [serialize(0).subarray(0, 2), Buffer.from(',')];
+    return frame(Buffer.concat([start, Buffer.from("'"), Buffer.alloc(one.length * times, one), end]));
+  };
+  const doubled = () => { let x = []; for (let n = 0; n < 40; n++) x = [x, x]; return x; };`;
 
 it.each([
   ['something unreadable', `write(frame(Buffer.from('what?')));`],
@@ -86,13 +97,26 @@ it.each([
   ],
   [
     'more than it may',
-    `const line = frame(require('node:v8').serialize({ t: 'log', level: 'info', message: '' }));
+    `const line = frame(serialize({ t: 'log', level: 'info', message: '' }));
     for (;;) write(Buffer.concat(Array(1000).fill(line)));`,
   ],
+  [
+    'what only the runtime says to itself',
+    `const line = frame(serialize({ cmd: 'NODE_HANDLE_ACK' }));
+    for (;;) write(Buffer.concat(Array(1000).fill(line)));`,
+  ],
+  ['a list of empty places', 'write(call(holes(4294967295)));'],
+  ['many short lists of empty places', 'write(many(holes(1000), 2e6));'],
+  ['nine million objects', 'write(many(new Map(), 9e6));'],
+  ['a list that holds itself many times over', 'write(call(doubled()));'],
 ])('ends a plugin that writes %s to the application', async (_, deed) => {
   const bench = createPluginBench();
   await bench.load('a.bad', { onLoad: `${WRITE_ITSELF} setTimeout(() => { ${deed} }, 50);` });
+  const delay = monitorEventLoopDelay();
+  delay.enable();
   await vi.waitFor(() => expect(bench.news).toContain('crash a.bad'));
+  // Others may use the machine; what such a message costs is more.
+  expect(delay.max / 1e6).toBeLessThan(5000);
   await bench.end();
 });
 

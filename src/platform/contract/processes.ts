@@ -28,6 +28,8 @@ export interface UtilityProcess {
   readonly onMessage: Event<unknown>;
   readonly onStdout: Event<string>;
   readonly onStderr: Event<string>;
+  /** Why this side has ended it by itself: it sent what no script may send. */
+  readonly misuse?: string | undefined;
   /** Once; null when a signal ended the process. */
   readonly onExit: Event<number | null>;
 }

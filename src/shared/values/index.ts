@@ -1,3 +1,5 @@
+export { isTooHeavy, MAX_MESSAGE_WEIGHT, WEIGHTS } from './weight.ts';
+
 export type Json = null | boolean | number | string | Json[] | { [key: string]: Json };
 
 export type JsonRecord = Record<string, unknown>;

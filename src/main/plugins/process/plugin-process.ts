@@ -67,7 +67,7 @@ export class PluginProcess implements LoadedPlugin {
       if (this.#state === 'ending' || this.#state === 'gone') return;
       const wasRunning = this.#state === 'running';
       const { label } = describeExit(code);
-      const message = `plugin host process exited: ${this.id} (${reason ?? label})`;
+      const message = `plugin host process exited: ${this.id} (${reason ?? this.#process.misuse ?? label})`;
       this.finish('Plugin host process exited', new CodedError('PLUGIN_CRASHED', message));
       options.onCrash(this, code, wasRunning);
     });

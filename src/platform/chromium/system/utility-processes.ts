@@ -4,7 +4,9 @@ import { constants, setPriority } from 'node:os';
 import { dirname } from 'node:path';
 import process from 'node:process';
 import type { UtilityProcess, UtilityProcesses, UtilityProcessOptions } from '#platform';
+import { isTooHeavy } from '#shared/values';
 import { Emitter } from '../../support/emitter.ts';
+import { createMessageWatch } from './message-watch.ts';
 import { createUtilityGuard } from './utility-guard.ts';
 
 /** How long a child's last words may take once it ended; what it started may hold its pipes open. */
@@ -13,32 +15,68 @@ const LAST_WORDS_MS = 2000;
 /** The name under which the runtime keeps the channel of a child. */
 const CHANNEL = 'kChannelHandle';
 
-/** More than any message that a script of ours sends. */
-const MAX_MESSAGE_BYTES = 100 * 1024 * 1024;
+interface Channel {
+  onread(data?: ArrayBuffer): void;
+  readStart(): void;
+  readStop(): void;
+}
+
+/** Where the runtime tells how much it has read just now, and from where on that lies in its memory. */
+const { streamBaseState, kReadBytesOrError, kArrayBufferOffset } = (
+  process as unknown as {
+    binding(name: 'stream_wrap'): {
+      streamBaseState: Int32Array;
+      kReadBytesOrError: number;
+      kArrayBufferOffset: number;
+    };
+  }
+).binding('stream_wrap');
+
+/** Reading what one child sends may keep this process busy for so long, and a third of the time. */
+const BUSY_MS = 100;
 
 /**
- * Tells of a child that writes to its channel by itself, as hostile code can: something unreadable,
- * or a message that never ends, which would be kept in memory. The runtime has no limit of its own.
+ * Tells of a child that writes to its channel by itself, as hostile code can. The runtime has no limits
+ * of its own.
  */
-function watchChannel(child: ChildProcess, onMisuse: () => void): void {
-  const members = child as unknown as Record<symbol, { onread(data?: ArrayBuffer): void }>;
+function watchChannel(child: ChildProcess, onMisuse: (reason: string) => void): void {
+  const members = child as unknown as Record<symbol, Channel>;
   const name = Object.getOwnPropertySymbols(child).find((own) => own.description === CHANNEL);
   const channel = name && members[name];
   if (!channel) return;
   const { onread: read } = channel;
-  let unfinished = 0;
-  child.on('message', () => {
-    unfinished = 0;
-  });
+  const watch = createMessageWatch();
+  let isTrusted = true;
+  let busy = 0;
+  let restsSince = performance.now();
+
+  function refuse(reason: string): void {
+    isTrusted = false;
+    onMisuse(reason);
+  }
   channel.onread = (data) => {
-    unfinished += data?.byteLength ?? 0;
+    // Its end is heard in any case.
+    if (data && !isTrusted) return;
+    const from = performance.now();
     try {
-      if (unfinished <= MAX_MESSAGE_BYTES) return read.call(channel, data);
-    } catch {
-      // Ended below, like one that writes too much.
+      if (data) {
+        const size = streamBaseState[kReadBytesOrError];
+        watch(new Uint8Array(data, streamBaseState[kArrayBufferOffset], size));
+      }
+      read.call(channel, data);
+    } catch (error) {
+      return refuse((error as Error).message);
     }
-    onMisuse();
+    busy = Math.max(0, busy - (from - restsSince) / 2);
+    restsSince = performance.now();
+    busy += restsSince - from;
+    if (busy < BUSY_MS) return;
+    channel.readStop();
+    setTimeout(() => child.connected && channel.readStart(), busy * 2);
   };
+  // Messages of the runtime to itself, about handles, which nobody here hands over.
+  child.removeAllListeners('internalMessage');
+  child.on('internalMessage', () => refuse('it sends messages that are not its own'));
 }
 
 /** A script that loops hears no other signal. */
@@ -60,6 +98,7 @@ class ChildScript implements UtilityProcess {
   /** Messages that still wait for the process to read earlier ones. */
   #unsent = 0;
   #isBehind = false;
+  #misuse: string | undefined;
 
   readonly onMessage = this.#message.event;
   readonly onStdout = this.#stdout.event;
@@ -70,11 +109,22 @@ class ChildScript implements UtilityProcess {
     this.#child = child;
     child.stdout?.setEncoding('utf8').on('data', (text: string) => this.#stdout.emit(text));
     child.stderr?.setEncoding('utf8').on('data', (text: string) => this.#stderr.emit(text));
-    child.on('message', (message) => this.#message.emit(message));
-    watchChannel(child, () => this.kill());
+    const endFor = (reason: string) => {
+      this.#misuse ??= reason;
+      this.kill();
+    };
+    child.on('message', (message) => {
+      if (isTooHeavy(message)) endFor('it sends more than it may at once');
+      else this.#message.emit(message);
+    });
+    watchChannel(child, endFor);
     // A message that could not be written any more: the exit tells what happened.
     child.on('error', () => {});
     child.on('exit', (code) => this.#finish(code));
+  }
+
+  get misuse(): string | undefined {
+    return this.#misuse;
   }
 
   get pid(): number | undefined {
