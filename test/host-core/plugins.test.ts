@@ -195,6 +195,18 @@ it('keeps what the user has accepted for a folder under development', async () =
     reading('**');
     expect(await find()).toMatchObject({ permissions: ['notify'] });
   }
+  const reaching = (...domains: string[]) =>
+    writeFileSync(
+      join(path, 'manifest.json'),
+      manifest({ permissions: ['net.fetch'], ...(domains.length > 0 && { net: { domains } }) }),
+    );
+  for (const accepted of [[], ['api.example.com']]) {
+    reaching(...accepted);
+    await host.call('plugins.loadDev', { path, grantedPermissions: ['net.fetch'] });
+    expect(await find()).toMatchObject({ permissions: ['net.fetch'] });
+    reaching('api.example.com', 'evil.example.com');
+    expect(await find()).toMatchObject({ permissions: [] });
+  }
 
   symlinkSync('/etc', join(path, 'link'));
   await expect(host.call('plugins.installFromPath', { path })).rejects.toThrow('link');
@@ -363,6 +375,7 @@ describe('the sessions of a plugin', () => {
       await expect(refused).rejects.toMatchObject({ errorCode: 'SESSION_NOT_FOUND' });
     }
     expect(await host.call('plugin.session.delete', own)).toEqual({ deleted: true });
+    expect(host.told('session.removed')).toEqual([{ sessionId }]);
   });
 
   it('count their turns page by page, without a word of what was said', async () => {

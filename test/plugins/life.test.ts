@@ -1,4 +1,4 @@
-import { rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { afterEach, describe, expect, it, vi } from 'vitest';
@@ -76,6 +76,8 @@ it('keeps the process of a plugin from all that the gate does not see', async ()
         signal: () => process.kill(process.ppid, 0),
         priority: () => require('os').setPriority(process.ppid, 0),
         debugger: () => process._debugProcess(process.ppid),
+        // With it, the engine itself writes files.
+        engine: () => require('v8').setFlagsFromString('--redirect-code-traces'),
         own: async () => {
           
           return require('fs').readFileSync(__filename);
@@ -100,6 +102,7 @@ it('keeps the process of a plugin from all that the gate does not see', async ()
     signal: 'refused',
     priority: 'refused',
     debugger: 'refused',
+    engine: 'refused',
     own: 'allowed',
   });
   expect(visits).not.toHaveBeenCalled();
@@ -201,6 +204,21 @@ describe('a plugin under development', () => {
     });
     await vi.waitFor(() => expect(news.join()).toContain('manifest now requests net.fetch;'));
     expect(await tool('plugin_a_one_tell')).toBe('new');
+  });
+
+  it('is not loaded with a link that leads out of its folder', async () => {
+    const { runtime, write, folder } = start();
+    const path = write('a.one', {});
+    const load = () => runtime.loadFromPath(path, undefined, { development: true });
+    mkdirSync(join(path, 'node_modules/deep'), { recursive: true });
+    symlinkSync('../../main.js', join(path, 'node_modules/deep/own'));
+    await load();
+    const link = join(path, 'node_modules/deep/out');
+    for (const target of [folder, join(folder, 'not there yet')]) {
+      symlinkSync(target, link);
+      await expect(load()).rejects.toThrow("out of the plugin's folder: node_modules/deep/out");
+      rmSync(link);
+    }
   });
 
   it('has the newest code also when that was saved while it started', async () => {

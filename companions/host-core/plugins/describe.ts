@@ -52,8 +52,9 @@ export async function describePlugin(
     const updateAvailable = updateOf(entry, manifest);
     const { author, version, ui, contributes } = manifest;
     const { description, name } = textsOf(manifest, locale);
-    // Rights beyond those that the user has accepted wait for the next review.
-    const wider = accepted ? widerPermissions({ ...accepted, net: manifest.net }, manifest) : [];
+    // Rights beyond those that the user has accepted wait for the next review. Hosts were not always
+    // noted.
+    const wider = accepted ? widerPermissions({ net: manifest.net, ...accepted }, manifest) : [];
     return {
       ...stored,
       path,

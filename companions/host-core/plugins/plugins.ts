@@ -100,7 +100,7 @@ export function createPlugins({
           const known = registry.find(manifest.id);
           requireNotBundled(known);
           const before = known?.source === 'dev' && known.path === path ? known : undefined;
-          const { fs, permissions: asked } = manifest;
+          const { fs, net = {}, permissions: asked } = manifest;
           const isReviewed = grantedPermissions !== undefined || !before;
           const entry: PluginEntry = {
             id: manifest.id,
@@ -109,7 +109,7 @@ export function createPlugins({
             enabled: true,
             autoUpdate: false,
             granted: grantedOf(manifest, grantedPermissions ?? before?.granted ?? 'declared'),
-            accepted: isReviewed ? { fs, permissions: asked } : before.accepted,
+            accepted: isReviewed ? { fs, net, permissions: asked } : before.accepted,
             providers: manifest.contributes?.providers,
             ...(known?.scope && { scope: known.scope }),
           };

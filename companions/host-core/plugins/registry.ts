@@ -20,7 +20,7 @@ export interface PluginEntry {
    * The access that the manifest of a plugin under development asked for when the user accepted it.
    * The author may change it while the application is closed.
    */
-  accepted?: Pick<PluginManifest, 'permissions' | 'fs'>;
+  accepted?: Pick<PluginManifest, 'permissions' | 'fs' | 'net'>;
   scope?: ActivationScope;
   /** The providers that the manifest declares; they are used while the plugin is on. */
   providers?: PluginProviderContribution[] | null;

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, realpathSync } from 'node:fs';
-import { mkdir, realpath } from 'node:fs/promises';
-import { join, resolve, sep } from 'node:path';
+import { mkdir, readdir, realpath } from 'node:fs/promises';
+import { join, relative, resolve, sep } from 'node:path';
 import { type PluginManifest, pluginFolderName, validateManifest } from '#shared/plugins';
 import { withoutMark } from '#shared/values';
 import { repairImportedExtensionWrapper } from '../imported/wrapper.ts';
@@ -34,6 +34,28 @@ export function assertMainModule(folder: string, main: string): void {
   if (!existsSync(file)) throw new Error('PLUGIN_LOAD_FAILED: main entry missing');
   if (!isInside(realpathSync(file))) {
     throw new Error('PLUGIN_INVALID: main entry must stay inside the plugin directory');
+  }
+}
+
+/**
+ * Refuses a folder with a link that leads out of it. The runtime follows links, so the plugin would read
+ * whatever lies there. (Packages hold no links.)
+ */
+export async function assertNoWayOut(folder: string): Promise<void> {
+  const below = [folder];
+  for (let next = below.pop(); next !== undefined; next = below.pop()) {
+    // Folder by folder: a recursive list follows links.
+    for (const entry of await readdir(next, { withFileTypes: true })) {
+      const path = join(next, entry.name);
+      if (entry.isDirectory()) below.push(path);
+      if (!entry.isSymbolicLink()) continue;
+      // One that leads nowhere may do so later.
+      const end = await realpath(path).catch(() => undefined);
+      if (end !== folder && !end?.startsWith(folder + sep)) {
+        const name = relative(folder, path);
+        throw new Error(`PLUGIN_INVALID: a link leads out of the plugin's folder: ${name}`);
+      }
+    }
   }
 }
 

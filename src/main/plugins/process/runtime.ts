@@ -25,6 +25,7 @@ import { createDevPluginWatcher } from './dev-plugin-watcher.ts';
 import { describeExit } from './exit-code.ts';
 import {
   assertMainModule,
+  assertNoWayOut,
   preparePluginDataDir,
   readManifest,
   readRawManifest,
@@ -230,7 +231,9 @@ export function createPluginRuntime(options: PluginRuntimeServices): PluginRunti
     const { id: pluginId, name } = manifest;
     await end(pluginId);
     if (isClosing) throw new Error('PLUGIN_LOAD_FAILED: the application quits');
-    assertMainModule(await realpath(folder), manifest.main);
+    const path = await realpath(folder);
+    assertMainModule(path, manifest.main);
+    if (isDevelopment) await assertNoWayOut(path);
 
     const run = await spawn(manifest, folder, granted, isDevelopment);
     try {
