@@ -122,7 +122,7 @@ it('lists all that was changed in a long session for review', async () => {
     sessionId: session.id,
     messages,
   });
-  whole.application.events.sessions.emit({ reason: 'test', selectSessionId: session.id });
+  whole.application.events.sessions.emit({ reason: 'probe', selectSessionId: session.id });
   // Each session has a work panel of its own.
   const pane = `!!document.querySelector('[data-session-pane="${session.id}"]')`;
   await vi.waitFor(async () => expect(await page.evaluate(pane)).toBe(true));

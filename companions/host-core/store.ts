@@ -216,6 +216,7 @@ export function createStore(
   sessions.onRemoved(({ number }) => collaboration.endAll(number));
   sessions.onRemoved((gone) => tools.forgetSession(gone.id, sessions.heirOf(gone)));
   sessions.onRemoved(createScratchRemoval(core, sessions));
+  sessions.onRemoved(({ id }) => core.notify('session.removed', { sessionId: id }));
 
   return {
     handlers: {
@@ -223,7 +224,7 @@ export function createStore(
       ...settings.handlers,
       ...secrets.handlers,
       ...providers.handlers,
-      ...createProjectHandlers(core, { projects, groups, sessions }),
+      ...createProjectHandlers(core, { projects, groups, sessions, scheduled }),
       ...groups.handlers,
       ...createSessionHandlers(core, {
         sessions,

@@ -43,7 +43,7 @@ await host.call('session.import', {
 });
 // Until the page has started, it goes where it was last.
 while (!(await page.evaluate("document.querySelectorAll('.prose-chat').length > 20"))) {
-  application.events.sessions.emit({ reason: 'bench', selectSessionId: 'long' });
+  application.events.sessions.emit({ reason: 'probe', selectSessionId: 'long' });
   await sleep(500);
 }
 

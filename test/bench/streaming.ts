@@ -59,7 +59,7 @@ const { application, page, end } = await startWholeApplication((folder) => {
   return { resourcesPath };
 });
 const { session } = await application.invokeInternal('sessionCreate', {});
-application.events.sessions.emit({ reason: 'bench', selectSessionId: session.id });
+application.events.sessions.emit({ reason: 'probe', selectSessionId: session.id });
 
 console.log(`${UPDATES_PER_SECOND} updates a second for ${SECONDS} s, from the agent to the page:`);
 for (let round = 0; round < ROUNDS; round += 1) {

@@ -1,4 +1,4 @@
-import type { SessionPushes } from '#shared/ipc';
+import type { SessionPushes, SessionsReason } from '#shared/ipc';
 import { record, trimmed } from '#shared/values';
 
 type SessionsChange = SessionPushes['sessionsChanged'];
@@ -31,7 +31,7 @@ export function mcpControlRendererEvent(operation: FinishedOperation): SessionsC
   const isPlugin = source === 'plugin';
   const byAgent = !isPlugin && { byAgent: true as const };
 
-  const follow = (reason: string): SessionsChange | undefined => {
+  const follow = (reason: SessionsReason): SessionsChange | undefined => {
     const session = record(result?.session);
     const selectSessionId = trimmed(session?.id);
     if (!selectSessionId) return undefined;

@@ -1,6 +1,7 @@
 import { askAgain, type IpcRegistrar } from '#main/core';
 import { readSessionCollaboration } from '#main/turn-queue';
 import { CodedError } from '#shared/errors';
+import type { SessionsReason } from '#shared/ipc';
 import { trimmed } from '#shared/values';
 import {
   createSessionAccess,
@@ -34,7 +35,7 @@ export function registerSessionIpc(options: SessionIpcOptions): void {
   /** Tells everybody of a change but whoever has asked for it. */
   const announced =
     <Request extends unknown[], Answer>(
-      reason: string,
+      reason: SessionsReason,
       change: (...request: Request) => Promise<Answer>,
     ) =>
     async (...request: Request): Promise<Answer> => {
@@ -70,10 +71,9 @@ export function registerSessionIpc(options: SessionIpcOptions): void {
   registrar.handle('sessionCreate', announced('create', changes.create));
   registrar.handle('sessionFork', announced('fork', changes.fork));
   registrar.handle('sessionRename', announced('rename', changes.rename));
-  registrar.handle('sessionDelete', async (sessionId) => {
-    const answer = await changes.remove(sessionId);
-    events.sessions.emit({ reason: 'delete', sessionId, isAnswered: true });
-    return answer;
+  registrar.handle('sessionDelete', changes.remove);
+  events.sessions.event((change) => {
+    if (change.reason === 'delete') void changes.forget(change.sessionId);
   });
   registrar.handle('sessionMoveProject', async (request) => {
     const answer = await changes.move(request);

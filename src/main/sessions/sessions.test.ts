@@ -18,11 +18,15 @@ const session = (id: string, fields: Partial<SessionRecord> = {}) =>
 
 /** The requests about sessions, over back ends that note what they are asked. */
 function setUp({ hasSidecar = true } = {}) {
+  const events = createMainEvents();
   const dataDir = mkdtempSync(join(tmpdir(), 'sessions-'));
   onTestFinished(() => rmSync(dataDir, { recursive: true }));
   const host = createFakeHost({
     'session.get': ({ id }) => (id === 'unknown' ? {} : { session: session(id) }),
-    'session.delete': { ok: true },
+    'session.delete': ({ id }) => {
+      events.sessions.emit({ reason: 'delete', sessionId: id, isAnswered: true });
+      return { ok: true };
+    },
     'session.configure': ({ id, ...changes }) => ({
       session: session(id, { providerId: 'p', modelId: 'm', ...changes }),
     }),
@@ -58,7 +62,6 @@ function setUp({ hasSidecar = true } = {}) {
     host.calls.push(['flush', outbox]);
     outbox.waiting = 0;
   };
-  const events = createMainEvents();
   const heardModel = vi.fn();
   events.models.event(heardModel);
   const openPath = vi.fn(async () => '');
@@ -298,7 +301,7 @@ it('forgets a deleted session everywhere, whatever fails on the way', async () =
   dropSession.mockRejectedValue(new Error('disk full'));
   expect(await invoke('sessionDelete', 's')).toEqual({ ok: true });
   expect(dropSession).toHaveBeenCalledWith('s');
-  expect(told).toEqual([['agent.disposeSession', { sessionId: 's' }]]);
+  await vi.waitFor(() => expect(told).toEqual([['agent.disposeSession', { sessionId: 's' }]]));
   expect(await sessionProjects.of('s')).toBeUndefined();
 });
 

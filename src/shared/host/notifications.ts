@@ -31,6 +31,8 @@ export interface HostNotifications {
   /** The output of a running tool so far, a few times a second; each replaces the one before. */
   'tools.output': { sessionId: string; toolCallId: string; details: ToolResultDetails };
   'plans.changed': PlanChange;
+  /** Whoever has asked for it, and also with its project. */
+  'session.removed': { sessionId: string };
   'plugin.installProgress': PluginInstallProgress;
   /** A file to be fetched by the desktop, which owns all connections. Ends with "market.fetched". */
   'market.fetch': FileToFetch;

@@ -33,7 +33,7 @@ export interface HostRuntimeOptions extends DesktopToolsOptions {
   folders: ApplicationFolders;
   logger: Pick<Logger, 'app' | 'child' | 'flushChild'>;
   persistenceOutbox: Pick<PersistenceOutbox, 'flush'>;
-  events: Pick<MainEvents, 'backends' | 'plans' | 'arrivals'>;
+  events: Pick<MainEvents, 'backends' | 'plans' | 'sessions' | 'arrivals'>;
   sendToRenderer: SendToRenderer;
   emitAgentEvent(envelope: AgentEventEnvelope): void;
   findToolCall(sessionId: string, toolCallId: string): AskingToolCall | undefined;
@@ -190,6 +190,8 @@ export function createHostRuntime(options: HostRuntimeOptions) {
           return options.fileFetches.stop(params.fetchId);
         case 'plans.changed':
           return events.plans.emit(params);
+        case 'session.removed':
+          return events.sessions.emit({ reason: 'delete', isAnswered: true, ...params });
         case 'configSync.findProxy':
           void findProxy(host, params);
           return;

@@ -77,15 +77,19 @@ export function createSessionChanges(options: SessionCommandOptions, access: Ses
         throw new CodedError('INVALID_ARGUMENT', message);
       }
       const answer = await host().call('session.delete', { id: sessionId });
+      log('session deleted', sessionId);
+      return answer;
+    },
+
+    /** Lets go of a session that host-core has no more, whoever has deleted it. */
+    async forget(sessionId: string): Promise<void> {
+      sessionProjects.forget(sessionId);
       // Host-core refuses the messages of a session that is gone, should this fail.
       await persistenceOutbox.dropSession(sessionId).catch((error) => {
         const message = 'messages of a deleted session stay in the outbox';
         options.logger.app('persistence', 'warn', message, { sessionId, data: messageOf(error) });
       });
       await forgetInAgent(sessionId);
-      sessionProjects.forget(sessionId);
-      log('session deleted', sessionId);
-      return answer;
     },
 
     async move(request: RequestArgs<'sessionMoveProject'>[0]) {

@@ -8,6 +8,7 @@ import type {
 } from '#shared/chat';
 import type {
   HostMethods,
+  PluginSessionMethods,
   SessionCollaboration,
   SessionConfiguration,
   SessionSearchHit,
@@ -88,17 +89,38 @@ export interface SessionRequests {
   sessionOpenScratchPath(request: { sessionId: string }): { ok: boolean; path: string };
 }
 
+/** What has become of sessions, or who has changed them. */
+export type SessionsReason =
+  | 'create'
+  | 'fork'
+  | 'rename'
+  | 'configure'
+  | 'import'
+  | 'phone'
+  | 'terminal'
+  | 'probe'
+  | 'session.collaboration'
+  | `mcp.${'session' | 'session.open' | 'prompt' | 'project'}`
+  | `remote.${'resync' | 'host.removed'}`
+  | `remote.session.${'created' | 'changed' | 'archived'}`
+  | `plugin.${'session' | 'session.open' | 'prompt'}`
+  | keyof PluginSessionMethods;
+
+interface SessionsChangeFacts {
+  selectSessionId?: string;
+  projectPath?: string | null;
+  /** Set when an outside agent has gone to that project, not a plugin for the user. */
+  byAgent?: true;
+  pluginId?: string;
+}
+
 export interface SessionPushes {
-  sessionsChanged: {
-    reason: string;
-    /** The only one that is another now. Absent when others may be, too. */
-    sessionId?: string;
-    selectSessionId?: string;
-    projectPath?: string | null;
-    /** Set when an outside agent has gone to that project, not a plugin for the user. */
-    byAgent?: true;
-    pluginId?: string;
-  };
+  sessionsChanged: SessionsChangeFacts &
+    (
+      | { reason: 'delete' | 'move'; sessionId: string }
+      /** With an id, it is the only one that is another now. */
+      | { reason: SessionsReason; sessionId?: string }
+    );
 }
 
 export interface SessionSearchPage {
