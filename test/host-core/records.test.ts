@@ -400,13 +400,41 @@ it('lets a folder belong to one group, and removes a project only while it rests
   expect(await host.call('project.groups.list')).toEqual({ groups: [] });
 });
 
-it('goes on remembering what it knows of a folder that becomes a group', async () => {
-  const path = '/work/tides';
-  await host.call('project.memory.set', { path, content: 'High at noon' });
-  const folders = [`${path}/`, '/work/charts'];
-  const { group } = await host.call('project.group.create', { name: 'Tides', folders });
-  const { memory } = await host.call('project.group.memory.get', { groupId: group.id });
-  expect(memory.content).toBe('High at noon');
+it('goes on remembering what it knows of folders that become a group', async () => {
+  const entry = (id: string, content: string) => ({ id, title: '', content });
+  const remember = (path: string, content: string) =>
+    host.call('project.memory.set', { path, entries: [entry(path, content)] });
+  await host.call('project.memory.set', { path: '/work/tides', content: 'High at noon' });
+  await remember('/work/charts', 'In metres');
+  await remember('/work/boats', 'Two masts');
+
+  const name = 'Tides';
+  const folders = ['/work/tides/', '/work/harbour'];
+  const { group } = await host.call('project.group.create', { name, folders });
+  const groupId = group.id;
+  const read = async () =>
+    (await host.call('project.group.memory.get', { groupId })).memory.content;
+  expect(await read()).toBe('High at noon');
+  const all = [...folders, '/work/charts', '/work/boats'];
+  for (const paths of [all, folders, all]) {
+    await host.call('project.group.update', { groupId, name, folders: paths });
+    expect(await read()).toBe('High at noon\n\nIn metres\n\nTwo masts');
+  }
+});
+
+it('lets the tasks of a deleted project rest', async () => {
+  const task = { title: 'Look', prompt: 'Look', cadence: 'hourly' } as const;
+  const create = (workspacePath: string) =>
+    host.call('scheduled.create', { ...task, workspacePath });
+  const { task: gone } = await create('/work/gone/');
+  const { task: other } = await create('/work/other');
+  await host.call('projects.create', { path: '/work/gone' });
+  await host.call('projects.remove', { path: '/work/gone' });
+  const { tasks } = await host.call('scheduled.list');
+  const planned = tasks.filter(({ nextRunAt }) => nextRunAt !== undefined).map(({ id }) => id);
+  expect(planned).toContain(other.id);
+  expect(planned).not.toContain(gone.id);
+  for (const { id } of [gone, other]) await host.call('scheduled.delete', { id });
 });
 
 it('lists sessions by their ids, those that there are', async () => {

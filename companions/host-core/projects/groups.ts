@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import * as z from 'zod';
 import { CodedError } from '#shared/errors';
-import type { ProjectGroup, ProjectMemory } from '#shared/host';
+import type { ProjectGroup, ProjectMemory, ProjectMemoryEntry } from '#shared/host';
 import type { Core } from '../core.ts';
 import { accept, type StoreHandlers } from '../server/handlers.ts';
 import { filledText, id } from '../server/params.ts';
@@ -50,11 +50,12 @@ export function createProjectGroups({ database, now }: Core): ProjectGroups {
   const owner = database.prepare<[string], { groupId: string; position: number }>(
     'SELECT group_id AS groupId, position FROM project_group_roots WHERE key = ?',
   );
-  // The memory of the primary folder becomes that of the group.
-  const insert = database.prepare<[string, string, number, string]>(
-    `INSERT INTO project_groups (id, name, opened_at, memory)
-     VALUES (?, ?, ?, (SELECT memory FROM projects WHERE key = ?))`,
+  const insert = database.prepare<[string, string, number]>(
+    'INSERT INTO project_groups (id, name, opened_at) VALUES (?, ?, ?)',
   );
+  const memoryOfFolder = database
+    .prepare<[string], string | null>('SELECT memory FROM projects WHERE key = ?')
+    .pluck();
   const rename = database.prepare<[string, string]>(
     'UPDATE project_groups SET name = ? WHERE id = ?',
   );
@@ -107,6 +108,29 @@ export function createProjectGroups({ database, now }: Core): ProjectGroups {
     }
   }
 
+  /**
+   * Adds what is remembered of folders to the memory of their group, which counts in place of theirs.
+   * An entry that has been there already stays as it is now.
+   */
+  function takeOverMemory(groupId: string, paths: readonly string[]): void {
+    const found = paths.flatMap((path) => {
+      const stored = memoryOfFolder.get(folderKey(path));
+      return stored ? { id: folderKey(path), memory: JSON.parse(stored) as ProjectMemory } : [];
+    });
+    const all = [{ id: groupId, memory: memoryOf(get(groupId)) }, ...found].filter(
+      ({ memory }) => memory.content,
+    );
+    const entries = new Map<string, ProjectMemoryEntry>();
+    for (const { id, memory } of all) {
+      // Some were saved as one text.
+      for (const entry of memory.entries ?? [{ id, title: '', content: memory.content }]) {
+        if (!entries.has(entry.id)) entries.set(entry.id, entry);
+      }
+    }
+    const memory = all.length === 1 ? all[0]?.memory : memoryFrom([...entries.values()]);
+    remember.run(JSON.stringify(memory), groupId);
+  }
+
   return {
     opened(path) {
       const found = owner.get(folderKey(path));
@@ -128,8 +152,9 @@ export function createProjectGroups({ database, now }: Core): ProjectGroups {
         z.object({ name: filledText, folders }),
         ({ name, folders }) => {
           const id = randomUUID();
-          insert.run(id, name, now().getTime(), folderKey(folders[0] ?? ''));
+          insert.run(id, name, now().getTime());
           setRoots(id, folders);
+          takeOverMemory(id, folders);
           return { group: record(get(id)) };
         },
       ),
@@ -138,7 +163,12 @@ export function createProjectGroups({ database, now }: Core): ProjectGroups {
         ({ groupId, name, folders }) => {
           get(groupId);
           rename.run(name, groupId);
+          const before = new Set(roots.all(groupId).map(({ path }) => folderKey(path)));
           setRoots(groupId, folders);
+          takeOverMemory(
+            groupId,
+            folders.filter((path) => !before.has(folderKey(path))),
+          );
           return { group: record(get(groupId)) };
         },
       ),

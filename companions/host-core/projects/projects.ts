@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import type { ProjectMemory } from '#shared/host';
 import type { Core } from '../core.ts';
+import type { ScheduledTasks } from '../scheduled/tasks.ts';
 import { accept, type StoreHandlers } from '../server/handlers.ts';
 import { filledText } from '../server/params.ts';
 import type { Sessions } from '../sessions/sessions.ts';
@@ -53,9 +54,16 @@ export function createProjects({ database, now }: Core): Projects {
 
 const folder = z.object({ path: filledText });
 
+export interface ProjectHandlersOptions {
+  projects: Projects;
+  groups: ProjectGroups;
+  sessions: Sessions;
+  scheduled: Pick<ScheduledTasks, 'pauseIn'>;
+}
+
 export function createProjectHandlers(
   { database, now }: Core,
-  { projects, groups, sessions }: { projects: Projects; groups: ProjectGroups; sessions: Sessions },
+  { projects, groups, sessions, scheduled }: ProjectHandlersOptions,
 ): ProjectHandlers {
   const list = database.prepare<[], ProjectRow>(
     `SELECT ${COLUMNS} FROM projects ORDER BY opened_at DESC, id DESC`,
@@ -106,6 +114,8 @@ export function createProjectHandlers(
         if (session) sessions.requireIdle(session);
       }
       numbers.forEach(sessions.remove);
+      // They would go on working in the folder, and bring the project back.
+      scheduled.pauseIn(project.path);
       groups.forget(project.path);
       remove.run(project.id);
       return { removed: true, sessionsRemoved: numbers.length };

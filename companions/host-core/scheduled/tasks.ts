@@ -5,6 +5,7 @@ import type { HostMethods, ScheduledRun, ScheduledTask } from '#shared/host';
 import type { Core } from '../core.ts';
 import { leftRunning } from '../database/left-running.ts';
 import { present } from '../database/rows.ts';
+import { folderKey } from '../projects/paths.ts';
 import { accept, type StoreHandlers } from '../server/handlers.ts';
 import {
   filledText,
@@ -20,6 +21,8 @@ import { nextRun } from './next-run.ts';
 export interface ScheduledTasks {
   /** Ends the runs that a stopped program left behind. */
   interruptLeft(): void;
+  /** Switches off the tasks that work in a folder. */
+  pauseIn(path: string): void;
   handlers: StoreHandlers<Extract<keyof HostMethods, `scheduled.${string}`>>;
 }
 
@@ -211,6 +214,14 @@ export function createScheduledTasks(
 
   return {
     interruptLeft: () => interrupt.run(now().toISOString(), left),
+    pauseIn(path) {
+      const key = folderKey(path);
+      for (const row of all.all()) {
+        const { workspacePath, ...fields } = fieldsOf(row);
+        if (row.enabled === 0 || !workspacePath || folderKey(workspacePath) !== key) continue;
+        save(row.id, { ...fields, workspacePath, enabled: false });
+      }
+    },
     handlers: {
       'scheduled.list': () => ({ tasks: all.all().map(record) }),
       'scheduled.create': accept(withEnabled, (task) => ({ task: save(randomUUID(), task) })),

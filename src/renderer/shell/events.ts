@@ -85,7 +85,7 @@ async function followSessions(change: Partial<SessionPushes['sessionsChanged']>)
   }
   const isImport = reason.startsWith('plugin.session.import');
   const shown = findSession(store(), store().activeSessionId);
-  await store().refreshSessions({ revealImportedProjects: isImport });
+  await store().refreshSessions({ revealProjects: isImport });
   if (shown && !findSession(store(), shown.id)) {
     const isOurs = shown.machine === undefined && shown.source !== 'wexa-native';
     if (shown.machine !== undefined || (isOurs && isDictating())) gone = shown;

@@ -95,7 +95,7 @@ export function SessionImportWorkbench() {
       // What has arrived is in sight also when the application ends before the last.
       onStart={(chosen) => useAppStore.getState().restoreProjects(projectsByUse(chosen))}
       run={api.runImportSessions}
-      refresh={() => useAppStore.getState().refreshSessions({ revealImportedProjects: true })}
+      refresh={() => useAppStore.getState().refreshSessions({ revealProjects: true })}
       groupsOf={groupsOf}
       lookOf={lookOf}
       textOf={textOfSession}

@@ -29,7 +29,7 @@ import {
   startTask,
   toggleArchived,
 } from './project-actions.ts';
-import { type ProjectIndexEntry, shortenHomePath } from './project-index.ts';
+import { deletedWith, type ProjectIndexEntry, shortenHomePath } from './project-index.ts';
 
 /** How many sessions show at first, and how many each press on "more" adds. */
 const PROJECT_SESSIONS_PAGE_SIZE = 8;
@@ -51,7 +51,7 @@ const rows = () => [...document.querySelectorAll<HTMLElement>('.projects-row')];
 
 function ActionsMenu({ entry, onDialog }: Omit<ProjectDetailProps, 'shownSessions'>) {
   const { t } = useTranslator();
-  const { name, path, pinned, archived, sessions } = entry;
+  const { name, path, pinned, archived } = entry;
   const key = folderKey(path);
   const isOpen = useAppStore(({ openProjectPaths }) =>
     openProjectPaths.some((open) => folderKey(open) === key),
@@ -59,7 +59,7 @@ function ActionsMenu({ entry, onDialog }: Omit<ProjectDetailProps, 'shownSession
   const keeping = (change: () => unknown) =>
     keepingRow(rows, (row) => row.dataset.project === path, change);
   const remove = () => {
-    const isAnyRunning = runningIdsOf(useAppStore.getState(), sessions).length > 0;
+    const isAnyRunning = runningIdsOf(useAppStore.getState(), deletedWith(entry)).length > 0;
     return isAnyRunning ? onDialog({ kind: 'delete', entry }) : keeping(() => removeProject(entry));
   };
   return (

@@ -5,6 +5,7 @@ import { ProjectInstructionsDialog } from './instructions-dialog.tsx';
 import { ProjectMemoryDialog } from './memory-dialog.tsx';
 import { removeProject } from './project-actions.ts';
 import type { ProjectDialog } from './project-detail.tsx';
+import { deletedWith } from './project-index.ts';
 
 export interface ProjectDialogsProps {
   dialog: ProjectDialog;
@@ -18,6 +19,7 @@ export function ProjectDialogs({ dialog, onClose, onGroupSaved }: ProjectDialogs
     return <SessionRenameDialog session={dialog.session} onClose={onClose} />;
   }
   const { entry } = dialog;
+  const deleted = deletedWith(entry);
   switch (dialog.kind) {
     case 'instructions':
       return <ProjectInstructionsDialog project={entry} onClose={onClose} />;
@@ -37,8 +39,8 @@ export function ProjectDialogs({ dialog, onClose, onGroupSaved }: ProjectDialogs
     default:
       return (
         <ProjectDeleteDialog
-          project={{ name: entry.name, sessionCount: entry.sessions.length }}
-          runningSessionIds={runningIdsOf(useAppStore.getState(), entry.sessions)}
+          project={{ name: entry.name, sessionCount: deleted.length }}
+          runningSessionIds={runningIdsOf(useAppStore.getState(), deleted)}
           onDelete={() => removeProject(entry)}
           onClose={onClose}
         />

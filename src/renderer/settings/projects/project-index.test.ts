@@ -3,6 +3,7 @@ import type { SessionRow } from '#renderer/store';
 import type { ProjectGroup } from '#shared/host';
 import {
   buildProjectIndex,
+  deletedWith,
   filterProjectIndex,
   groupProjects,
   shortenHomePath,
@@ -64,8 +65,17 @@ it('finds projects by their sessions, and shows those alone', () => {
   expect(search(' field ')).toEqual([['Field notes', undefined]]);
   expect(search('main')).toEqual([['active', undefined]]);
   expect(search('')).toHaveLength(4);
-  // A project found by one of its sessions still has all of them: deleting it deletes all.
+  // A project found by one of its sessions still has all of them.
   expect(filterProjectIndex(index, 'task a')[0]?.sessions).toHaveLength(2);
+});
+
+it('deletes a project without the sessions of its other folders', () => {
+  expect(index.map((entry) => deletedWith(entry).map(({ id }) => id))).toEqual([
+    ['c'],
+    [],
+    [],
+    ['b'],
+  ]);
 });
 
 it('puts archived projects last, also when they are pinned', () => {

@@ -5,6 +5,7 @@ import {
   projectMetaFor,
   type RecentProject,
   type SessionRow,
+  sameFolder,
 } from '#renderer/store';
 import type { ProjectGroup, WorkspaceRecord } from '#shared/host';
 import { mentions } from '#shared/search';
@@ -26,6 +27,10 @@ export interface ProjectIndexEntry {
   /** The sessions that a search has found, when it did not find the project itself. */
   found?: readonly SessionRow[];
 }
+
+/** The sessions that go with a project when it is deleted: those of its other folders stay. */
+export const deletedWith = ({ path, sessions }: ProjectIndexEntry): SessionRow[] =>
+  sessions.filter(({ projectPath }) => sameFolder(projectPath, path));
 
 export interface ProjectSources {
   groups: readonly ProjectGroup[];

@@ -85,13 +85,19 @@ export function createAgentEventSlice(options: AgentEventSliceOptions): AgentEve
   };
 
   const looked = new SessionMap<true>(runtime.sessionMaps);
-  /** A session that somebody else has made, such as a scheduled task, is listed once it acts. */
+  /**
+   * A session that somebody else has made, such as a scheduled task, is listed once it acts, also in
+   * a project that was closed or archived.
+   */
   const listIfNew = (sessionId: string) => {
     const { ready, areSessionsPending, sessions } = store.get();
     if (!ready || areSessionsPending) return;
     if (looked.has(sessionId) || findSession({ sessions }, sessionId)) return;
     looked.set(sessionId, true);
-    refreshSession(sessionId);
+    store
+      .get()
+      .refreshSessions({ revealProjects: true })
+      .catch(() => {});
   };
 
   const handlers: Handlers = {

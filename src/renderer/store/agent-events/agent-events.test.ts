@@ -58,13 +58,15 @@ const pendingPlan = {
 it('lists a session that somebody else has made once it acts', async () => {
   const page = createPage();
   await page.state().bootstrap();
-  page.script.sessionList = () => ({ sessions: [session('scheduled')] });
+  const projectPath = '/closed';
+  page.script.sessionList = () => ({ sessions: [session('scheduled', { projectPath })] });
   const before = page.sent('sessionList').length;
   page.tell('scheduled', { type: 'agent_start' });
   page.tell('scheduled', { type: 'turn_start' });
   await vi.waitFor(() => expect(page.state().sessions).toMatchObject([{ id: 'scheduled' }]));
   page.tell('scheduled', { type: 'turn_start' });
   expect(page.sent('sessionList')).toHaveLength(before + 1);
+  await vi.waitFor(() => expect(page.state().openProjectPaths).toEqual([projectPath]));
 });
 
 describe('a reply', () => {

@@ -204,11 +204,11 @@ it('shows the projects of imported sessions, behind those that are open', async 
       session('none'),
     ],
   });
-  await page.state().refreshSessions({ revealImportedProjects: true });
+  await page.state().refreshSessions({ revealProjects: true });
   expect(page.state().openProjectPaths).toEqual(['/old', '/new', '/a/', '/b']);
   expect(keptPreferences()).toMatchObject({ openProjectPaths: ['/old', '/new', '/a/', '/b'] });
   page.state().closeProjectPath('/new');
-  await page.state().refreshSessions({ revealImportedProjects: true });
+  await page.state().refreshSessions({ revealProjects: true });
   expect(page.state().openProjectPaths).not.toContain('/new');
 });
 

@@ -59,5 +59,7 @@ export function projectsOfUnknownSessions(
   sessions: readonly SessionRecord[],
 ): string[] {
   const known = new Set(previous.map(({ id }) => id));
-  return projectsByUse(sessions.filter(({ id }) => !known.has(id)));
+  // Folders of other machines are no projects here.
+  const isNew = ({ id, source }: SessionRecord) => !known.has(id) && source !== 'remote';
+  return projectsByUse(sessions.filter(isNew));
 }

@@ -7,7 +7,7 @@ export interface SessionActions {
    * Reads the list of sessions. With the option, projects of sessions that are new here show again
    * in the sidebar.
    */
-  refreshSessions(options?: { revealImportedProjects?: boolean }): Promise<void>;
+  refreshSessions(options?: { revealProjects?: boolean }): Promise<void>;
   /**
    * Settles once the page has the list, or can't get it. Until then, a session that is not in it may
    * exist, and a project may have some.

@@ -99,10 +99,10 @@ export function createSessionSlice({
     ...createSessionForks({ store, runtime, alignProject, ...persistence }),
     restorePendingPlan: createPlanRestore(store, runtime),
 
-    async refreshSessions({ revealImportedProjects = false } = {}) {
+    async refreshSessions({ revealProjects = false } = {}) {
       const { sessions: known, areSessionsPending } = store.get();
       await loadSessions();
-      if (!revealImportedProjects || areSessionsPending) return;
+      if (!revealProjects || areSessionsPending) return;
       const { sessions, restoreProjects } = store.get();
       restoreProjects(projectsOfUnknownSessions(known, sessions));
     },
