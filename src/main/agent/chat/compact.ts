@@ -1,5 +1,6 @@
 import { CodedError } from '#shared/errors';
 import { isRpcTimeoutError } from '#shared/rpc';
+import { untilAborted } from '#shared/waiting';
 import type { ResolveAgentRuntimeLaunch } from '../ports.ts';
 import {
   type AssertCurrentAccount,
@@ -23,6 +24,7 @@ export function createCompaction(options: CompactionOptions) {
   ): Promise<{ accepted?: boolean }> {
     const sessionId = sessionOf(request);
     refuseNativeSession(sessionId);
+    const stop = coordination.watchForStop(sessionId);
     // Only to have it idle at the start: a prompt that comes meanwhile waits in the agent.
     const refusal = 'Session already has an active turn';
     await coordination.changeIdleSession(sessionId, refusal, async () => {});
@@ -32,7 +34,10 @@ export function createCompaction(options: CompactionOptions) {
     const session = await readSession();
     if (!session) throw new CodedError('NOT_FOUND', 'Session not found');
 
-    const launch = await options.resolveAgentRuntimeLaunch(sessionId, session, settings);
+    const launch = await untilAborted(
+      options.resolveAgentRuntimeLaunch(sessionId, session, settings),
+      stop,
+    );
     sidecar().setProjectInstructionRoot(sessionId, launch.projectPath);
     assertCurrentAccount();
     try {

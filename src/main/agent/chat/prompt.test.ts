@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import type { TranscriptMessage } from '#shared/chat';
 import { createTurns, failing } from '#test/turns';
 
@@ -185,6 +185,16 @@ it.each([
   Object.assign(turns.host.answers, { [step]: answer });
   await turns.invoke('agentPrompt', prompt);
   expect(turns.steps).toContain('agent.prompt');
+});
+
+it('waits no longer for servers that start when it is stopped', async () => {
+  const launch = vi.fn(() => new Promise<never>(() => {}));
+  const turns = createTurns({ resolveAgentRuntimeLaunch: launch });
+  const answer = turns.invoke('agentPrompt', prompt);
+  await vi.waitFor(() => expect(launch).toHaveBeenCalled());
+  await turns.invoke('agentAbort', { sessionId: 's' });
+  await expect(answer).rejects.toMatchObject({ errorCode: 'TURN_ABORTED' });
+  expect(turns.coordination.isSessionBusy('s')).toBe(false);
 });
 
 it('waits for an agent that is being brought back', async () => {

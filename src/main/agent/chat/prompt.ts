@@ -10,8 +10,10 @@ import type {
 import { CodedError, messageOf, stableCode } from '#shared/errors';
 import type { AppendMessageRequest, CutPoint } from '#shared/host';
 import { trimmed } from '#shared/values';
+import { untilAborted } from '#shared/waiting';
 import { appendPromptFallbackPaths, preparePromptAttachments } from '../attachments/prepare.ts';
 import type { AgentRuntimeLaunch, ResolveAgentRuntimeLaunch } from '../ports.ts';
+import { turnStopped } from '../turns/arriving-prompts.ts';
 import type { TurnAbort } from './abort.ts';
 import {
   type AssertCurrentAccount,
@@ -100,20 +102,20 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
   }
 
   /**
-   * `isStopped` tells of a stop that came while the turn was yet to begin, `deliveredBefore` what the
+   * `stop` tells of a stop that came while the turn was yet to begin, `deliveredBefore` what the
    * session had in `deliveredTurns` when the user asked.
    */
   async function promptSession(
     request: AgentPromptRequest,
     assertCurrentAccount: AssertCurrentAccount,
-    isStopped: () => boolean,
+    stop: AbortSignal,
     deliveredBefore: string | undefined,
   ): Promise<AgentPromptResult> {
     const { sessionId, permissionMode, attachments = [] } = request;
     /** The agent must not run a turn that has ended already: nobody could see its end or stop it. */
     const assertWanted = (turnId?: string) => {
-      if (!isStopped() && (!turnId || coordination.isTurnDispatchable(sessionId, turnId))) return;
-      throw new CodedError('TURN_ABORTED', 'The turn was stopped');
+      stop.throwIfAborted();
+      if (turnId && !coordination.isTurnDispatchable(sessionId, turnId)) throw turnStopped();
     };
     const { delivery, settings, session } = await askAgain(backends, async () => ({
       delivery: await options.resolveSessionMessageInput(host(), request),
@@ -122,7 +124,11 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
     }));
     if (!session) throw new CodedError('NOT_FOUND', 'Session not found');
     assertCurrentAccount();
-    const launch = await options.resolveAgentRuntimeLaunch(sessionId, session, settings);
+    // The user's servers may take their time to start.
+    const launch = await untilAborted(
+      options.resolveAgentRuntimeLaunch(sessionId, session, settings),
+      stop,
+    );
     const { projectPath, sidecarParams, providerId, modelId } = launch;
 
     assertWanted();
@@ -197,15 +203,16 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
     sidecar();
     host();
     // A stop is meant for what the user sees at work, not for the next prompt of the queue.
-    const isSessionStopped = given.queuedId ? () => false : coordination.watchForStop(sessionId);
-    const isStopped = () =>
-      isSessionStopped() || coordination.arrivingPrompts.isStopped(given.messageId);
+    const stop = AbortSignal.any([
+      ...(given.queuedId ? [] : [coordination.watchForStop(sessionId)]),
+      ...[coordination.arrivingPrompts.stopOf(given.messageId) ?? []].flat(),
+    ]);
     const deliveredBefore = deliveredTurns.get(sessionId);
     const release = await coordination.acquireSessionOperation(sessionId);
     try {
       assertCurrentAccount();
       const request = { ...given, sessionId };
-      return await promptSession(request, assertCurrentAccount, isStopped, deliveredBefore);
+      return await promptSession(request, assertCurrentAccount, stop, deliveredBefore);
     } finally {
       release();
     }

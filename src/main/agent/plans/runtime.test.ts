@@ -72,7 +72,7 @@ it('does not carry out a plan that was stopped before its turn had begun', async
   };
   await turns.plans.dispatchApprovedPlan(execution);
   expect(turns.steps).not.toContain('agent.executeApprovedPlan');
-  expect(turns.detail('session.endTurn')).toMatchObject({ status: 'aborted' });
+  expect(turns.order('session.beginTurn')).toEqual([]);
   expect(turns.detail('plans.finishExecution')).toMatchObject({ status: 'interrupted' });
 });
 

@@ -3,6 +3,7 @@ import type { PlanExecution } from '#shared/chat';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
 import type { HostClient } from '#shared/host';
 import { trimmed } from '#shared/values';
+import { untilAborted } from '#shared/waiting';
 import type { ResolveAgentRuntimeLaunch } from '../ports.ts';
 import {
   createTurnFinishing,
@@ -56,17 +57,15 @@ export function createPlanRuntime(options: PlanRuntimeOptions): PlanRuntime {
   let approvedExecutionDrain: Promise<void> | undefined;
   let isToldSoon = false;
 
-  async function openTurn(host: HostClient, { id, sessionId }: PlanExecution) {
+  async function openTurn(host: HostClient, { id, sessionId }: PlanExecution, stop: AbortSignal) {
     const [settings, { session }] = await Promise.all([
       host.call('settings.get'),
       host.call('session.get', { id: sessionId, messageLimit: 1 }),
     ]);
     if (!session) throw new CodedError('NOT_FOUND', 'Session not found');
-    const { providerId, modelId, projectPath, sidecarParams } = await resolveAgentRuntimeLaunch(
-      sessionId,
-      session,
-      settings,
-      { mode: 'agent' },
+    const { providerId, modelId, projectPath, sidecarParams } = await untilAborted(
+      resolveAgentRuntimeLaunch(sessionId, session, settings, { mode: 'agent' }),
+      stop,
     );
     const begun = await host.call('session.beginTurn', { sessionId, providerId, modelId });
     const turnId = trimmed(begun.turnId);
@@ -79,7 +78,7 @@ export function createPlanRuntime(options: PlanRuntimeOptions): PlanRuntime {
   /** Takes the execution over, opens a turn for it, and hands both to the agent. */
   async function carryOut(host: HostClient, sidecar: SidecarClient, queued: PlanExecution) {
     const { id: executionId, sessionId } = queued;
-    const isStopped = coordination.watchForStop(sessionId);
+    const stop = coordination.watchForStop(sessionId);
     let turnId: string | undefined;
     try {
       const answer = await host.call('plans.claimExecution', { executionId });
@@ -88,9 +87,9 @@ export function createPlanRuntime(options: PlanRuntimeOptions): PlanRuntime {
       const execution: PlanExecution = { ...claimed, state: 'running' };
       executions.claim(execution);
 
-      const turn = await openTurn(host, execution);
+      const turn = await openTurn(host, execution, stop);
       turnId = turn.turnId;
-      if (isStopped()) throw new CodedError('TURN_ABORTED', 'The turn was stopped');
+      stop.throwIfAborted();
       sidecar.setProjectInstructionRoot(sessionId, turn.projectPath);
       const { accepted } = await sidecar.call('agent.executeApprovedPlan', {
         ...turn.sidecarParams,

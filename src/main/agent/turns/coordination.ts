@@ -2,7 +2,7 @@ import type { MainWindowState, ShutdownState } from '#main/core';
 import { shouldCreateTaskNotification } from '#main/notifications';
 import { type AgentEventEnvelope, addUsage, type TokenUsage } from '#shared/chat';
 import { CodedError } from '#shared/errors';
-import { ArrivingPrompts } from './arriving-prompts.ts';
+import { ArrivingPrompts, turnStopped } from './arriving-prompts.ts';
 import { SessionOperations } from './operations.ts';
 import { ToolCalls } from './tool-calls.ts';
 
@@ -87,8 +87,8 @@ export interface SessionCoordination {
   addActiveTurnUsage(sessionId: string, usage: TokenUsage | undefined): void;
   /** The user wants nothing of what was asked for so far, also when its turn is yet to begin. */
   noteStop(sessionId: string): void;
-  /** Answers a test whether the session was stopped since this call. */
-  watchForStop(sessionId: string): () => boolean;
+  /** Ends with "TURN_ABORTED" when the session is stopped after this call. */
+  watchForStop(sessionId: string): AbortSignal;
   /** From now on the active turn counts as aborted, whatever the agent says of its end. */
   lockAbortReason(sessionId: string, turnId: string): void;
   /** The turn has handed in a plan or a goal, so its end is no news for the inbox. */
@@ -113,8 +113,8 @@ export function createSessionCoordination({
 }: SessionCoordinationOptions): SessionCoordination {
   const activeTurns = new Map<string, string>();
   const scheduledRunsBySession = new Map<string, string>();
-  /** How often each session was stopped. */
-  const stops = new Map<string, number>();
+  /** Who wants to know of the next stop of a session. */
+  const stops = new Map<string, AbortController>();
   /** The active turns, and those whose end is still being recorded, by session and turn. */
   const openTurns = new Map<string, OpenTurn>();
   const activeToolCalls = new ToolCalls();
@@ -227,12 +227,14 @@ export function createSessionCoordination({
     },
 
     noteStop(sessionId: string): void {
-      stops.set(sessionId, (stops.get(sessionId) ?? 0) + 1);
+      stops.get(sessionId)?.abort(turnStopped());
+      stops.delete(sessionId);
     },
 
-    watchForStop(sessionId: string): () => boolean {
-      const before = stops.get(sessionId);
-      return () => stops.get(sessionId) !== before;
+    watchForStop(sessionId: string): AbortSignal {
+      const stop = stops.get(sessionId) ?? new AbortController();
+      stops.set(sessionId, stop);
+      return stop.signal;
     },
 
     lockAbortReason(sessionId: string, turnId: string): void {
