@@ -5,6 +5,11 @@ it.each([
   ['a value in quotes', 'description: "Use when: asked"', 'Use when: asked'],
   ['a text over several lines', 'description: >-\n  One\n  two.\nname: x', 'One two.'],
   ['lines that stay lines', 'description: |\n  One\n  two.', 'One\ntwo.'],
+  [
+    'a text that a formatter broke',
+    'description: "Use it when:\n  asked: twice"\nname: x',
+    'Use it when: asked: twice',
+  ],
   ['a list with an item a line', 'description:\n- Read\n- "Grep"', 'Read, Grep'],
   ['no setting of another one', 'metadata:\n  description: wrong\ndescription: right', 'right'],
 ])('reads %s', (_, head, description) => {

@@ -40,7 +40,8 @@ function settingsOf(head: string): Setting[] {
   const settings: Setting[] = [];
   let open: Setting | undefined;
   for (const line of head.split(/\r?\n/)) {
-    if (open && (/^\s/.test(line) || line.startsWith('- ') || !line)) {
+    const mayBeList = !open?.value || SEVERAL_LINES.test(open.value);
+    if (open && (/^\s/.test(line) || (mayBeList && (line.startsWith('- ') || !line)))) {
       open.lines.push(line);
       continue;
     }
@@ -52,8 +53,7 @@ function settingsOf(head: string): Setting[] {
       lines: [line],
     };
     settings.push(setting);
-    const goesOn = setting.name && (!setting.value || SEVERAL_LINES.test(setting.value));
-    open = goesOn ? setting : undefined;
+    open = setting.name ? setting : undefined;
   }
   return settings;
 }
@@ -73,7 +73,9 @@ export function parseFrontMatter(document: string): FrontMatter {
   for (const { name, value, lines } of settings) {
     const [, ...further] = lines;
     const isLong = further.length > 0 && (!value || SEVERAL_LINES.test(value));
-    const read = isLong ? joined(value, further) : unquote(value).trim();
+    // Formatters break a long text without a sign for it.
+    const whole = [value, ...further.map((line) => line.trim())].join(' ').trim();
+    const read = isLong ? joined(value, further) : unquote(whole).trim();
     if (name && read) fields.set(name, read);
   }
   return { fields, body };

@@ -38,6 +38,8 @@ export function parseSubagentDocument(name: string, document: string): ParsedSub
     if (value !== undefined && result === undefined) problems.push(`"${value}" is not understood`);
     return result;
   };
+  // Other programs write it for the model of the conversation, which is what none means.
+  if (plain.get('model') === 'inherit') plain.delete('model');
   const model = check(plain.get('model'), splitModelPin);
   const fallbackModels = listOf(plain.get('fallbackmodels'))
     .map((pin) => check(pin, splitModelPin))
