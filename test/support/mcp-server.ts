@@ -50,7 +50,9 @@ function resultOf({ method, params = {} }: Message): unknown {
   if (params.name === 'echo') return text(params.arguments?.text);
   if (params.name === 'environment') return text(JSON.stringify(process.env));
   if (params.name === 'cancelled') return text(JSON.stringify(cancelled));
-  if (params.name === 'fail') return { isError: true, ...text('no such file') };
+  if (params.name === 'fail') {
+    return { isError: true, ...text(params.arguments?.text ?? 'no such file') };
+  }
   if (params.name === 'die') {
     console.error('out of cheese');
     process.exit(3);
@@ -90,6 +92,8 @@ export interface McpWebServer {
   url: string;
   /** Every request, with what it brought. */
   requests: { headers: IncomingMessage['headers']; message: Message }[];
+  /** The sessions that were ended by their clients. */
+  ended: unknown[];
   /** Lets the server forget its sessions, as after a restart. */
   forgetSessions(): void;
   close(): void;
@@ -103,9 +107,11 @@ export async function startMcpWebServer(
   wantedPort = 0,
 ): Promise<McpWebServer> {
   const requests: McpWebServer['requests'] = [];
+  const ended: unknown[] = [];
   let session = 1;
   const server = createServer(async (request, response) => {
     if (await handle(request, response)) return;
+    if (request.method === 'DELETE') ended.push(request.headers['mcp-session-id']);
     if (request.method !== 'POST') {
       response.writeHead(405).end();
       return;
@@ -141,6 +147,7 @@ export async function startMcpWebServer(
   return {
     url: `http://127.0.0.1:${port}/mcp`,
     requests,
+    ended,
     forgetSessions() {
       session += 1;
     },

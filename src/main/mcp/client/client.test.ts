@@ -63,6 +63,9 @@ describe('a server, whichever way it is reached', () => {
       errorCode: 'TOOL_FAILED',
       message: 'no such file',
     });
+    // Programs say at the end what went wrong.
+    const output = `${'ok\n'.repeat(1000)}FAILED: sum`;
+    await expect(client.callTool('fail', { text: output })).rejects.toThrow(output);
     await client.ping();
   });
 });
@@ -82,6 +85,36 @@ describe('a server that fails', () => {
       ['plugin.mcp.connect', true, undefined],
       ['plugin.mcp.call', true, 'echo'],
     ]);
+  });
+
+  it.each([
+    ["import('no-such-package')", "Cannot find package 'no-such-package'"],
+    ["console.log('Run me with --key'); process.exit(1)", 'Run me with --key'],
+    [
+      "console.error('Reason', 'Advice. '.repeat(500), 'Last words'); process.exit(1)",
+      /: Reason Advice.*….*Last words$/,
+    ],
+  ])('cannot start, and says why: %s', async (script, reason) => {
+    const program = {
+      transport: 'stdio',
+      command: process.execPath,
+      args: ['-e', script],
+    } as const;
+    const { client } = startProgram([], { server: { id: 'broken', ...program } });
+    const { message } = await client.connect().catch((error) => error);
+    expect(message).toMatch(reason);
+    expect(message.length).toBeLessThan(500);
+  });
+
+  it.each([
+    ['text/event-stream', '', 'mcp server did not answer'],
+    ['application/json', '{"id":null,"error":{"message":"Parse error"}}', 'Parse error'],
+  ])('ends its reply without an answer (%s)', async (type, body, message) => {
+    const server = await startMcpWebServer([], (_, response) => {
+      response.writeHead(200, { 'content-type': type }).end(body);
+      return true;
+    });
+    await expect(connectTo(ending(server)).connect()).rejects.toThrow(message);
   });
 
   it('floods: it is ended, whatever it still prints', async () => {
@@ -169,6 +202,14 @@ describe('what a server learns', () => {
       WEXA_PLUGIN_ID: 'notes',
       ...(process.env.HOME && { HOME: process.env.HOME }),
     });
+  });
+
+  it('over HTTP is when its session ends', async () => {
+    const server = ending(await startMcpWebServer());
+    const client = connectTo(server);
+    await client.connect();
+    await client.close();
+    expect(server.ended).toEqual(['session 1']);
   });
 
   it('of headers and session stays with it after a redirect', async () => {

@@ -1,6 +1,6 @@
 import { homedir } from 'node:os';
 import { messageOf, stableCode } from '#shared/errors';
-import { type JsonRecord, record } from '#shared/values';
+import { cutText, type JsonRecord, record } from '#shared/values';
 import type { CommandPolicy } from '../launch/command.ts';
 import { unlessAborted } from './abort.ts';
 import { type CreateTransport, McpConnection } from './connection.ts';
@@ -75,6 +75,8 @@ export const MCP_CONNECT_TIMEOUT_MS = 10_000;
 const MCP_CALL_TIMEOUT_MS = 100_000;
 const MCP_TOOL_DISCOVERY_TIMEOUT_MS = 30_000;
 const PING_TIMEOUT_MS = 5000;
+/** Of a failure's message, which may be as long as a result. */
+const MAX_LOGGED = 500;
 
 interface Session {
   connection: McpConnection;
@@ -118,7 +120,7 @@ export function createMcpServerClient(options: McpClientOptions): McpServerClien
   const failure = (error: unknown, code: string) => ({
     ok: false,
     errorCode: stableCode(error) ?? code,
-    message: messageOf(error),
+    message: cutText(messageOf(error), MAX_LOGGED),
   });
 
   async function handshake(made: McpConnection, timeoutMs: number): Promise<McpToolInfo[]> {

@@ -1,5 +1,5 @@
 import { reasonOf } from '#main/network';
-import { type JsonRecord, record } from '#shared/values';
+import { type JsonRecord, record, trimmed } from '#shared/values';
 import { parseSseMessages } from './event-stream.ts';
 import {
   MCP_PROTOCOL_VERSION,
@@ -133,17 +133,38 @@ export function createHttpTransport(
   async function exchange(message: JsonRecord, signal: AbortSignal, onAnswer: () => void) {
     const response = await post(JSON.stringify(message), signal);
     const isRequest = message.method !== undefined && message.id !== undefined;
-    if (response.status === 202 && !isRequest) return response.body?.cancel();
-    if (!response.headers.get('content-type')?.includes('text/event-stream')) {
-      for (const answer of await readWhole(response)) onMessage(answer);
-      return undefined;
-    }
-    for await (const event of parseSseMessages(readBoundedHttpBody(response))) {
+    if (response.status === 202 && !isRequest) return void response.body?.cancel();
+    let isAnswered = !isRequest;
+    /** What the server says of a request that it could not even read. */
+    let complaint: string | undefined;
+    const isStream = response.headers.get('content-type')?.includes('text/event-stream');
+    const messages = isStream
+      ? parseSseMessages(readBoundedHttpBody(response))
+      : await readWhole(response);
+    for await (const event of messages) {
       onMessage(event);
-      const { id, method } = record(event) ?? {};
-      if (isRequest && id === message.id && method === undefined) onAnswer();
+      const { id, method, error } = record(event) ?? {};
+      if (id === null) complaint ??= trimmed(record(error)?.message);
+      if (!isRequest || id !== message.id || method !== undefined) continue;
+      isAnswered = true;
+      onAnswer();
     }
-    return undefined;
+    // Nothing else could bring the answer.
+    if (!isAnswered) throw mcpError('UNAVAILABLE', complaint ?? 'mcp server did not answer');
+  }
+
+  /** Many servers keep something for each session, and some take no other one beside it. */
+  async function endSession(): Promise<void> {
+    if (session === undefined) return;
+    const address = new URL(url);
+    assertUrlAllowed?.(address.href);
+    const response = await fetch(address, {
+      method: 'DELETE',
+      headers: headersForMcpRequest(address),
+      redirect: 'manual',
+      signal: AbortSignal.timeout(LAST_WORDS_MS),
+    });
+    await response.body?.cancel();
   }
 
   return {
@@ -171,7 +192,10 @@ export function createHttpTransport(
       }
     },
     async close() {
+      if (closing.signal.aborted) return;
       closing.abort();
+      // Not every server ends sessions, or is still there.
+      await endSession().catch(() => {});
     },
   };
 }

@@ -3,6 +3,7 @@ import { type ChildProcessByStdio, spawn } from 'node:child_process';
 import process from 'node:process';
 import type { Readable, Writable } from 'node:stream';
 import { endTree } from '#main/core';
+import { cutText } from '#shared/values';
 import { type CommandPolicy, resolveMcpCommand } from '../launch/command.ts';
 import { mcpProcessEnv, probedLoginPath } from '../launch/environment.ts';
 import { type McpStdioLaunch, resolveMcpStdioLaunch } from '../launch/stdio-launch.ts';
@@ -11,7 +12,9 @@ import { type McpTransport, type McpTransportHandlers, mcpError } from './transp
 /** The longest message, counted as text. */
 const MAX_STDIO_LINE_BYTES = 4 * 1024 * 1024;
 const FORCED_END_MS = 1000;
-const MAX_COMPLAINT = 500;
+/** What is kept of a program's complaints, and what is shown of their beginning and their end. */
+const MAX_COMPLAINT = 8192;
+const SHOWN_COMPLAINT = 220;
 /** Bytes that may wait for a server that is busy with earlier ones. */
 const MAX_UNREAD = 16 * 1024 * 1024;
 
@@ -31,6 +34,17 @@ type Child = ChildProcessByStdio<Writable, Readable, Readable>;
 function decodeMcpStderr(piece: Buffer, { windowsVerbatimArguments }: McpStdioLaunch): string {
   const isOld = windowsVerbatimArguments && !isUtf8(piece);
   return new TextDecoder(isOld ? 'gbk' : 'utf-8').decode(piece);
+}
+
+/** Places in the code. The reason stands before them, or at the very end. */
+const PLACE_IN_CODE = /^\s+at |^\s*\^+\s*$|^(?:node|file):\S+:\d+$/;
+
+/** Why a program has ended, by what it said. */
+export function complaintOf(output: string): string {
+  const lines = output.split(/\r?\n/).filter((line) => line.trim() && !PLACE_IN_CODE.test(line));
+  const text = lines.join('\n').trim();
+  if (text.length <= 2 * SHOWN_COMPLAINT) return text;
+  return `${cutText(text, SHOWN_COMPLAINT)}…${cutText(text, SHOWN_COMPLAINT, 'end')}`;
 }
 
 /** Asks the server, and all that it has started, to end. On Windows, its closed input says so. */
@@ -110,9 +124,14 @@ export async function createStdioTransport(
     }, FORCED_END_MS).unref();
   }
 
+  const complain = (text: string) => {
+    complaint = cutText(complaint + text, MAX_COMPLAINT, 'end');
+  };
   const readLines = lineReader((line) => {
     const message = parsed(line);
-    if (isOpen && message !== undefined) onMessage(message);
+    // Some say there what they lack.
+    if (message === undefined) complain(`${line}\n`);
+    else if (isOpen) onMessage(message);
   });
   child.stdout.setEncoding('utf8').on('data', (piece: string) => {
     if (!isOpen || readLines(piece)) return;
@@ -121,7 +140,7 @@ export async function createStdioTransport(
     stop();
   });
   child.stderr.on('data', (piece: Buffer) => {
-    complaint = (complaint + decodeMcpStderr(piece, launch)).slice(-MAX_COMPLAINT);
+    complain(decodeMcpStderr(piece, launch));
   });
   // A server that goes while it is written to says so by its exit.
   child.stdin.on('error', () => {});
@@ -136,7 +155,8 @@ export async function createStdioTransport(
   child.on('exit', stop);
   child.on('close', (code) => {
     const reason = `mcp server exited with code ${code ?? 0}`;
-    end(complaint.trim() ? `${reason}: ${complaint.trim()}` : reason);
+    const why = complaintOf(complaint);
+    end(why ? `${reason}: ${why}` : reason);
   });
 
   return {

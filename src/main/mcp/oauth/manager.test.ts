@@ -229,6 +229,31 @@ it('ends a sign-in that the user gives up, or begins anew', async () => {
   expect(signIn.cancel(loginId)).toBe(false);
 });
 
+it('registers anew when the last sign-in came to nothing, since the service may have forgotten it', async () => {
+  const { '/register': register } = documents;
+  onTestFinished(() => void Object.assign(documents, { '/register': register }));
+  let registrations = 0;
+  documents['/register'] = () => ({ client_id: `client ${++registrations}` });
+  const clients: (string | null)[] = [];
+  let knows = 'client 1';
+  browse = async (page) => {
+    const client = new URL(page).searchParams.get('client_id');
+    clients.push(client);
+    // Who is not known gets a page that says so, and nobody comes back.
+    if (client === knows) await fetch(page);
+  };
+  await signedIn();
+  knows = 'client 2';
+  events = [];
+  const { loginId } = signIn.start(notes);
+  await vi.waitFor(() => expect(clients).toHaveLength(2));
+  signIn.cancel(loginId);
+  expect(await end()).toMatchObject({ kind: 'cancelled' });
+  events = [];
+  await signedIn();
+  expect(clients).toEqual(['client 1', 'client 1', 'client 2']);
+});
+
 it('logs why a service refuses, without the secrets that it repeats', async () => {
   const refusals = () =>
     logged.filter((record) => JSON.stringify(record).includes('invalid_grant'));

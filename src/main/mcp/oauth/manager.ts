@@ -103,6 +103,11 @@ export function createMcpOAuthManager(options: McpOAuthManagerDeps): McpOAuthMan
   );
   const tokens = createMcpOAuthTokens({ backends, assertTlsProtectedUrl, log });
   const pendingLogins = new Set<McpOAuthLogin>();
+  /**
+   * Servers whose last sign-in came to nothing. Their services may have forgotten the registration,
+   * which only the page in the browser says, so the next sign-in makes a new one.
+   */
+  const toRegisterAnew = new Set<string>();
   const find = (id: string) =>
     [...pendingLogins].find((login) => login.loginId === id) ??
     [...pendingLogins].find((login) => login.serverId === id);
@@ -175,10 +180,13 @@ export function createMcpOAuthManager(options: McpOAuthManagerDeps): McpOAuthMan
     const earlier = await tokens.readStoredToken(server.id);
     const callback = await openCallback(preferredLoopbackPort(earlier), renderHtml);
     try {
-      const client = await chooseClient(metadata, earlier, callback.redirectUri, { signal, log });
+      const known = toRegisterAnew.has(server.id) ? undefined : earlier;
+      toRegisterAnew.add(server.id);
+      const client = await chooseClient(metadata, known, callback.redirectUri, { signal, log });
       await signInWith(callback, server, metadata, client, signal, (url, opened) =>
         tell({ kind: 'authUrl', url, opened }),
       );
+      toRegisterAnew.delete(server.id);
     } finally {
       callback.close();
     }

@@ -39,7 +39,10 @@ export class UserMcpEntry {
   #discoveredTools: readonly McpToolInfo[] = [];
   #status: McpServerStatus;
   #statusRefresh: Promise<void> | undefined;
-  #calls = 0;
+  /** The calls that run on the present connection. */
+  #calls = new Set<Promise<unknown>>();
+  /** Former connections, on which calls still run. */
+  readonly #retiring = new Set<McpServerClient>();
   #isDisposed = false;
 
   constructor(options: UserMcpEntryOptions) {
@@ -64,7 +67,7 @@ export class UserMcpEntry {
   async connect(waitMs = MCP_CONNECT_TIMEOUT_MS): Promise<readonly McpToolInfo[]> {
     const token = await this.#options.getValidAccessToken(this.#options.record);
     if (this.#client && token !== this.#oauthToken) {
-      void this.#forget();
+      this.#retire(this.#client);
       this.#status = this.#newStatus('idle');
     }
     if (this.#isDisposed) return [];
@@ -101,15 +104,30 @@ export class UserMcpEntry {
       const reason = message ? `: ${message}` : '';
       throw mcpError('UNAVAILABLE', `mcp server ${this.#status.serverId} is unavailable${reason}`);
     }
-    this.#calls += 1;
+    const calls = this.#calls;
+    const call = client.callTool(tool, args, signal);
+    calls.add(call);
     try {
-      return await client.callTool(tool, args, signal);
+      return await call;
     } catch (error) {
       if (client === this.#client && isUnauthorized(error)) this.#fail(error);
       throw error;
     } finally {
-      this.#calls -= 1;
+      calls.delete(call);
     }
+  }
+
+  /** The next use connects anew; what still runs on the connection comes to its end. */
+  #retire(client: McpServerClient): void {
+    const calls = this.#calls;
+    this.#calls = new Set();
+    this.#client = undefined;
+    this.#connecting = undefined;
+    this.#retiring.add(client);
+    void Promise.allSettled(calls).then(async () => {
+      this.#retiring.delete(client);
+      await client.close();
+    });
   }
 
   /**
@@ -141,14 +159,14 @@ export class UserMcpEntry {
       await client?.ping();
     } catch (error) {
       // Many servers answer nothing else while they work on a call.
-      if (client === this.#client && this.#calls === 0) this.#fail(error);
+      if (client === this.#client && this.#calls.size === 0) this.#fail(error);
     }
   }
 
   /** Settles when its program has ended. */
   async dispose(): Promise<void> {
     this.#isDisposed = true;
-    await this.#forget();
+    await Promise.all([this.#forget(), ...[...this.#retiring].map((client) => client.close())]);
   }
 
   async #forget(): Promise<void> {

@@ -1,4 +1,7 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { MARVANE_MCP, type McpServerRecord } from '#shared/host';
 import { type Habit, type McpWebServer, mcpProgram, startMcpWebServer } from '#test/mcp-server';
 import type { McpServerClient } from '../client/client.ts';
@@ -171,6 +174,27 @@ it('connects anew with another sign-in, and says when one is wanted', async () =
   expect(await runtime.refreshStatuses(null)).toMatchObject([
     { state: 'failed', authRequired: true },
   ]);
+});
+
+it('lets a call come to its end when another chat uses a renewed token', async () => {
+  const server = await startWeb();
+  token = 'old';
+  runtime.setRecords([at('notes', server)], null);
+  await namesFor(null);
+  const folder = mkdtempSync(join(tmpdir(), 'mcp-call-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const file = join(folder, 'called');
+  const outcome = vi.fn();
+  void runtime.callTool('mcp_notes_hang', { file }, null).catch(outcome);
+  await vi.waitFor(() => expect(existsSync(file)).toBe(true));
+
+  token = 'renewed';
+  await runtime.callTool('mcp_notes_echo', { text: 'x' }, null);
+  expect(server.requests.at(-1)?.headers.authorization).toBe('Bearer renewed');
+  expect([outcome.mock.calls, server.ended]).toEqual([[], []]);
+  await runtime.disposeAll();
+  expect(outcome).toHaveBeenCalledOnce();
+  expect(server.ended).toHaveLength(2);
 });
 
 it('looks for the key of the market data whenever servers are listed', async () => {
