@@ -1,14 +1,16 @@
 import {
+  chmodSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
 import type { McpServerRecord } from '#shared/host';
 import { type HostCore, startHostCore, temporaryFolder } from '#test/host-core';
 
@@ -260,3 +262,21 @@ it('seals the values of variables and headers, and takes them along', async () =
   const { servers } = await host.call('mcp.list', to);
   expect(servers[0]).toMatchObject({ env: { API_KEY: '' }, enabled: false });
 });
+
+it.skipIf(process.platform === 'win32')(
+  'keeps other users of the machine from reading servers',
+  async () => {
+    const modeOf = (path: string) => statSync(path).mode & 0o777;
+    const home = temporaryFolder();
+    onTestFinished(home.remove);
+    const servers = join(home.path, 'agents/servers');
+    write(join(servers, 'older.json'), '{"command":"x","args":["--token","hidden"]}');
+    chmodSync(servers, 0o755);
+    const started = await startHostCore(home.path);
+    onTestFinished(async () => void (await started.end()));
+    const args = ['--token', 'hidden'];
+    const server = { id: 'new', label: 'New', transport: 'stdio', command: 'x', args } as const;
+    await started.call('mcp.upsert', { server: { ...server, enabled: true } });
+    expect([modeOf(servers), modeOf(join(servers, 'new.json'))]).toEqual([0o700, 0o600]);
+  },
+);

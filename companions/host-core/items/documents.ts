@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import {
+  chmod,
   cp,
   lstat,
   mkdir,
@@ -24,6 +25,8 @@ export interface DocumentKind {
   ending: '.md' | '.json';
   /** The document of one that is a folder, with other files beside it. New ones are such folders. */
   nameInFolder?: string;
+  /** Other users of the machine must not read them. */
+  isPrivate?: boolean;
 }
 
 export interface ItemDocument {
@@ -152,8 +155,16 @@ export function createDocuments(kind: DocumentKind, agentsFolder: string): Docum
       await stat(root);
     }
     await mkdir(folder, { recursive: true });
+    if (!root) await close();
     return folder;
   }
+
+  /** Keeps others out of the user's own folder, whoever has written the files in it. */
+  async function close(): Promise<void> {
+    if (kind.isPrivate) await chmod(join(agentsFolder, kind.folder), 0o700).catch(() => {});
+  }
+  // It may be older than this.
+  void close();
 
   async function isTaken(id: string, place: Place): Promise<boolean> {
     const { folder } = rootOf(place);
@@ -205,7 +216,8 @@ export function createDocuments(kind: DocumentKind, agentsFolder: string): Docum
       const folder = await openFolder(place);
       const path = nameInFolder ? join(folder, id, nameInFolder) : join(folder, id + ending);
       if (nameInFolder) await mkdir(dirname(path));
-      await writeFile(path, text, { flag: 'wx', flush: true });
+      const mode = kind.isPrivate ? 0o600 : undefined;
+      await writeFile(path, text, { flag: 'wx', flush: true, mode });
       return { id, path, text };
     },
 

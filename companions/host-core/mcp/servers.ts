@@ -120,7 +120,11 @@ export function createMcpServers(
   const choices = createChoices(core, 'server');
   const servers = createItemFolder<Content>({
     name: 'mcp server',
-    documents: createDocuments({ folder: 'servers', ending: '.json' }, agentsFolder),
+    // Many have their key among the arguments or in the address.
+    documents: createDocuments(
+      { folder: 'servers', ending: '.json', isPrivate: true },
+      agentsFolder,
+    ),
     choices,
     read(document, { agreedTo }, place) {
       const { id } = document;
