@@ -41,6 +41,8 @@ interface Request {
 
 /** Most requests that share one transaction, so that the first is not kept waiting. */
 const GROUP_SIZE = 256;
+/** After this time, a group is answered, and what is left of it waits for the next. */
+const GROUP_MS = 50;
 
 /** The rest of a line is the request's id. */
 const MAX_ANSWER_BYTES = MAX_NDJSON_FRAME_BYTES - 1024;
@@ -200,8 +202,10 @@ export class LineServer {
   }
 
   private runTogether(group: Request[], handlers: AnyHandlers) {
+    const deadline = performance.now() + GROUP_MS;
     const outcomes = this.options.commit(
-      group.map(({ method, params }) => () => {
+      group.map(({ method, params }, index) => () => {
+        if (index > 0 && performance.now() > deadline) return undefined;
         const told: string[] = [];
         this.held = told;
         try {
@@ -211,12 +215,18 @@ export class LineServer {
         }
       }),
     );
+    const late: Request[] = [];
     const lines = outcomes.map((outcome, index) => {
       const { id = null, method = '' } = group[index] ?? {};
       if ('error' in outcome) return answerLine(id, { error: foreseen(outcome.error, method) });
+      if (!outcome.value) {
+        late.push(...group.slice(index, index + 1));
+        return '';
+      }
       const { told, value } = outcome.value;
       return told.join('') + answerLine(id, { value });
     });
+    this.queue.unshift(...late);
     this.options.output.write(lines.join(''));
   }
 
