@@ -27,7 +27,13 @@ const RESOURCES = ['models', 'skills'];
 /** Packages that its programs load on a desktop only. */
 const FOR_DESKTOPS = ['uiohook-napi'];
 
+/** As in an installed application, variables may stand in a file of the data folder. */
 const ENTRY = `#!/usr/bin/env node
+const { existsSync } = require('node:fs');
+const { homedir } = require('node:os');
+const dataDir = process.env.WEXA_DESKTOP_DATA_DIR || homedir() + '/.wexa-desktop/wexa-host/data';
+const variables = dataDir + '/environment';
+if (existsSync(variables)) process.loadEnvFile(variables);
 import('./dist/main/remote-host.mjs');
 `;
 

@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { readFile, stat } from 'node:fs/promises';
+import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { request as httpRequest } from 'node:http';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
@@ -25,7 +25,9 @@ const pair = (pairingToken: string) =>
 
 beforeAll(async () => {
   service = await startService(join(folder.path, 'service'));
-  host = installRemoteHost(join(folder.path, 'home'), { TESSARY_SERVICE_URL: service.url });
+  host = installRemoteHost(join(folder.path, 'home'), {});
+  await mkdir(host.dataDir, { recursive: true });
+  await writeFile(join(host.dataDir, 'environment'), `TESSARY_SERVICE_URL=${service.url}\n`);
   running = await host.start();
 });
 afterAll(async () => {

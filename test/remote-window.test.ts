@@ -79,6 +79,8 @@ describe('a task on another machine', () => {
     expect(await js(`document.querySelector('.composer-ac-list').innerText`)).not.toContain(
       'imagegen',
     );
+    await type('.composer-input', '@');
+    await waitUntilGone('.composer-ac-list');
     await type('.composer-input', 'look at the tides');
     await press('[aria-label="Enhance prompt"]');
     await see('[aria-label="Undo enhancement"]');
