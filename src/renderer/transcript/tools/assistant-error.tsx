@@ -18,6 +18,9 @@ const SETUP_CODES = ['MODEL_NOT_CONFIGURED', 'PROVIDER_SECRET_MISSING', 'PROVIDE
 /** After these the turn goes on by itself: without the pictures, or on another machine. */
 const CONTINUED_CODES = ['PICTURES_REFUSED', 'HOST_DISCONNECTED'];
 
+/** What the store of a machine says when it can write no more. */
+const IS_STORE_FULL = /database or disk is full|ENOSPC/;
+
 type MessageError = NonNullable<TranscriptMessage['error']>;
 
 const networkCodeOf = ({ details }: MessageError) => textOf(record(details)?.networkCode);
@@ -30,6 +33,7 @@ function textKeyOf(error: MessageError): string {
   const isUntrusted =
     error.code === 'NETWORK_ERROR' && isCertificateVerificationError(networkCodeOf(error));
   if (isUntrusted) return 'errors.providerCertificate';
+  if (IS_STORE_FULL.test(error.message)) return 'errors.storeFull';
   return isSpent(error) ? 'errors.providerSpent' : `errors.${error.code}`;
 }
 
