@@ -1,6 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import type { SessionRecord } from '#shared/chat';
+import { IPC } from '#shared/ipc';
 import { startWholeApplication, type WholeApplication } from '#test/whole-application';
 import { createWindowUser } from '#test/window-user';
 
@@ -15,7 +17,7 @@ afterAll(() => whole.end());
 
 const read = <Value>(script: string) => whole.page.evaluate(script) as Promise<Value>;
 
-const { see, answer, prompt } = createWindowUser(() => whole.page);
+const { see, press, answer, prompt } = createWindowUser(() => whole.page);
 
 const allow = () => answer('.permission-card button', 'Allow once');
 
@@ -78,4 +80,31 @@ it('has a film made, which plays in the chat', async () => {
     const length = `document.querySelector('.generated-images video')?.duration`;
     expect(await read(length)).toBeCloseTo(4, 0);
   });
+});
+
+it('takes them along into a branch, also once the first chat is deleted', async () => {
+  const sessions = async () => {
+    const list = `wexaDesktop.invoke(${JSON.stringify(IPC.invoke.sessionList)}, {})`;
+    const { data } = await read<{ data: { sessions: SessionRecord[] } }>(list);
+    return data.sessions.filter(({ messageCount = 0 }) => messageCount > 0);
+  };
+  const [first] = await sessions();
+  await read(
+    `[...document.querySelectorAll('[aria-label="Branch from this reply"]')].at(-1).click()`,
+  );
+  await vi.waitFor(async () => expect(await sessions()).toHaveLength(2));
+  const channel = JSON.stringify(IPC.invoke.sessionDelete);
+  await read(`wexaDesktop.invoke(${channel}, ${JSON.stringify(first?.id)})`);
+  // Nothing is shown that the window still knows of the first one.
+  await whole.restart();
+  const [branch] = await sessions();
+  await press(`[data-sidebar-session-row="${branch?.id}"] .thread-item-main`);
+  await vi.waitFor(async () => {
+    const film = `document.querySelector('.session-pane[data-visible="true"] video')?.duration`;
+    expect(await read(film)).toBeCloseTo(4, 0);
+  });
+  const before = orders().length;
+  await prompt('change the picture to a summer day');
+  await allow();
+  await vi.waitFor(() => expect(orders()).toHaveLength(before + 1));
 });
