@@ -93,6 +93,21 @@ async function run(dataDir: string, environment: NodeJS.ProcessEnv = {}) {
   };
 }
 
+/** The service forgets the session, as after a theft. */
+async function loseSession(host: HostClient) {
+  const { value } = await host.call('secrets.getForRuntime', { secretRef: ACCOUNT_SECRET_REF });
+  const session = JSON.parse(value as string).auth;
+  await fetch(`${service.url}/api/user/auth/logout`, {
+    method: 'POST',
+    headers: {
+      authorization: `Bearer ${session.accessToken}`,
+      'x-auth-session': session.sid,
+      cookie: session.cookie,
+    },
+  });
+  return session;
+}
+
 it('signs in at the first start alone, and out for good', async () => {
   const dataDir = join(folder.path, 'new');
   const first = await run(dataDir);
@@ -132,6 +147,32 @@ it('signs in at the first start alone, and out for good', async () => {
   expect(await second.ask('accountUseKey', key?.id as number)).toEqual({ ok: true });
   expect(await second.isAnswered()).toBe(true);
   await second.quit();
+});
+
+it('has nobody pay for what an earlier user has left waiting', async () => {
+  const { application, ask, host, prompt, send, quit } = await run(join(folder.path, 'two'));
+  const { sessionId } = await prompt('wait 4 seconds');
+  expect(await send('agentQueuePush', { sessionId, content: 'say it was queued' })).toMatchObject({
+    ok: true,
+  });
+  await loseSession(host);
+  await ask('accountSnapshot');
+  expect(await ask('accountSnapshot', 'local')).toMatchObject({ value: { user: null } });
+  expect(await ask('accountLogin', { ...account(), username: 'oldtimer' })).toMatchObject({
+    value: { user: { username: 'oldtimer' } },
+  });
+  const keys = await ask('accountListKeys');
+  const [key] = keys.ok ? keys.value.items : [];
+  if (key) await ask('accountUseKey', key.id);
+
+  // Longer than the first turn would have taken.
+  await new Promise((over) => setTimeout(over, 6000));
+  const { session } = await application.invokeInternal('sessionGet', { id: sessionId });
+  expect(session?.messages.filter(({ role }) => role === 'user')).toHaveLength(1);
+  expect(await send('agentQueueList', { sessionId })).toMatchObject({
+    data: { entries: [{ content: 'say it was queued' }] },
+  });
+  await quit();
 });
 
 it('goes on with what was set up before there were accounts', async () => {
@@ -213,19 +254,7 @@ it('writes no secret anywhere, and tells the page none that it did not ask for',
     code: 'invalid_input',
   });
   expect(await ask('accountLogin', account())).toMatchObject({ ok: true });
-  // The service forgets the session, as after a theft.
-  const { value: present } = await host.call('secrets.getForRuntime', {
-    secretRef: ACCOUNT_SECRET_REF,
-  });
-  const session = JSON.parse(present as string).auth;
-  await fetch(`${service.url}/api/user/auth/logout`, {
-    method: 'POST',
-    headers: {
-      authorization: `Bearer ${session.accessToken}`,
-      'x-auth-session': session.sid,
-      cookie: session.cookie,
-    },
-  });
+  const session = await loseSession(host);
   expect(await ask('accountSnapshot')).toMatchObject({ ok: false, code: 'session_changed' });
   expect(await ask('accountSnapshot')).toMatchObject({ value: { user: null } });
   expect(await prompt('say hello')).toMatchObject({ error: { code: 'auth_required' } });
