@@ -328,6 +328,17 @@ it('goes on where the longest length cut a reply off', async () => {
     'One, ',
     'two.',
   ]);
+
+  // The model reads the same after a restart.
+  const { messages: before = [] } = sidecar.model.calls[1]?.body ?? {};
+  const messages = sidecar.rows();
+  await sidecar.call('agent.disposeSession', { sessionId: 's' });
+  sidecar.host['session.context'] = () => ({ messages });
+  sidecar.model.script(says('Three.'));
+  await sidecar.prompt('Go on');
+  await sidecar.ended();
+  const [, ...after] = sidecar.model.calls[2]?.body.messages ?? [];
+  expect(after.slice(0, 2)).toEqual(before.slice(2));
 });
 
 it('answers an empty reply with a second chance, and a second one with an error', async () => {

@@ -12,22 +12,24 @@ import { startSidecar } from '#test/sidecar';
 interface Reply {
   text?: string;
   calls?: { name: string; args: object }[];
+  /** It reaches its longest length. */
+  isCutOff?: true;
 }
 
 let replies = 0;
 
 /** The events of a reply that thinks, speaks and calls, as each format tells of them. */
 const EVENTS: Record<RequestFormat, (reply: Reply) => (object | string)[]> = {
-  chat_completions({ text, calls = [] }) {
+  chat_completions({ text, calls = [], isCutOff }) {
     const toolCalls = calls.map(({ name, args }, index) => ({
       index,
       id: `c${index}`,
       function: { name, arguments: JSON.stringify(args, null, 1) },
     }));
     const delta = { reasoning_content: 'Let me see.', content: text, tool_calls: toolCalls };
-    return [{ choices: [{ delta, finish_reason: 'stop' }] }, '[DONE]'];
+    return [{ choices: [{ delta, finish_reason: isCutOff ? 'length' : 'stop' }] }, '[DONE]'];
   },
-  responses({ text, calls = [] }) {
+  responses({ text, calls = [], isCutOff }) {
     replies += 1;
     const output = [
       { type: 'reasoning', id: `r${replies}`, summary: [], encrypted_content: `sealed ${replies}` },
@@ -44,9 +46,10 @@ const EVENTS: Record<RequestFormat, (reply: Reply) => (object | string)[]> = {
       output_index: place,
       item,
     }));
-    return [...items, { type: 'response.completed', response: { status: 'completed' } }];
+    const status = isCutOff ? 'incomplete' : 'completed';
+    return [...items, { type: `response.${status}`, response: { status } }];
   },
-  anthropic_messages({ text, calls = [] }) {
+  anthropic_messages({ text, calls = [], isCutOff }) {
     replies += 1;
     const blocks = [
       { type: 'thinking', thinking: 'Let me see.', signature: `sealed ${replies}` },
@@ -64,7 +67,7 @@ const EVENTS: Record<RequestFormat, (reply: Reply) => (object | string)[]> = {
         index,
         content_block,
       })),
-      { type: 'message_delta', delta: { stop_reason: 'end_turn' } },
+      { type: 'message_delta', delta: { stop_reason: isCutOff ? 'max_tokens' : 'end_turn' } },
       { type: 'message_stop' },
     ];
   },
@@ -188,6 +191,10 @@ const STORIES: Record<string, Turn[]> = {
     { replies: steps(8) },
     { mode: 'plan', replies: steps(3) },
     { replies: [{ calls: ['a', 'b', 'c'].map(read) }, { text: 'Read.' }] },
+    { restart: true, replies: steps(3) },
+  ],
+  'a restart after a reply in two parts': [
+    { replies: [...steps(4).slice(0, 4), { text: 'A long ', isCutOff: true }, { text: 'story.' }] },
     { restart: true, replies: steps(3) },
   ],
 };

@@ -88,7 +88,7 @@ export class AgentLoop {
       if (calls.length === 0) return await this.finish(reply);
       const goesOn = await this.runTools(setup, calls);
       if (reply.toolCalls.length > MAX_CALLS) {
-        work.conversation.add({ role: 'user', text: TOO_MANY_CALLS });
+        work.conversation.tell(TOO_MANY_CALLS);
       }
       return goesOn;
     } finally {
@@ -105,13 +105,17 @@ export class AgentLoop {
   ): void {
     const { conversation } = this.work;
     const { text, thinking, replay, usage, searched } = reply;
+    const { told } = conversation;
     conversation.add({ role: 'assistant', id: message.id, text, toolCalls, replay });
     if (usage && !searched) conversation.count(usage, setupTokens(setup));
     this.work.replied?.(usage);
     const silent = !text && !thinking && !searched && toolCalls.length === 0;
     // The thoughts of a chat completion are of no use after the turn, so nobody keeps them.
-    const lasting = replay?.format !== 'chat_completions' && replay ? { replay } : {};
-    message.end(silent ? 'aborted' : 'complete', { usage, ...lasting });
+    const lasting = replay?.format === 'chat_completions' ? undefined : replay;
+    message.end(silent ? 'aborted' : 'complete', {
+      usage,
+      ...(told.length > 0 ? { replay: { ...lasting, told } } : lasting && { replay: lasting }),
+    });
   }
 
   /** False when a call has ended the turn. */
@@ -161,7 +165,7 @@ export class AgentLoop {
     }
     if (cutOff && this.continuations < MAX_CONTINUATIONS) {
       this.continuations += 1;
-      work.conversation.add({ role: 'user', text: CONTINUE });
+      work.conversation.tell(CONTINUE);
       return true;
     }
     if (!text.trim()) {
@@ -170,7 +174,7 @@ export class AgentLoop {
         throw new CodedError(ErrorCodes.EMPTY_MODEL_RESPONSE, 'The model ended without a reply');
       }
       work.activity({ phase: 'recovering' });
-      work.conversation.add({ role: 'user', text: SPEAK });
+      work.conversation.tell(SPEAK);
       return true;
     }
     return (await work.settle?.()) ?? false;

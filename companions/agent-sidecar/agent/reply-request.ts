@@ -16,7 +16,7 @@ const REFUSALS: ReadonlySet<string> = new Set([
 ]);
 
 /** How a service answers that it does not know the thoughts that came back to it. */
-const ABOUT_THOUGHTS = /thinking|reasoning|signature|encrypted/i;
+const ABOUT_THOUGHTS = /thinking|reasoning|signature|encrypted|not persisted/i;
 
 /** Gets one reply out of the model, however often it has to be asked. */
 export class ReplyRequest {

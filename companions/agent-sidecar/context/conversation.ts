@@ -22,6 +22,8 @@ export interface UserEntry {
   mode?: SessionMode;
   /** Work that was approved, or handed to a subagent. */
   kind?: ProposalKind | 'task';
+  /** The program itself says this to the model, so no row of the transcript has it. */
+  told?: true;
   /** The images have the form in which they are sent. */
   fitted?: boolean;
   /** The service has refused the images, so they are not sent again. */
@@ -134,6 +136,19 @@ export class Conversation {
   hear(message: UserEntry): void {
     this.requests.push(message);
     this.add(message);
+  }
+
+  /** Says something to the model on the program's own account. */
+  tell(text: string): void {
+    this.add({ role: 'user', text, told: true });
+  }
+
+  /** What it was told so since its last reply. The next one is stored with it. */
+  get told(): string[] {
+    const last = this.entries.findLastIndex(({ role }) => role === 'assistant');
+    return this.entries
+      .slice(last + 1)
+      .flatMap((entry) => (entry.role === 'user' && entry.told ? entry.text : []));
   }
 
   /** The requests that would be lost if only these entries were kept. */

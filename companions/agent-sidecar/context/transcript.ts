@@ -150,6 +150,10 @@ export async function contextFromTranscript(
       }
       if (row.status === 'error') continue;
       const replay = readReplay(row.replay);
+      const { told } = record(row.replay) ?? {};
+      for (const text of Array.isArray(told) ? told.map(String) : []) {
+        entries.push({ role: 'user', text, told: true });
+      }
       caller = { role: 'assistant', id: row.id, text: row.content, toolCalls: [], replay };
       entries.push(caller);
     } else {

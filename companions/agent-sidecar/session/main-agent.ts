@@ -130,8 +130,7 @@ export class MainAgent implements AgentWork {
     if (this.inbox.size > 0) return true;
     const news = delegations.unread;
     if (this.stop.aborted || news.length === 0) return false;
-    const text = `Your subagents have finished.\n\n${reports(news)}`;
-    this.conversation.add({ role: 'user', text });
+    this.conversation.tell(`Your subagents have finished.\n\n${reports(news)}`);
     return true;
   }
 

@@ -201,7 +201,10 @@ export interface TranscriptMessage {
   usage?: TokenUsage;
   error?: AppError;
   hostedSearch?: unknown;
-  /** The reply as its model wants to see it again. Only the agent is told. */
+  /**
+   * The reply as its model wants to see it again, and what the agent's program told it before that.
+   * Only the agent gets it.
+   */
   replay?: unknown;
   responseDurationMs?: number;
   responseOutputTokens?: number;

@@ -268,6 +268,26 @@ it('brings along what is active in the project', async () => {
   expect(host.calls).toContainEqual(['mcp.active', { projectPath: '/work' }]);
 });
 
+it('tells the model of thousands of skills in short, and of those of the project last', async () => {
+  const skill = (id: string, folder: string) => ({
+    id,
+    name: id,
+    description: `${id} `.repeat(300),
+    enabled: true,
+    scope: GLOBAL_SCOPE,
+    path: `${folder}/${id}.md`,
+  });
+  const skills = [
+    ...Array.from({ length: 2000 }, (_, index) => skill(`many-${index}`, '/work/.agents/skills')),
+    skill('mine', '/home/me'),
+  ];
+  const { launch } = setUp({ 'skills.active': { skills } });
+  const { sidecarParams } = await launch({ projectPath: '/work' });
+  expect(sidecarParams.pluginSkills[0]).toMatchObject({ id: 'mine' });
+  expect(sidecarParams.pluginSkills.length).toBeGreaterThan(300);
+  expect(JSON.stringify(sidecarParams.pluginSkills).length).toBeLessThan(100_000);
+});
+
 it('works without a project', async () => {
   const { launch, sessionProjects, toolsForProject, host } = setUp();
   const { projectPath, sidecarParams } = await launch({ projectPath: ' ' });

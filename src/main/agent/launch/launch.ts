@@ -4,8 +4,9 @@ import type { Backends, SessionProjects } from '#main/core';
 import type { Logger } from '#main/log';
 import { type Instructions, loadSubagentDefinitions } from '#main/prompts';
 import type { ModelsDevCatalog, ProviderCatalogRuntime } from '#main/providers';
-import { scratchFolder } from '#node/files';
+import { pathIsWithin, scratchFolder } from '#node/files';
 import { normalizeMode } from '#shared/chat';
+import type { UserSkill } from '#shared/host';
 import type { LaunchSkill, LaunchTool } from '#shared/sidecar';
 import { cutText, trimmed } from '#shared/values';
 import type { ResolveAgentRuntimeLaunch } from '../ports.ts';
@@ -21,6 +22,22 @@ import { resolveSubagentModels } from './subagent-models.ts';
 
 /** Each request to the model brings all of them, also that of a skill which came with a project. */
 const MAX_SKILL_DESCRIPTION = 1024;
+/** Of many skills, each is described more briefly, down to this; then the last are left out. */
+const MIN_SKILL_DESCRIPTION = 80;
+const MAX_SKILLS_CHARS = 40_000;
+
+function inShort(skills: readonly LaunchSkill[]): LaunchSkill[] {
+  const sizeOf = ({ id, description }: LaunchSkill) => id.length + description.length;
+  const sizes = skills.reduce((sum, skill) => sum + sizeOf(skill), 0);
+  if (sizes <= MAX_SKILLS_CHARS) return [...skills];
+  const length = Math.max(MIN_SKILL_DESCRIPTION, Math.floor(MAX_SKILLS_CHARS / skills.length));
+  let left = MAX_SKILLS_CHARS;
+  return skills.flatMap((skill) => {
+    const short = { ...skill, description: cutText(skill.description, length) };
+    left -= sizeOf(short);
+    return left < 0 ? [] : short;
+  });
+}
 
 /** The description of a plugin's tool that a turn gets. */
 type OfferedTool = Omit<PluginTool, 'pluginId' | 'execute'>;
@@ -98,12 +115,15 @@ export function createSessionLaunchRuntime(options: SessionLaunchOptions): Sessi
 
   async function listSkills(projectPath?: string): Promise<LaunchSkill[]> {
     const pluginPaths = contributions.list('plugins').map(({ path }) => path);
+    const ofUser = await extensions.activeUserSkills(projectPath);
+    const isOfProject = ({ path }: UserSkill) => !!projectPath && pathIsWithin(projectPath, path);
     const found = [
       ...(await builtinSkills.list({ workspacePath: projectPath, pluginPaths })),
       ...contributions
         .list('skills')
         .filter(({ pluginId }) => pluginActiveInProject(pluginId, projectPath)),
-      ...(await extensions.activeUserSkills(projectPath)),
+      ...ofUser.filter((skill) => !isOfProject(skill)),
+      ...ofUser.filter(isOfProject),
     ];
     return found.map(({ id, name, description = '' }) => ({
       id,
@@ -185,7 +205,7 @@ export function createSessionLaunchRuntime(options: SessionLaunchOptions): Sessi
         provider,
         desktopTools: [...options.desktopTools],
         pluginTools,
-        pluginSkills,
+        pluginSkills: inShort(pluginSkills),
         trustedExtensions: contributions
           .list('agentExtensions')
           .filter(({ pluginId }) => pluginActiveInProject(pluginId, projectPath))
