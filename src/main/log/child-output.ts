@@ -4,7 +4,7 @@ import type { LogLevel } from './records.ts';
 const CATEGORIES: [words: RegExp, category: string][] = [
   [/\bpermissions?\b/i, 'permission'],
   [/\bplugins?\b/i, 'plugin'],
-  [/\btool\b|tools::/i, 'tool'],
+  [/\btools?\b/i, 'tool'],
   [/\b(?:session|turn)\b/i, 'session'],
   [/\b(?:provider|model)\b/i, 'provider'],
 ];

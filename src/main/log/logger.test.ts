@@ -75,7 +75,7 @@ it('files the lines of a child by what they say', () => {
   const logger = createLogger();
   logger.child('host', 'ERROR in plug');
   logger.child('host', 'in x\r');
-  logger.child('host', '\nERROR plugin y\rDEBUG no\n\nrunning tools::edit\nlast tur');
+  logger.child('host', '\nERROR plugin y\rDEBUG no\n\nrunning 2 tools\nlast tur');
   logger.child('host', 'n');
   logger.flushChild('host');
   logger.flushChild('host');
@@ -84,7 +84,7 @@ it('files the lines of a child by what they say', () => {
     ['error', 'ERROR in plugin x'],
     ['error', 'ERROR plugin y'],
   ]);
-  expect(filed('host/tool')).toEqual([['info', 'running tools::edit']]);
+  expect(filed('host/tool')).toEqual([['info', 'running 2 tools']]);
   expect(filed('host/session')).toEqual([['info', 'last turn']]);
 });
 

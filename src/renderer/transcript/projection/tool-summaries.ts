@@ -1,4 +1,4 @@
-import { record, valueAsText } from '#shared/values';
+import { cutText, record, valueAsText } from '#shared/values';
 import { prettyToolName, type ToolKind, toolKind } from './tool-names.ts';
 
 const PATH_KEYS = ['path', 'file_path', 'filePath'];
@@ -39,7 +39,7 @@ export function toolSummaryArgValue(name: string | undefined, args: unknown): st
 function clip(text: string): string {
   const line = text.replace(/\s+/g, ' ').trim();
   if (line.length <= SUMMARY_MAX_LENGTH) return line;
-  return `${line.slice(0, SUMMARY_MAX_LENGTH - 1).trimEnd()}…`;
+  return `${cutText(line, SUMMARY_MAX_LENGTH - 1).trimEnd()}…`;
 }
 
 /** One line that says what a call is about; empty when its verb says it all. */

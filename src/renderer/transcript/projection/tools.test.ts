@@ -51,6 +51,7 @@ describe('a tool', () => {
     ['create_issue', {}, 'Create Issue'],
     ['create_issue', ['no', 'object'], 'Create Issue'],
     ['Bash', { command: 'x'.repeat(300) }, `${'x'.repeat(219)}…`],
+    ['Bash', { command: `${'x'.repeat(218)}😀😀` }, `${'x'.repeat(218)}…`],
   ])('%s with %j is summed up as "%s"', (name, args, summary) => {
     expect(toolCallSummary(name, args)).toBe(summary);
   });
