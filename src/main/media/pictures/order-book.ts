@@ -132,12 +132,13 @@ export function createOrderBook() {
 
     /**
      * Answers each order once, after those under way have come to their end, and a picture that was
-     * missing also when it comes. `fetchOrdered` gets one whose answer was lost.
+     * missing also when it comes. `fetchOrdered` gets one whose answer was lost; one that the agent
+     * knows to be missing is only looked for.
      */
     async takeUnreported(
       folder: string,
       providerId: string,
-      fetchOrdered: (name: string) => Promise<Picture | 'none' | 'unclear'>,
+      fetchOrdered: (name: string, isTold: boolean) => Promise<Picture | 'none' | 'unclear'>,
     ): Promise<UnreportedOrder[]> {
       await Promise.allSettled(late.get(folder) ?? []);
       const files = await readdir(folder);
@@ -157,7 +158,7 @@ export function createOrderBook() {
         if (path) return path;
         // Another service would only say that it has none.
         const isOthers = order.providerId !== undefined && order.providerId !== providerId;
-        const found = isOthers ? 'unclear' : await fetchOrdered(name);
+        const found = isOthers ? 'unclear' : await fetchOrdered(name, order.isTold === true);
         return typeof found === 'string' ? found : keep(place, found).catch(() => 'unclear');
       }
 

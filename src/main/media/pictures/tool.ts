@@ -59,6 +59,9 @@ const UNAVAILABLE = imageGenerationFailure(
   'The configured image model is unavailable. Update Settings > Models > Image generation model.',
 );
 
+/** A picture that is missing must not keep every later one waiting. */
+const LOOK_MS = 60_000;
+
 const MAY_BE_PAID =
   'Some orders were sent and not answered: those pictures may have been made and paid for. ' +
   'Do not order them again unless the user agrees. The next call gets those that are there by then, ' +
@@ -135,8 +138,9 @@ export function createImageGenerationTool(options: ImageToolOptions): LocalToolH
     const { baseUrl, headers } = provider;
     const endpoint = { baseUrl, modelId, apiKey, ...(headers && { headers }) };
     const limited = withTimeLimit(signal, IMAGE_GENERATION_TIMEOUT_MS);
-    const unreported = await book.takeUnreported(scratchPath, providerId, (name) =>
-      fetchOrderedPicture(endpoint, name, limited).catch((error) => {
+    const brief = withTimeLimit(signal, LOOK_MS);
+    const unreported = await book.takeUnreported(scratchPath, providerId, (name, isTold) =>
+      fetchOrderedPicture(endpoint, name, isTold ? brief : limited).catch((error) => {
         // The next call asks again.
         signal.throwIfAborted();
         return hasNoPicture(error) ? 'none' : 'unclear';
