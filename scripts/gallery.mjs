@@ -125,6 +125,7 @@ const PRESSED = {
     '.market-entry .btn:not(:disabled)',
   ],
   'mcp-sheet': ['mcp', `${LOGBOOK} .icon-btn`],
+  'mcp-paste': ['mcp', '.capability-toolbar .btn:nth-last-child(2)'],
   'mcp-menu': ['mcp', `${LOGBOOK} [aria-haspopup]`],
   'mcp-allow': ['mcp', `${rowOf('Reads the charts')} [role="switch"]`],
   'mcp-market': ['mcp', '.capability-toolbar .btn:not(.btn-primary)'],

@@ -132,6 +132,32 @@ it('tells what is wrong with a new server, and loses nothing of it', async () =>
   await press('.draft-sheet .btn', 'Cancel');
 });
 
+it('takes over servers that are pasted, and says what is left out', async () => {
+  await show('MCP');
+  await see('.capability-row');
+  const pasted = JSON.stringify({
+    mcpServers: { buoys: mcpProgram(), 'buoys ': { command: 'x' }, old: { disabled: true } },
+  });
+  await whole.page.evaluate(`{
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', ${JSON.stringify(pasted)});
+    const event = { clipboardData, bubbles: true, cancelable: true };
+    document.querySelector('[type=search]').dispatchEvent(new ClipboardEvent('paste', event));
+  }`);
+  await press('.draft-sheet .btn-primary', 'Add servers');
+  await see('.pasted-server', 'buoys');
+  await see('.pasted-server', 'There is a server with this identifier already.');
+  await see('.pasted-server', 'It is switched off there.');
+  await press('.draft-sheet .btn-primary', 'Close');
+  await see('.capability-row', 'buoys');
+
+  await press('.capability-toolbar .btn', 'Paste');
+  await type('.draft-sheet textarea', 'npx tides');
+  await press('.draft-sheet .btn-primary', 'Add servers');
+  await see('.draft-problem', 'No servers can be read from this.');
+  await press('.draft-sheet .btn', 'Cancel');
+});
+
 it('delegates to the copy of a built-in subagent, with the model that it is pinned to', async () => {
   await show('Subagents');
   await press('[aria-label$=": Explorer"]');

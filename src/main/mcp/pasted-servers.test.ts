@@ -34,9 +34,9 @@ it('takes over what can be a server, and says why the rest can not', () => {
       },
     ],
     skipped: [
-      { id: 'remote', reason: 'an http server requires url' },
-      { id: 'nothing', reason: 'a stdio server requires command' },
-      { id: 'off', reason: 'marked disabled' },
+      { id: 'remote', code: 'noAddress', reason: 'an http server requires url' },
+      { id: 'nothing', code: 'noCommand', reason: 'a stdio server requires command' },
+      { id: 'off', code: 'disabled', reason: 'marked disabled' },
     ],
   });
 });
@@ -54,6 +54,11 @@ it('takes no more than 32 at once', () => {
   const entries = Array.from({ length: 40 }, (_, index) => [`s${index}`, { command: 'x' }]);
   const { servers, skipped } = taken(Object.fromEntries(entries));
   expect([servers.length, skipped.length, skipped.at(-1)?.id]).toEqual([32, 8, 's39']);
+});
+
+it('reads a member that stands alone', () => {
+  const { servers } = parseMcpImport(' "mcpServers": { "a": { "command": "x" } },\n');
+  expect(servers.map(({ id }) => id)).toEqual(['a']);
 });
 
 it.each([

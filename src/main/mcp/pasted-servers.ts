@@ -1,13 +1,23 @@
+import { CodedError, messageOf } from '#shared/errors';
 import type { McpServerRecord } from '#shared/host';
 import { type JsonRecord, record, trimmed } from '#shared/values';
 
-/** Servers that were defined for another tool, and why some can't be taken over. */
+const MAX_ENTRIES = 32;
+
+/** Why an entry can't be taken over. */
+const REASONS = {
+  noAddress: 'an http server requires url',
+  noCommand: 'a stdio server requires command',
+  disabled: 'marked disabled',
+  limit: `over the ${MAX_ENTRIES} server import limit`,
+};
+type Reason = keyof typeof REASONS;
+
+/** Servers that were defined for another tool, and those that can't be taken over. */
 export interface McpImportResult {
   servers: McpServerRecord[];
-  skipped: { id: string; reason: string }[];
+  skipped: { id: string; code: Reason; reason: string }[];
 }
-
-const MAX_ENTRIES = 32;
 
 const stringMap = (value: unknown) =>
   Object.fromEntries(
@@ -27,18 +37,18 @@ export function mcpImportId(key: string, index: number): string {
 }
 
 /** A server as the other tool has written it, or why it can't be one. */
-export function readForeignServer(id: string, entry: JsonRecord): McpServerRecord | string {
+export function readForeignServer(id: string, entry: JsonRecord): McpServerRecord | Reason {
   const description = trimmed(entry.description);
   const common = { id, label: trimmed(entry.label) || id, ...(description && { description }) };
   const url = trimmed(entry.url);
   const command = trimmed(entry.command);
   const kind = [entry.type, entry.transport].find((value) => typeof value === 'string') ?? '';
   if (url || /http|sse/i.test(kind)) {
-    if (!url) return 'an http server requires url';
+    if (!url) return 'noAddress';
     const headers = record(entry.headers) && stringMap(entry.headers);
     return { ...common, transport: 'http', url, ...(headers && { headers }) };
   }
-  if (!command) return 'a stdio server requires command';
+  if (!command) return 'noCommand';
   const { args, env } = entry;
   return {
     ...common,
@@ -52,15 +62,19 @@ export function readForeignServer(id: string, entry: JsonRecord): McpServerRecor
 const isServerLike = (value: JsonRecord) =>
   [value.command, value.url, value.transport].some((member) => typeof member === 'string');
 
+const unreadable = (message: string) => new CodedError('INVALID_ARGUMENT', message);
+
 function parse(text: string): JsonRecord {
+  // Instructions often show a member alone, for people to put it among others.
+  const isMember = text.trimStart().startsWith('"');
   let parsed: unknown;
   try {
-    parsed = JSON.parse(text);
+    parsed = JSON.parse(isMember ? `{${text.replace(/,\s*$/, '')}}` : text);
   } catch (error) {
-    throw new Error(`not valid JSON: ${(error as Error).message}`);
+    throw unreadable(`not valid JSON: ${messageOf(error)}`);
   }
   const root = record(parsed);
-  if (!root) throw new Error('expected a JSON object');
+  if (!root) throw unreadable('expected a JSON object');
   return root;
 }
 
@@ -74,17 +88,17 @@ export function parseMcpImport(text: string): McpImportResult {
     const entry = record(value);
     return entry ? [{ key, entry }] : [];
   });
-  if (entries.length === 0) throw new Error('no MCP servers found');
+  if (entries.length === 0) throw unreadable('no MCP servers found');
 
   const result: McpImportResult = { servers: [], skipped: [] };
   for (const [index, { key, entry }] of entries.entries()) {
     if (index >= MAX_ENTRIES) {
-      result.skipped.push({ id: key, reason: `over the ${MAX_ENTRIES} server import limit` });
+      result.skipped.push({ id: key, code: 'limit', reason: REASONS.limit });
       continue;
     }
     const id = mcpImportId(key, index);
-    const read = entry.disabled === true ? 'marked disabled' : readForeignServer(id, entry);
-    if (typeof read === 'string') result.skipped.push({ id, reason: read });
+    const read = entry.disabled === true ? 'disabled' : readForeignServer(id, entry);
+    if (typeof read === 'string') result.skipped.push({ id, code: read, reason: REASONS[read] });
     else result.servers.push(read);
   }
   return result;

@@ -136,11 +136,14 @@ export function registerMcpIpc(options: McpIpcOptions): void {
     const { servers, skipped } = parseMcpImport(text ?? '');
     const known = new Set((await client.call('mcp.list')).servers.map(({ id }) => id));
     const imported: McpServerRecord[] = [];
-    const failed = [...skipped];
+    const failed: { id: string; code?: string; reason: string }[] = [...skipped];
     for (const server of servers) {
       const { id } = server;
+      if (known.has(id)) {
+        failed.push({ id, code: 'taken', reason: `"${id}" already exists` });
+        continue;
+      }
       try {
-        if (known.has(id)) throw new CodedError('CONFLICT', `"${id}" already exists`);
         imported.push((await client.call('mcp.upsert', { server })).server);
         known.add(id);
       } catch (error) {

@@ -71,6 +71,8 @@ export interface LevelPaneProps<Item extends { id: string }> {
   /** Answers the item as it is there. */
   move(request: { id: string; from: Place; to: Place }): Promise<Item>;
   remove(id: string, place: Place): Promise<unknown>;
+  /** Another way to add something, beside the usual one. */
+  otherWay?: ReactNode;
   /** Below the entries of a group. */
   groupNote?(place: Place): ReactNode;
   /** At the end of a group's heading. */
@@ -274,6 +276,7 @@ export function LevelPane<Item extends { id: string }>(props: LevelPaneProps<Ite
         <Button ref={market} onClick={props.onMarket}>
           {t(texts.market)}
         </Button>
+        {props.otherWay}
         <TooltipButton
           className="btn btn-primary"
           tooltip={addTooltip}

@@ -15,6 +15,7 @@ import { LevelPane } from '../capabilities/level-pane.tsx';
 import { loadLevels, useLevels } from '../capabilities/levels.ts';
 import { type Entry, saySuccess, useCapabilityData } from '../capabilities/use-capability-data.ts';
 import { AgreementDialog } from './agreement-dialog.tsx';
+import { PasteServersSheet, usePastedServers } from './paste-sheet.tsx';
 import { McpMarket } from './server-market.tsx';
 import { McpServerEditorSheet } from './server-sheet.tsx';
 import {
@@ -191,6 +192,8 @@ export function McpServersPane() {
   );
   const entries = useCapabilityData<ListedServer>(load);
   const { sheet, open } = useSheet<{ entry?: ServerEntry; place: Place }>();
+  const pasted = useSheet<string>();
+  usePastedServers(pasted.open);
   const [toAllow, setToAllow] = useState<ServerEntry>();
   const [isMarket, setMarket] = useState(false);
   const testing = useTest();
@@ -256,6 +259,7 @@ export function McpServersPane() {
             </p>
           ))
         }
+        otherWay={<Button onClick={() => pasted.open('')}>{t('settings.mcpPaste.button')}</Button>}
         onAdd={(place) => open({ place })}
         onMarket={() => setMarket(true)}
         onEdit={(entry) => open({ entry, place: entry.place })}
@@ -278,6 +282,15 @@ export function McpServersPane() {
             await entries.settle();
           }}
           onClose={sheet.close}
+        />
+      )}
+      {pasted.sheet && (
+        <PasteServersSheet
+          key={pasted.sheet.number}
+          open={pasted.sheet.isOpen}
+          text={pasted.sheet.subject}
+          settle={entries.settle}
+          onClose={pasted.sheet.close}
         />
       )}
       {toAllow && (

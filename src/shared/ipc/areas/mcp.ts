@@ -25,7 +25,8 @@ export interface McpRequests {
   /** Takes over servers from definitions written for other tools, as JSON. */
   mcpImport(request: { text: string }): {
     imported: McpServerRecord[];
-    failed: { id: string; reason: string }[];
+    /** The code names a text of the page, where it has one. */
+    failed: { id: string; code?: string; reason: string }[];
   };
   /**
    * Looks for servers in all sources; without a query, for any. The official one is always asked.
