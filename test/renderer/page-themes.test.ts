@@ -122,6 +122,42 @@ it('is no hindrance where it hides nothing', async () => {
   expect(seen).not.toContain(false);
 });
 
+const isThemed = () =>
+  browser.page.evaluate(() => document.documentElement.dataset.pluginTheme !== undefined);
+const wear = (css: string) =>
+  browser.page.evaluate(async (sheet) => {
+    await thread.show('s', []);
+    const button = '<button style="position: absolute; z-index: 9">Go</button>';
+    document.querySelector('.main-pane')?.insertAdjacentHTML('afterbegin', button);
+    thread.wear(sheet);
+  }, css);
+const LAYER = 'body::before { content: ""; position: fixed; inset: 0; z-index: 99999;';
+
+it.each([
+  `${LAYER} background: white }`,
+  `${LAYER} background: white; pointer-events: none }`,
+  `${LAYER} }`,
+  'body > * { display: none !important }',
+  'body { opacity: 0.01 }',
+])('locks nobody out: %s', async (css) => {
+  await wear(css);
+  await vi.waitFor(async () => expect(await isThemed()).toBe(false));
+  // The next one is seen again.
+  await wear('a {}');
+  expect(await isThemed()).toBe(true);
+});
+
+it.each([
+  `${LAYER} background: rgb(0 0 0 / 0.3); pointer-events: none }`,
+  `${LAYER} background: white; opacity: 0.1; pointer-events: none }`,
+  `${LAYER} background: linear-gradient(transparent, navy); pointer-events: none }`,
+  'body { background: black }',
+])('may draw over the page: %s', async (css) => {
+  await wear(css);
+  await new Promise((over) => setTimeout(over, 4000));
+  expect(await isThemed()).toBe(true);
+});
+
 /** Whether the browser finds nothing over a question, but for handles at its edges. */
 const isClear = (page: ThreadBrowser['page']) =>
   page.$eval('.permission-card', async (card) => {

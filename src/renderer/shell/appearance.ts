@@ -17,7 +17,7 @@ export function followAppearance(): () => void {
   const { pluginTheme } = rememberedAppearance();
   // The themes are read after the settings: until then, the one in use is known from last time.
   if (pluginTheme) useAppStore.setState({ pluginThemes: [pluginTheme] });
-  onPluginThemeAside(() => {
+  onPluginThemeAside((hidden) => {
     const { showToast, setSettingsAnchor, setSettingsTab } = useAppStore.getState();
     // It may hide the settings, too.
     const action = {
@@ -27,7 +27,8 @@ export function followAppearance(): () => void {
         setSettingsTab('general');
       },
     };
-    showToast(translator.t('plugins.themeHidesQuestion'), { variant: 'warning', action });
+    const text = hidden === 'page' ? 'plugins.themeHidesPage' : 'plugins.themeHidesQuestion';
+    showToast(translator.t(text), { variant: 'warning', action });
   });
   let endTheme = () => {};
   const apply = () => {

@@ -1,4 +1,5 @@
 import type { PluginTheme } from '#shared/ipc';
+import { isLockedOut } from './locked-out.ts';
 
 /**
  * A theme may come from anybody, and could lay an "Allow" over the whole window. So it does not reach
@@ -95,10 +96,19 @@ interface Shown {
   fontScale: number;
 }
 
+/** Between two looks at whether a new theme leaves something to press. Twice not is too much. */
+const LOOK_MS = 1500;
+
+/** Why a theme is off: it has covered a question, or all of the page. */
+export type HiddenByTheme = 'question' | 'page';
+
 let shown: Shown | undefined;
-/** The questions for whose sake the theme is set aside. */
+/** The reasons for which the theme is set aside, such as a question. */
 const aside = new Set<object>();
-let tellAside = () => {};
+/** The theme has locked the user out: it is off until there is another one. */
+const lockedOut = {};
+let look: ReturnType<typeof setTimeout> | undefined;
+let tellAside = (_hidden: HiddenByTheme) => {};
 const followers = new Set<() => void>();
 
 export const isPluginThemeShown = () => shown !== undefined && aside.size === 0;
@@ -141,6 +151,26 @@ function drawAnew(): void {
   if (wasShown !== isPluginThemeShown()) for (const tell of [...followers]) tell();
 }
 
+/** Looks whether there is still something to press once the theme has come in. */
+function watchLockOut(wasLockedOut = false): void {
+  clearTimeout(look);
+  look = setTimeout(() => {
+    if (!isPluginThemeShown()) return;
+    const isOut = isLockedOut();
+    if (isOut === false) return;
+    if (!isOut || !wasLockedOut) return watchLockOut(isOut);
+    aside.add(lockedOut);
+    drawAnew();
+    tellAside('page');
+  }, LOOK_MS);
+}
+
+/** A layer that covers another page only is found by the presses that reach nothing. */
+function lookAfterPress({ target }: Event): void {
+  const isNothing = target === document.body || target === document.documentElement;
+  if (isNothing && isPluginThemeShown()) watchLockOut();
+}
+
 export function showPluginTheme(next: Shown | undefined): void {
   const isSame =
     next?.theme === shown?.theme &&
@@ -148,8 +178,13 @@ export function showPluginTheme(next: Shown | undefined): void {
     next?.fontScale === shown?.fontScale;
   // Each change draws the whole page anew. The first one ends what the page began with.
   if (next && isSame) return;
+  const isOther = next?.theme.id !== shown?.theme.id || next?.theme.css !== shown?.theme.css;
   shown = next;
+  if (isOther) aside.delete(lockedOut);
   drawAnew();
+  if (!isOther || !next) return;
+  watchLockOut();
+  addEventListener('pointerdown', lookAfterPress, { capture: true, passive: true });
 }
 
 /** Shows the page without the plugin's theme until the returned function is called. */
@@ -157,13 +192,13 @@ export function setPluginThemeAside(): () => void {
   const reason = {};
   aside.add(reason);
   drawAnew();
-  tellAside();
+  tellAside('question');
   return () => {
     if (aside.delete(reason)) drawAnew();
   };
 }
 
 /** Calls the listener when the theme has been set aside. There is one listener. */
-export function onPluginThemeAside(listener: () => void): void {
+export function onPluginThemeAside(listener: (hidden: HiddenByTheme) => void): void {
   tellAside = listener;
 }
