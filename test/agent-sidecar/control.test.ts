@@ -50,7 +50,14 @@ const phases: Record<string, () => Promise<unknown>> = {
         name: 'Deaf', description: '', run: () => new Promise(() => {}),
       });`,
     );
-    const extension = { id: entry, entry, label: 'Deaf', source: 'plugin', root: folder } as const;
+    const extension = {
+      id: entry,
+      pluginId: 'acme.deaf',
+      entry,
+      label: 'Deaf',
+      source: 'plugin',
+      root: folder,
+    } as const;
     sidecar.model.script(callsTools({ name: 'Deaf' }));
     await sidecar.prompt('Go', { trustedExtensions: [extension] });
     await sidecar.next('tool_start');

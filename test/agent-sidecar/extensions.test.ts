@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import type { LaunchExtension } from '#shared/sidecar';
 import { callsTools, says } from '#test/scripted-model';
 import { type SidecarUnderTest, startSidecar } from '#test/sidecar';
@@ -24,7 +24,7 @@ afterEach(() => rmSync(root, { recursive: true }));
 function extension(name: string, source: string): LaunchExtension {
   const entry = join(root, name);
   writeFileSync(entry, source);
-  return { id: entry, entry, label: 'Weather', source: 'plugin', root };
+  return { id: entry, pluginId: 'acme.sea', entry, label: 'Weather', source: 'plugin', root };
 }
 const told = (method: string) => sidecar.asked.findLast((asked) => asked.method === method)?.params;
 
@@ -45,6 +45,7 @@ it('brings tools and commands into the session, and asks the user through the de
           await agent.sendPrompt('Weather ' + args + ' in ' + place);
         },
       });
+      agent.registerCommand({ name: 'storm', run: () => null.strength });
       agent.paintTheTerminal('red');
     }`,
   );
@@ -59,12 +60,15 @@ it('brings tools and commands into the session, and asks the user through the de
   await sidecar.prompt('Weather in Kiel?', { trustedExtensions: [weather] });
   await sidecar.ended();
   expect(sidecar.model.calls[1]?.body.messages.at(-1)?.content).toBe('Sunny in Kiel');
-  expect(told('tools.execute')).toMatchObject({ toolName: 'extension_Weather' });
+  expect(told('tools.execute')).toMatchObject({ toolName: 'extension_acme_sea_Weather' });
   expect(told('extensions.commands.publish')).toMatchObject({
-    commands: [{ name: 'forecast', extensionLabel: 'Weather', extensionId: weather.id }],
+    commands: [
+      { name: 'forecast', extensionLabel: 'Weather', extensionId: weather.id },
+      { name: 'storm' },
+    ],
   });
   expect(told('extensions.diagnostics.publish')).toMatchObject({
-    reports: [{ state: 'loaded', toolNames: ['Weather'], commandNames: ['forecast'] }],
+    reports: [{ state: 'loaded', toolNames: ['Weather'], commandNames: ['forecast', 'storm'] }],
     diagnostics: [{ kind: 'unsupported_api', member: 'paintTheTerminal', count: 1 }],
   });
 
@@ -73,6 +77,18 @@ it('brings tools and commands into the session, and asks the user through the de
   expect(await run('forecast')).toEqual({ handled: true });
   expect(await queued).toEqual({ sessionId: 's', content: 'Weather tomorrow in Kiel' });
   expect(await run('unknown')).toEqual({ handled: false });
+
+  // Whoever has run a command learns why nothing comes of it.
+  await run('storm');
+  await vi.waitFor(() =>
+    expect(told('extensions.ui.request')).toMatchObject({
+      request: {
+        kind: 'notify',
+        level: 'error',
+        message: expect.stringMatching(/^\/storm: .*weather\.ts:/),
+      },
+    }),
+  );
 });
 
 it('reports what does not load, takes up a mended version, and lets go of it', async () => {
@@ -112,7 +128,11 @@ it('runs no tool of an extension that the user refuses', async () => {
     });`,
   );
   sidecar.tools({
-    extension_Sail: () => ({ ok: false, errorCode: 'TOOL_DENIED', content: 'The user said no' }),
+    extension_acme_sea_Sail: () => ({
+      ok: false,
+      errorCode: 'TOOL_DENIED',
+      content: 'The user said no',
+    }),
   });
   sidecar.model.script(callsTools({ name: 'Sail', args: {} }), says('Fine.'));
   await sidecar.prompt('Go', { trustedExtensions: [eager] });

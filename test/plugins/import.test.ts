@@ -59,7 +59,7 @@ it('runs the commands and tools of an imported package, and says who asks', asyn
   await prompt('use Depth with {}');
   const request = await vi.waitFor(async () => {
     const { waiting } = await invoke('agentGetStatus', sessionId);
-    expect(waiting.permissions).toMatchObject([{ toolName: 'extension_Depth' }]);
+    expect(waiting.permissions).toMatchObject([{ toolName: 'extension_imported_harbour_3_Depth' }]);
     return waiting.permissions[0];
   });
   const requestId = request?.requestId ?? '';

@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { sep } from 'node:path';
 import { locatedMessage } from '#shared/errors';
+import { extensionToolName } from '#shared/plugins';
 import type {
   ExtensionCommand,
   ExtensionDiagnostic,
@@ -11,7 +12,7 @@ import type {
 import { factsOf } from '#shared/tools';
 import { record } from '#shared/values';
 import type { HostCall } from '../protocol/host.ts';
-import type { AgentTool } from '../tools/tool.ts';
+import type { ExtensionTool } from '../tools/tool.ts';
 import type { ExtensionApi, ExtensionSlashCommand, ExtensionUi } from './api.ts';
 
 export interface ExtensionSession {
@@ -31,7 +32,7 @@ export async function versionOf({ entry }: LaunchExtension): Promise<number> {
 
 /** One module of a plugin that runs inside the agent, and what it has registered. */
 export class Extension {
-  readonly tools = new Map<string, AgentTool>();
+  readonly tools = new Map<string, ExtensionTool>();
   private readonly commands = new Map<string, ExtensionSlashCommand>();
   private readonly diagnostics = new Map<string, ExtensionDiagnostic>();
   private failed = false;
@@ -79,6 +80,11 @@ export class Extension {
     void (async () => command.run(args))().catch((error) => {
       this.note('handler_error', error, `/${name}`);
       this.session.changed();
+      // Whoever has run it looks at the chat, where nothing else comes of it.
+      const message = `/${name}: ${locatedMessage(error, this.spec.root + sep)}`;
+      this.ui()
+        .notify(message, 'error')
+        .catch(() => {});
     });
     return true;
   }
@@ -136,7 +142,8 @@ export class Extension {
           name,
           description: String(description),
           parameters: record(parameters) ?? { type: 'object', properties: {} },
-          facts: factsOf(`extension_${name}`),
+          facts: factsOf('extension_'),
+          askedAs: extensionToolName(this.spec.pluginId, name),
           run: async (args, { signal }) => ({ text: String(await run(args, { signal })) }),
         });
       },

@@ -1,6 +1,6 @@
 import type { SidecarParams } from '#shared/sidecar';
 import type { HostCall } from '../protocol/host.ts';
-import type { AgentTool } from '../tools/tool.ts';
+import type { ExtensionTool } from '../tools/tool.ts';
 import { Extension, versionOf } from './extension.ts';
 
 /** The extensions that run in one session. */
@@ -12,7 +12,7 @@ export class Extensions {
     private readonly host: HostCall,
   ) {}
 
-  get tools(): AgentTool[] {
+  get tools(): ExtensionTool[] {
     return [...this.loaded.values()].flatMap(({ tools }) => [...tools.values()]);
   }
 

@@ -12,7 +12,7 @@ import type { HostCall } from '../protocol/host.ts';
 import { desktopTools } from './desktop-tools.ts';
 import { withFolderInstructions } from './folder-instructions.ts';
 import type { ToolOutput } from './output.ts';
-import type { AgentTool, ToolContext, ToolOutcome } from './tool.ts';
+import type { AgentTool, ExtensionTool, ToolContext, ToolOutcome } from './tool.ts';
 
 /** In whose name a tool is run. Read anew for every call, since a turn can change its mode. */
 export interface CallOrigin {
@@ -94,10 +94,10 @@ export const onlyWhenActing = (tool: AgentTool, mode: () => SessionMode): AgentT
 });
 
 /** A tool of an extension, once the user has allowed it where they want to be asked. */
-export const onlyWithLeave = (tool: AgentTool, options: HostToolOptions): AgentTool => ({
+export const onlyWithLeave = (tool: ExtensionTool, options: HostToolOptions): AgentTool => ({
   ...tool,
   async run(args, context) {
-    const leave = await execute(options, { toolName: `extension_${tool.name}`, args }, context);
+    const leave = await execute(options, { toolName: tool.askedAs, args }, context);
     return leave.isError ? leave : await tool.run(args, context);
   },
 });

@@ -37,6 +37,11 @@ export interface AgentTool {
   run(args: JsonRecord, context: ToolContext): Promise<ToolOutcome>;
 }
 
+export interface ExtensionTool extends AgentTool {
+  /** The name that tells the user whose it is. */
+  askedAs: string;
+}
+
 /** The form in which results reach the transcript. */
 export function resultRecord({
   text,

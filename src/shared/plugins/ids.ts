@@ -4,6 +4,10 @@ const safe = (text: string) => text.replace(/[^a-zA-Z0-9_]/g, '_');
 export const pluginToolName = (pluginId: string, toolName: string) =>
   `plugin_${safe(pluginId)}_${safe(toolName)}`;
 
+/** Under which name the user is asked for a tool that a plugin's agent extension brings. */
+export const extensionToolName = (pluginId: string, toolName: string) =>
+  `extension_${safe(pluginId)}_${safe(toolName)}`;
+
 /** How a tool of a plugin's MCP server is called within the plugin. */
 export const pluginMcpToolKey = (serverId: string, toolName: string) => `${serverId}_${toolName}`;
 

@@ -24,6 +24,7 @@ export {
 export {
   BROWSER_PLUGIN_ID,
   BROWSER_VIEW_ID,
+  extensionToolName,
   PLUGIN_ID_PATTERN,
   pluginFolderName,
   pluginMcpToolKey,

@@ -11,6 +11,7 @@ const PLUGINS = [
 
 it.each([
   ['plugin_wexa_browser_page', 'Browser · page'],
+  ['extension_acme_pages_Weather', 'Browser (acme.pages) · Weather'],
   ['mcp_tides_get_table', 'MCP · tides get table'],
   // A stranger's plugin can take the name of ours, but not its place.
   ['plugin_acme_pages_page', 'Browser (acme.pages) · page'],

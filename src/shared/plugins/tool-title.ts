@@ -1,5 +1,5 @@
 import { legibleName } from '#shared/legible';
-import { pluginToolName } from './ids.ts';
+import { extensionToolName, pluginToolName } from './ids.ts';
 
 /** The facts about an installed plugin that its tools are named by. */
 export interface ToolOwner {
@@ -35,9 +35,8 @@ export function contributedToolTitle(
   const titled = (owner: string, tool: string) =>
     plain(tool) ? legibleName(`${owner} · ${plain(tool)}`) : undefined;
   if (toolName.startsWith('mcp_')) return titled('MCP', toolName.slice('mcp_'.length));
-  const [owner, ...others] = plugins.filter(({ id }) =>
-    toolName.startsWith(pluginToolName(id, '')),
-  );
+  const nameOf = toolName.startsWith('extension_') ? extensionToolName : pluginToolName;
+  const [owner, ...others] = plugins.filter(({ id }) => toolName.startsWith(nameOf(id, '')));
   if (!owner || others.length > 0) return undefined;
-  return titled(ownerText(owner), toolName.slice(pluginToolName(owner.id, '').length));
+  return titled(ownerText(owner), toolName.slice(nameOf(owner.id, '').length));
 }

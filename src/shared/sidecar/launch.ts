@@ -88,6 +88,7 @@ export interface LaunchSkill {
 
 export interface LaunchExtension {
   id: string;
+  pluginId: string;
   entry: string;
   label: string;
   source: 'plugin';

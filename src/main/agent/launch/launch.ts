@@ -209,8 +209,9 @@ export function createSessionLaunchRuntime(options: SessionLaunchOptions): Sessi
         trustedExtensions: contributions
           .list('agentExtensions')
           .filter(({ pluginId }) => pluginActiveInProject(pluginId, projectPath))
-          .map(({ id, entry, pluginName: label, root }) => ({
+          .map(({ id, pluginId, entry, pluginName: label, root }) => ({
             id,
+            pluginId,
             entry,
             label,
             source: 'plugin',
