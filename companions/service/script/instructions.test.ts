@@ -43,6 +43,16 @@ it.each([
       { do: 'run', command: 'npm test' },
     ],
   ],
+  [
+    'write a plugin that counts the TODOs',
+    [
+      {
+        do: 'use',
+        tool: 'PluginScaffold',
+        args: '{"template":"panel-basic","directory":"my-plugin","name":"My plugin"}',
+      },
+    ],
+  ],
   ['make a plan for a new page', [{ do: 'plan', topic: 'a new page' }]],
   ['fail once with 429', [{ do: 'fail', reason: '429', times: 1 }]],
   [

@@ -36,6 +36,15 @@ const pathPattern = (text: string) => new RegExp(text.replaceAll('PATH', `(?:${P
 /** The first row that fits decides; what it reads may still be nothing it can use. */
 const GRAMMAR: [RegExp, (words: Words) => Instruction | undefined][] = [
   [
+    /^(?:write|create|make|build)(?: me)? a(?: new)? plugin(?: (?:that|which|to|for|with) (?<purpose>.+))?$/is,
+    ({ purpose = '' }) => {
+      // All else about the plugin is for its author to write.
+      const kind = /\btool\b/i.test(purpose) ? 'agent-tool-basic' : 'panel-basic';
+      const args = { template: kind, directory: 'my-plugin', name: 'My plugin' };
+      return { do: 'use', tool: 'PluginScaffold', args: JSON.stringify(args) };
+    },
+  ],
+  [
     pathPattern(
       "^(?:read|open|view|cat|look at|explain|summari[sz]e|what(?:'s| is) in|show(?: me)?) (?<paths>(?:the )?(?:PATH|readme).*)$",
     ),

@@ -6,7 +6,7 @@ export const HELP = `I am the development model of Tessary. I follow simple inst
 - **Search the web**, where the model may: “search the web for tide tables”
 - **Change something:** “write hello.txt with Hello”, “replace Hello with Good morning in hello.txt”
 - **Run something:** “run npm test”
-- **Have something made:** “draw a fox and an owl”, “change the picture to a winter night”, “film waves at the harbour”
+- **Have something made:** “draw a fox and an owl”, “change the picture to a winter night”, “film waves at the harbour”, “write a plugin”
 - **Work together:** “ask me which colour”, “make a plan for a new page”, “delegate read README.md”
 - **See how answers look:** “show markdown”, “write a long answer”, “think about the weather”
 - **Try what can go wrong:** “fail with 429”, “break the stream”, “be slow”

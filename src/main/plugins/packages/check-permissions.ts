@@ -133,6 +133,11 @@ export function* permissionFindings(manifest: PluginManifest): Generator<Finding
     ['panel', 'ui.panel', ui?.panel && [ui.panel], 'ui.panel'],
     ['views', 'contributes.views', contributes?.views, 'ui.view'],
   ] as const;
+  if (permissions.includes('ui.view') && !isFilledList(contributes?.views)) {
+    const message =
+      'permission "ui.view" is declared, but no view: contributes.views lists them, as in [{ "id": "notes", "title": "Notes", "entry": "view/index.html" }]';
+    yield warning('permission.unused', message);
+  }
   for (const [kind, field, entries, permission] of needs) {
     if (!isFilledList(entries) || permissions.includes(permission)) continue;
     yield error(`permission.${kind}-missing`, `${field} requires the "${permission}" permission`);

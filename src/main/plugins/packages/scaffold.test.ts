@@ -3,8 +3,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Script } from 'node:vm';
 import { expect, it, onTestFinished } from 'vitest';
+import { PLUGIN_PERMISSIONS, validateManifest } from '#shared/plugins';
 import { check } from './check.ts';
 import { scaffold } from './scaffold.ts';
+import { CONTRIBUTION_EXAMPLES } from './templates/contributions.ts';
 import { TEMPLATE_NAMES } from './templates/features.ts';
 
 async function newFolder(): Promise<string> {
@@ -18,6 +20,22 @@ it.each(TEMPLATE_NAMES)('writes a plugin from %s that can be packed as it is', a
   const { ok, warnings, fileCount } = await check(made.dir);
   expect({ ok, fileCount }).toEqual({ ok: true, fileCount: made.files.length });
   expect(warnings.filter(({ code }) => code !== 'permission.high-risk')).toEqual([]);
+});
+
+it('shows contributions as a manifest may have them', () => {
+  const contributes = Object.fromEntries(
+    Object.entries(CONTRIBUTION_EXAMPLES).map(([kind, [example]]) => [kind, example]),
+  );
+  const checked = validateManifest({
+    id: 'acme.notes',
+    name: 'Notes',
+    version: '1.0.0',
+    main: 'main.js',
+    schemaVersion: 1,
+    permissions: Object.keys(PLUGIN_PERMISSIONS),
+    contributes,
+  });
+  expect(checked).toMatchObject({ ok: true });
 });
 
 it.each([

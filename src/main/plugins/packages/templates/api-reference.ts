@@ -3,88 +3,104 @@ import { type HostApiName, hostApiFacts, hostApiNames } from '#shared/plugins';
 /** Calls that nothing answers yet, or that `wexa` does by itself. */
 type Untold = `audio.${string}` | 'bus.unsubscribe';
 
-/** The arguments of each call, under the names that pages use, too. */
-const ARGUMENTS: Readonly<Record<Exclude<HostApiName, Untold>, string>> = {
+/**
+ * The arguments of each call, under the names that pages use, too, and what it answers when that says
+ * more than that it was done.
+ */
+const CALLS: Readonly<
+  Record<Exclude<HostApiName, Untold>, string | readonly [given: string, answer: string]>
+> = {
   'commands.register': '{ id, title, keywords, run() }',
   'commands.unregister': 'id',
   'agent.registerTool': '{ name, description, risk, schema, execute(args, context) }',
   'agent.unregisterTool': 'name',
   'speech.registerAdapter': '{ protocol, label, roles, handle(job) }',
   'speech.unregisterAdapter': 'protocol',
-  'project.create': '{ path }',
-  'models.list': '',
-  'session.getLlmContext': '',
-  'session.list': '{ source }',
-  'session.get': '{ sessionId }',
-  'session.listMessages': '{ sessionId, cursor, limit }',
-  'session.rename': '{ sessionId, title }',
-  'session.delete': '{ sessionId }',
-  'session.import': '{ source, title, externalId, createdAt, updatedAt, messages }',
-  'session.importBatch': '{ source, sessions }',
-  'usage.listTurns': '{ fromMs, toMs, sessionId, projectId, cursor, limit }',
-  'agent.complete': '{ modelKey, system, messages, thinkingLevel, includeSessionContext }',
-  'keyboard.registerGlobalShortcut': '{ id, accelerator, command }',
-  'keyboard.unregisterGlobalShortcut': 'id',
-  'keyboard.listGlobalShortcuts': '',
-  'net.websocket.connect': '{ url, headers, protocols }',
+  'project.create': ['{ path }', '{ projectId, path, name }'],
+  'models.list': [
+    '',
+    '[{ key, label, providerName, isDefault, supportsReasoning, thinkingLevels }]',
+  ],
+  'session.getLlmContext': ['', '{ sessionId, modelKey, messages, truncated }'],
+  'session.list': ['{ source }', '{ sessions }'],
+  'session.get': ['{ sessionId }', '{ session }'],
+  'session.listMessages': ['{ sessionId, cursor, limit }', '{ messages, nextCursor }'],
+  'session.rename': ['{ sessionId, title }', '{ updated }'],
+  'session.delete': ['{ sessionId }', '{ deleted }'],
+  'session.import': [
+    '{ source, title, externalId, createdAt, updatedAt, messages }',
+    '{ imported, sessionId }',
+  ],
+  'session.importBatch': ['{ source, sessions }', '{ imported, sessions }'],
+  'usage.listTurns': [
+    '{ fromMs, toMs, sessionId, projectId, cursor, limit }',
+    '{ turns, nextCursor }',
+  ],
+  'agent.complete': [
+    '{ modelKey, system, messages, thinkingLevel, includeSessionContext }',
+    '{ text, modelKey, usage }',
+  ],
+  'keyboard.registerGlobalShortcut': ['{ id, accelerator, command }', '{ registered, error }'],
+  'keyboard.unregisterGlobalShortcut': ['id', '{ ok }'],
+  'keyboard.listGlobalShortcuts': ['', '[{ id, accelerator, command }]'],
+  'net.websocket.connect': ['{ url, headers, protocols }', '{ socketId }'],
   'net.websocket.send': '{ socketId, data }',
   'net.websocket.close': '{ socketId, code, reason }',
-  'app.getVersion': '',
-  'app.getLocale': '',
-  'app.getAppearance': '',
+  'app.getVersion': ['', 'text'],
+  'app.getLocale': ['', 'text'],
+  'app.getAppearance': ['', '{ theme, base, palette, locale }'],
   'app.setTheme': 'themeId',
   'themes.upsert': '{ id, label, base, css }',
   'themes.remove': 'themeId',
-  'themes.list': '',
+  'themes.list': ['', '[{ id, themeId, label, base }]'],
   'themes.setVariables': 'themeId, values',
-  'plugin.getSettings': '',
+  'plugin.getSettings': ['', '{ [key]: value }'],
   'plugin.setSettings': 'changes',
-  'plugin.getDataPath': '',
+  'plugin.getDataPath': ['', 'path'],
   'ui.openPanel': '{ title }',
   'ui.closePanel': '',
   'ui.showToast': 'message, level',
   'ui.notify': '{ title, body }',
-  'ui.getNotificationPermission': '',
-  'ui.requestNotificationPermission': '',
-  'ui.showNativeNotification': '{ title, body }',
-  'desktop.listOperations': '',
-  'desktop.invoke': '{ operation, args, confirm }',
-  'workspace.get': '',
-  'fs.readText': 'path',
-  'fs.stat': 'path',
-  'fs.readRange': 'path, byteOffset, length',
-  'fs.readPreview': 'path',
+  'ui.getNotificationPermission': ['', 'text'],
+  'ui.requestNotificationPermission': ['', 'text'],
+  'ui.showNativeNotification': ['{ title, body }', '{ shown, permission }'],
+  'desktop.listOperations': ['', '[{ id, description, risk }]'],
+  'desktop.invoke': ['{ operation, args, confirm }', 'what the operation answers'],
+  'workspace.get': ['', '{ path, name, roots } or null'],
+  'fs.readText': ['path', 'text'],
+  'fs.stat': ['path', '{ size, mtimeMs }'],
+  'fs.readRange': ['path, byteOffset, length', '{ bytes, totalSize }'],
+  'fs.readPreview': ['path', '{ kind, content, dataUrl, size }'],
   'fs.openDefault': 'path',
   'fs.reveal': 'path',
-  'fs.list': 'path',
-  'fs.glob': 'pattern',
-  'fs.requestDirectory': '',
+  'fs.list': ['path', '[{ name, path, isDirectory, size, mtimeMs }]'],
+  'fs.glob': ['pattern', '[path]'],
+  'fs.requestDirectory': ['', '{ path, name } or null'],
   'fs.writeText': 'path, content',
   'fs.remove': 'path',
-  'clipboard.readText': '',
-  'clipboard.getHistory': '',
+  'clipboard.readText': ['', 'text'],
+  'clipboard.getHistory': ['', '[{ type, text, data, capturedAt }]'],
   'clipboard.writeText': 'text',
   'shell.openExternal': 'url',
-  'net.fetch': '{ url, method, headers, body, timeoutMs }',
-  'bus.publish': 'topic, payload',
-  'bus.subscribe': 'pattern, handler',
-  'browser.navigate': '{ url }',
+  'net.fetch': ['{ url, method, headers, body, timeoutMs }', '{ status, headers, bodyText }'],
+  'bus.publish': ['topic, payload', '{ delivered }'],
+  'bus.subscribe': ['pattern, handler', 'a function that ends it'],
+  'browser.navigate': ['{ url }', '{ url, title, isLoading, loadError }'],
   'browser.action': '{ action }',
   'browser.setBounds': '{ x, y, width, height }',
   'browser.setVisible': '{ visible }',
-  'browser.getState': '',
+  'browser.getState': ['', '{ url, title, isLoading, loadError }'],
   'browser.openExternal': '',
-  'browser.snapshot': '',
-  'browser.screenshot': '{ fullPage }',
+  'browser.snapshot': ['', '{ tree, url, title }'],
+  'browser.screenshot': ['{ fullPage }', '{ mimeType, data }'],
   'browser.click': '{ uid }',
   'browser.fill': '{ uid, text }',
-  'browser.evaluate': '{ expression }',
-  'browser.console': '{ limit }',
-  'browser.cdp': '{ method, params }',
+  'browser.evaluate': ['{ expression }', 'the value'],
+  'browser.console': ['{ limit }', '{ messages }'],
+  'browser.cdp': ['{ method, params }', 'the result'],
 };
 
-const isTold = (name: HostApiName): name is keyof typeof ARGUMENTS =>
-  Object.hasOwn(ARGUMENTS, name);
+const isTold = (name: HostApiName): name is keyof typeof CALLS => Object.hasOwn(CALLS, name);
 
 /** One line a part of `wexa`: its calls, and behind them the permission that they need. */
 export function apiLines(): string[] {
@@ -92,9 +108,11 @@ export function apiLines(): string[] {
   return [...families].map(([family, names]) => {
     const groups = Map.groupBy(names, (name) => hostApiFacts(name).permission);
     const told = [...groups].map(([permission, members]) => {
-      const calls = members.map(
-        (name) => `\`${name.slice(`${family}.`.length)}(${ARGUMENTS[name]})\``,
-      );
+      const calls = members.map((name) => {
+        const [given, answer] = [CALLS[name]].flat();
+        const call = `\`${name.slice(`${family}.`.length)}(${given})\``;
+        return answer ? `${call} → \`${answer}\`` : call;
+      });
       return `${calls.join(', ')}${permission ? ` (${permission})` : ''}`;
     });
     return `\`wexa.${family}\`: ${told.join('; ')}`;

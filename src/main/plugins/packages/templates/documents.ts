@@ -1,4 +1,5 @@
 import { apiLines } from './api-reference.ts';
+import { contributionLines } from './contributions.ts';
 import {
   commandsOf,
   ECHO_TOOL,
@@ -128,9 +129,17 @@ The host reserves a transparent 46 px frameless drag band above panel content, w
 
 ### What the plugin can call
 
-All of this hangs on the global \`wexa\` of \`main.js\`, and answers with a promise. \`manifest.json\` has to name the permission that stands in parentheses, and under \`net.domains\` the hosts that the plugin calls. A host in the user's own network is named by its address, or ends in \`.local\`, \`.lan\` or \`.internal\`. The files that the plugin uses without a question stand under \`fs\`, as in \`"fs": { "read": { "root": "workspace", "scope": ["**/*.md"] } }\`; \`fs.glob\` finds no others, and patterns have \`*\`, \`**\` and \`?\`. Besides, \`wexa.events.on(event, handler)\` hears of \`workspace:changed\`, \`appearance:changed\`, \`session:turnEnded\`, \`session:modelChanged\` and \`plugin:settingsChanged\`.
+All of this hangs on the global \`wexa\` of \`main.js\`, and answers with a promise; what it holds stands behind the arrow. \`manifest.json\` has to name the permission that stands in parentheses, and under \`net.domains\` the hosts that the plugin calls. A host in the user's own network is named by its address, or ends in \`.local\`, \`.lan\` or \`.internal\`. The files that the plugin uses without a question stand under \`fs\`, as in \`"fs": { "read": { "root": "workspace", "scope": ["**/*.md"] } }\`; \`fs.glob\` finds no others, and patterns have \`*\`, \`**\` and \`?\`. Besides, \`wexa.events.on(event, handler)\` hears of \`workspace:changed\`, \`appearance:changed\`, \`session:turnEnded\`, \`session:modelChanged\`, \`plugin:settingsChanged\`, and of what sockets do: \`net:websocket:open\`, \`message\`, \`close\` and \`error\`.
 
 ${bullets(apiLines())}
+
+A page makes those calls that it may by \`pluginBridge.invoke(name, { … })\`, always with one object. What the plugin writes by \`console.log\` stands in \`logs/app/plugin.log\` in the application's data folder.
+
+### What the manifest can contribute
+
+Each of these is a member of \`contributes\` in \`manifest.json\`, and needs the permission in parentheses:
+
+${bullets(contributionLines())}
 
 The sheet of a theme does best to give \`:root\` other colours for \`--ds-paper\` and \`--ds-accent\`: all others follow from these two. Dialogs and questions take nothing else from it. \`app.setTheme\` wants the \`id\` that \`themes.list\` tells.
 `;
