@@ -16,6 +16,10 @@ import { createRegistries, isFunction } from './registries.ts';
 
 const LOAD_FAILED = 'PLUGIN_LOAD_FAILED';
 
+/** A mistake in the code. A plain `Error` is meant for its reader. */
+const isMistake = (error: unknown) =>
+  [TypeError, ReferenceError, RangeError, SyntaxError].some((kind) => error instanceof kind);
+
 const wordsOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 type Answers = {
@@ -38,6 +42,7 @@ export function createPlugin(port: Port, calls: Calls): Plugin {
   const { commands, tools, speechHandles, services, busHandlers, eventListeners } = registries;
   const log = (text: unknown) => port.log('info', text);
   let pluginModule: Record<string, unknown> = {};
+  let folder = '';
 
   function registered<Entry>(
     table: ReadonlyMap<string, Entry>,
@@ -103,6 +108,7 @@ export function createPlugin(port: Port, calls: Calls): Plugin {
 
   return {
     async handleInit({ pluginId, pluginPath, main, manifest }) {
+      folder = pluginPath + sep;
       Object.assign(globalThis, { wexa: buildApi(calls, registries, manifest) });
       try {
         pluginModule = await loadPluginModule(join(pluginPath, main));
@@ -110,7 +116,7 @@ export function createPlugin(port: Port, calls: Calls): Plugin {
       } catch (error) {
         const { code } = pluginFailure(error, LOAD_FAILED);
         // A mistake, and no refusal: its author wants to know where.
-        if (code === LOAD_FAILED) throw coded(code, locatedMessage(error, pluginPath + sep));
+        if (code === LOAD_FAILED) throw coded(code, locatedMessage(error, folder));
         throw error;
       }
       return { pluginId };
@@ -119,7 +125,14 @@ export function createPlugin(port: Port, calls: Calls): Plugin {
     async handleParentCall({ method, payload, invocationId }) {
       if (!Object.hasOwn(answers, method)) throw coded('UNSUPPORTED', `unknown method: ${method}`);
       const run = answers[method] as (payload: unknown, id?: string) => Promise<unknown>;
-      return calls.outside(() => run(payload, invocationId));
+      try {
+        return await calls.outside(() => run(payload, invocationId));
+      } catch (error) {
+        if (!isMistake(error)) throw error;
+        // Its author wants to know where.
+        const { code } = pluginFailure(error, 'PLUGIN_CALL_FAILED');
+        throw coded(code, locatedMessage(error, folder));
+      }
     },
 
     handleHostEvent(message) {

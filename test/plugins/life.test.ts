@@ -177,6 +177,18 @@ it('ends a plugin that loops as fast as any other that takes its time, whatever 
   await vi.waitFor(() => expect(runtime.getServiceStates()).toEqual([]));
 });
 
+it('tells the author where a command or a line of the log came from', async () => {
+  const lines: unknown[] = [];
+  const { load, run } = start({ audit: ({ message }) => lines.push(message) });
+  const module = `module.exports = { onLoad: () => wexa.commands.register({ id: 'look', run() {
+    console.error(new Error('here').stack);
+    return undefined.toFixed();
+  } }) };`;
+  await load('a.one', { module });
+  await expect(run('look')).rejects.toThrow(/reading 'toFixed'\) \(main\.js:3\)/);
+  await vi.waitFor(() => expect(lines.join('\n')).toMatch(/at Object\.run \(main\.js:2:19\)/));
+});
+
 describe('a plugin under development', () => {
   it('runs anew at once after a save, with what was accepted and no more', async () => {
     const { runtime, write, tool, news } = start();

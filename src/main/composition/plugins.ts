@@ -166,7 +166,7 @@ export function composePlugins(options: PluginsOptions): {
       logger.app('plugin', 'error', 'plugin host process crashed', { pluginId, code, data });
       const message = texts().text('pluginNotice.crashed', { name });
       toast(message);
-      installed.noteFault(pluginId, message);
+      installed.noteFault(pluginId, data.reason ? `${message} (${data.reason})` : message);
       events.plugins.emit({ reason: 'crash', pluginId });
     },
     onPluginUnload(run) {

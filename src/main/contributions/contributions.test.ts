@@ -50,3 +50,18 @@ it('takes away what an owner still has, and tells of it once', () => {
   expect(contributions.remove('commands', 'open')).toBe(true);
   expect(contributions.find('commands', 'open')).toBeUndefined();
 });
+
+it('gives a command back to whoever still has it once the one that took it is gone', () => {
+  const contributions = createContributions();
+  const [first, second, third] = [{}, {}, {}];
+  const owner = () => contributions.find('commands', 'open')?.pluginId;
+  contributions.add('commands', first, command('a', 'open'));
+  contributions.add('commands', second, command('b', 'open'));
+  contributions.add('commands', third, command('c', 'open'));
+  contributions.release(second);
+  expect(owner()).toBe('c');
+  contributions.release(third);
+  expect(owner()).toBe('a');
+  contributions.release(first);
+  expect(owner()).toBeUndefined();
+});

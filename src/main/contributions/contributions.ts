@@ -5,15 +5,15 @@ import type { ContributionEntries, ContributionKind } from './entries.ts';
 export interface Contributions {
   /**
    * Adds an entry on behalf of its owner, such as one run of a plugin. It takes the place of an entry
-   * of the same name, whoever owned that.
+   * of the same name, whoever owned that. A command of somebody else comes back once it is gone.
    */
   add<Kind extends ContributionKind>(
     kind: Kind,
     owner: object,
     entry: ContributionEntries[Kind],
   ): void;
-  /** Removes one entry by its name; false when there is none. */
-  remove(kind: ContributionKind, name: string): boolean;
+  /** Removes one entry by its name, or only that of an owner; false when there is none. */
+  remove(kind: ContributionKind, name: string, owner?: object): boolean;
   /** Removes everything that an owner has added, in one event. */
   release(owner: object): void;
   find<Kind extends ContributionKind>(
@@ -65,6 +65,16 @@ export function createContributions(): Contributions {
   const kinds = Object.keys(tables) as ContributionKind[];
   let places = new Map<string, number>();
 
+  /** Commands whose place was taken, the latest last. */
+  let covered: { name: string; owned: Owned<ContributionEntries['commands']> }[] = [];
+
+  function uncover(name: string): void {
+    const found = covered.findLast((one) => one.name === name);
+    if (!found) return;
+    covered = covered.filter((one) => one !== found);
+    tables.commands.set(name, found.owned);
+  }
+
   const placeOf = ({ entry }: Owned<{ pluginId: string }>) =>
     places.get(entry.pluginId) ?? places.size;
 
@@ -74,24 +84,36 @@ export function createContributions(): Contributions {
     add(kind, owner, entry) {
       const name = NAMES[kind](entry);
       const table = tables[kind];
-      // An entry that passes to another owner goes behind what that one has added before.
-      if (table.get(name)?.owner !== owner) table.delete(name);
+      if (table.get(name)?.owner !== owner) {
+        const owned = kind === 'commands' && tables.commands.get(name);
+        if (owned) covered.push({ name, owned });
+        // An entry that passes to another owner goes behind what that one has added before.
+        table.delete(name);
+      }
       table.set(name, { owner, entry });
       changed.emit([kind]);
     },
 
-    remove(kind, name) {
-      const isGone = tables[kind].delete(name);
-      if (isGone) changed.emit([kind]);
-      return isGone;
+    remove(kind, name, owner) {
+      const table = tables[kind];
+      const isCovered = owner !== undefined && table.get(name)?.owner !== owner;
+      if (isCovered && kind === 'commands') {
+        covered = covered.filter((one) => one.name !== name || one.owned.owner !== owner);
+      }
+      if (isCovered || !table.delete(name)) return false;
+      if (kind === 'commands') uncover(name);
+      changed.emit([kind]);
+      return true;
     },
 
     release(owner) {
+      covered = covered.filter(({ owned }) => owned.owner !== owner);
       const lost = kinds.filter((kind) => {
         const table = tables[kind];
-        const before = table.size;
-        for (const [name, owned] of table) if (owned.owner === owner) table.delete(name);
-        return table.size < before;
+        const names = [...table].flatMap(([name, owned]) => (owned.owner === owner ? name : []));
+        for (const name of names) table.delete(name);
+        if (kind === 'commands') names.forEach(uncover);
+        return names.length > 0;
       });
       if (lost.length > 0) changed.emit(lost);
     },

@@ -14,19 +14,25 @@ function setUp() {
 
 it('lets a plugin take back only what it has registered itself', () => {
   const { contributions, handlers, plugin, find } = setUp();
-  handlers['commands.register'](plugin('a'), { id: 'open' });
-  handlers['agent.registerTool'](plugin('a'), { name: 'read-file' });
-  handlers['commands.unregister'](plugin('b'), 'open');
-  handlers['agent.unregisterTool'](plugin('b'), 'read-file');
+  const [a, b] = [plugin('a'), plugin('b')];
+  handlers['commands.register'](a, { id: 'open' });
+  handlers['agent.registerTool'](a, { name: 'read-file' });
+  handlers['commands.unregister'](b, 'open');
+  handlers['agent.unregisterTool'](b, 'read-file');
   expect(contributions.find('commands', 'open')).toMatchObject({ title: 'open', pluginId: 'a' });
   expect(find('plugin_a_read_file')).toBeDefined();
 
-  // The id passes to whoever registers it next.
-  handlers['commands.register'](plugin('b'), { id: 'open' });
-  handlers['commands.unregister'](plugin('a'), 'open');
-  expect(contributions.find('commands', 'open')?.pluginId).toBe('b');
-  handlers['commands.unregister'](plugin('b'), 'open');
-  expect(contributions.find('commands', 'open')).toBeUndefined();
+  // The id passes to whoever registers it next, until that one has no use for it.
+  const owner = () => contributions.find('commands', 'open')?.pluginId;
+  handlers['commands.register'](b, { id: 'open' });
+  expect(owner()).toBe('b');
+  handlers['commands.unregister'](b, 'open');
+  expect(owner()).toBe('a');
+  handlers['commands.register'](b, { id: 'open' });
+  handlers['commands.unregister'](a, 'open');
+  expect(owner()).toBe('b');
+  handlers['commands.unregister'](b, 'open');
+  expect(owner()).toBeUndefined();
 });
 
 it('lets no plugin put its tool in the place of another', () => {

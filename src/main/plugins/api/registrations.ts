@@ -75,9 +75,7 @@ export function createRegistrationHandlers({
       return done;
     },
     'commands.unregister'({ run }, id) {
-      if (contributions.find('commands', textOf(id))?.pluginId === run.id) {
-        contributions.remove('commands', textOf(id));
-      }
+      contributions.remove('commands', textOf(id), run);
       return done;
     },
 

@@ -15,7 +15,7 @@ import {
   THEME_CSS_MAX_BYTES,
   validatePluginThemeVariables,
 } from '#shared/plugins';
-import { isThemeColorScheme } from '#shared/settings';
+import { THEME_IDS } from '#shared/settings';
 import { record, trimmed } from '#shared/values';
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import type { ThemeAssets } from '../surfaces/theme-assets.ts';
@@ -192,8 +192,7 @@ export function createPluginThemes(options: PluginThemesOptions): PluginThemes {
     handlers: {
       async 'app.setTheme'({ audit: log }, given) {
         const theme = trimmed(given) ?? '';
-        const isKnown =
-          theme === 'system' || isThemeColorScheme(theme) || contributions.find('themes', theme);
+        const isKnown = THEME_IDS.some((id) => id === theme) || contributions.find('themes', theme);
         if (!isKnown) throw invalid(`unknown theme id: ${theme || '(empty)'}`);
         await options.setThemePreference(theme);
         log({ ok: true, theme });

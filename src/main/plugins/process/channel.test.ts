@@ -52,7 +52,7 @@ it('gives it up soon after a question that it has not answered', async () => {
   const asked = channel.sendToChild({ t: 'call', method: 'command.run', payload: { id: 'x' } });
   asked.catch(() => {});
   await vi.advanceTimersByTimeAsync(30_000);
-  await expect(asked).rejects.toThrow('plugin a did not answer call');
+  await expect(asked).rejects.toThrow('plugin a did not answer command.run within 30 seconds');
   expect(state.lost).toBe('');
   await vi.advanceTimersByTimeAsync(5000);
   expect(state.lost).toBe('it does not answer any more');

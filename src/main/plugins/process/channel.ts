@@ -174,10 +174,14 @@ export function createChannel(options: ChannelOptions): Channel {
         const usual = new CodedError('PLUGIN_TOOL_ABORTED', 'Plugin tool execution aborted');
         giveUp(signal?.reason instanceof Error ? signal.reason : usual);
       }
+      const limitMs = timeoutMs ?? usualMs;
       const timer = setTimeout(() => {
-        giveUp(new CodedError('TIMEOUT', `plugin ${pluginId} did not answer ${question.t}`));
+        const seconds = Math.round(limitMs / 1000);
+        const what = question.t === 'init' ? 'finish onLoad' : `answer ${question.method}`;
+        const message = `plugin ${pluginId} did not ${what} within ${seconds} seconds`;
+        giveUp(new CodedError('TIMEOUT', message));
         void lookForLife(SIGN_OF_LIFE_MS);
-      }, timeoutMs ?? usualMs);
+      }, limitMs);
 
       waiting.set(id, settle);
       signal?.addEventListener('abort', abort, { once: true });

@@ -16,6 +16,8 @@ export interface PluginCrash {
   /** Null when a signal ended it, as it does when the memory is used up. */
   exitCode: number | null;
   exitCodeHex?: string;
+  /** Why the application has ended it, in the words of its log. */
+  reason?: string;
 }
 
 /** A plugin that runs, its folders and its rights. */

@@ -1,3 +1,4 @@
+import { sep } from 'node:path';
 import type { UtilityProcess } from '#platform';
 import { CodedError } from '#shared/errors';
 import type {
@@ -14,13 +15,20 @@ import { describeExit } from './exit-code.ts';
 import type { LoadedPlugin, PluginIdentity, ToolSession } from './loaded-plugin.ts';
 import type { LogLine } from './log-lines.ts';
 
+export interface ProcessEnd {
+  code: number | null;
+  /** Why it was ended, if it was. */
+  reason: string | undefined;
+  wasRunning: boolean;
+}
+
 export interface PluginProcessOptions {
   process: UtilityProcess;
   dispatchHostCall: Gate;
   invocations: PluginToolInvocations;
   log(run: LoadedPlugin, line: LogLine): void;
   /** The process has ended by itself, or was ended because it was of no more use. */
-  onCrash(run: PluginProcess, exitCode: number | null, wasRunning: boolean): void;
+  onCrash(run: PluginProcess, end: ProcessEnd): void;
 }
 
 /** The run of a plugin, and what the runtime alone may do with it. */
@@ -57,7 +65,9 @@ export class PluginProcess implements LoadedPlugin {
       process: options.process,
       pluginId: manifest.id,
       answer: (call) => options.dispatchHostCall(this, call),
-      log: (line) => options.log(this, line),
+      // The log hides paths, and the lines in them, which the plugin's author looks for.
+      log: ({ message, ...line }) =>
+        options.log(this, { ...line, message: message.replaceAll(identity.path + sep, '') }),
       onLost: (lost) => {
         reason ??= lost;
         this.#process.kill();
@@ -66,10 +76,10 @@ export class PluginProcess implements LoadedPlugin {
     this.#process.onExit((code) => {
       if (this.#state === 'ending' || this.#state === 'gone') return;
       const wasRunning = this.#state === 'running';
-      const { label } = describeExit(code);
-      const message = `plugin host process exited: ${this.id} (${reason ?? this.#process.misuse ?? label})`;
+      const why = reason ?? this.#process.misuse;
+      const message = `plugin host process exited: ${this.id} (${why ?? describeExit(code).label})`;
       this.finish('Plugin host process exited', new CodedError('PLUGIN_CRASHED', message));
-      options.onCrash(this, code, wasRunning);
+      options.onCrash(this, { code, reason: why, wasRunning });
     });
   }
 

@@ -32,7 +32,7 @@ import {
   shareFolder,
 } from './folders.ts';
 import type { LoadedPlugin, PluginCrash } from './loaded-plugin.ts';
-import { PluginProcess } from './plugin-process.ts';
+import { PluginProcess, type ProcessEnd } from './plugin-process.ts';
 import { createServices } from './services.ts';
 
 /** The last review of a plugin under development. */
@@ -153,10 +153,10 @@ export function createPluginRuntime(options: PluginRuntimeServices): PluginRunti
       audit({ pluginId, api: 'plugin.watch.error', ok: false, message }),
   });
 
-  function handleChildExit(run: PluginProcess, code: number | null, wasRunning: boolean): void {
+  function handleChildExit(run: PluginProcess, { code, reason, wasRunning }: ProcessEnd): void {
     const { id: pluginId, manifest } = run;
     const { exitCode, exitCodeHex, label } = describeExit(code);
-    const exit = { exitCode, ...(exitCodeHex && { exitCodeHex }) };
+    const exit = { exitCode, ...(exitCodeHex && { exitCodeHex }), ...(reason && { reason }) };
     audit({ pluginId, api: 'plugin.crash', ok: false, errorCode: 'PLUGIN_CRASHED', ...exit });
     options.onPluginCrash({ pluginId, name: manifest.name, ...exit });
     // A plugin that dies while it starts would only do so again.
