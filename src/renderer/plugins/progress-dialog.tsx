@@ -116,6 +116,7 @@ export function InstallProgressDialog({ job }: { job: PluginInstallJob }) {
       version={request.version}
       icon={icon}
       busy={canCancel(job) || isCancelling}
+      ignoresPressBeside
       onClose={closeInstallDialog}
       buttons={
         status === 'running' ? (

@@ -19,7 +19,10 @@ import { closeDialog, type PendingInstall, type PluginDialog } from './page-stat
 import { PermissionRiskGroups } from './permissions.tsx';
 
 export interface PluginDialogFrameProps
-  extends Pick<DialogProps, 'busy' | 'staysOpen' | 'closeLabel' | 'onClose' | 'children'> {
+  extends Pick<
+    DialogProps,
+    'busy' | 'staysOpen' | 'ignoresPressBeside' | 'closeLabel' | 'onClose' | 'children'
+  > {
   /** A text with the plugin's `name` in it. */
   titleKey: TextKey;
   name: string;
