@@ -10,7 +10,7 @@ import { pathToFileURL } from 'node:url';
 import { parseArgs } from 'node:util';
 import { pageBundles } from './build.mjs';
 import { ensureBrowser, ensurePackages } from './prepare.mjs';
-import { projectRoot } from './runtime.mjs';
+import { giveUp, projectRoot } from './runtime.mjs';
 
 /** As in the application: what needs more than this would not work there. */
 const POLICY = [
@@ -284,16 +284,26 @@ async function takePictures(address, { shots, only = '', language = 'en' }) {
   }
 }
 
+function readOptions() {
+  try {
+    return parseArgs({
+      options: {
+        shots: { type: 'string' },
+        only: { type: 'string' },
+        language: { type: 'string' },
+        port: { type: 'string' },
+      },
+    });
+  } catch {
+    return giveUp(
+      'The options are --shots FOLDER, --only NAME, --language CODE and --port NUMBER, and none to look at the page.',
+    );
+  }
+}
+
 if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
+  const { values } = readOptions();
   await ensurePackages();
-  const { values } = parseArgs({
-    options: {
-      shots: { type: 'string' },
-      only: { type: 'string' },
-      language: { type: 'string' },
-      port: { type: 'string' },
-    },
-  });
   const gallery = await serveGallery({ port: Number(values.port ?? 0), rebuild: !values.shots });
   if (values.shots) {
     await takePictures(gallery.address, values);

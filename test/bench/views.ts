@@ -16,6 +16,10 @@ const hex = (color: number) => `#${color.toString(16).padStart(6, '0')}`;
 const pageOf = (color: number) => `<!doctype html><title>Bench</title>
   <style>body { margin: 0; background: ${hex(color)} }</style>`;
 
+if (!process.env.DISPLAY) {
+  console.error('This benchmark needs a display, which DISPLAY names.');
+  process.exit(1);
+}
 const screen = await connectScreen();
 const folder = mkdtempSync(join(tmpdir(), 'tessary-bench-'));
 const files = pageFolder({ 'app/index.html': pageOf(WINDOW), 'view/index.html': pageOf(VIEW) });

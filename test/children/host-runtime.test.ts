@@ -28,7 +28,7 @@ async function setUp(script: string, overrides: Partial<HostRuntimeOptions> = {}
     vi.unstubAllEnvs();
     await state.host?.dispose();
   });
-  return { runtime, state, pushes, calls };
+  return { runtime, state, pushes, calls, events };
 }
 
 const request = {
@@ -42,9 +42,10 @@ const request = {
 };
 
 it('passes on what host-core tells, and runs its tools', async () => {
-  const { runtime, state, pushes, calls } = await setUp(`
+  const { runtime, state, pushes, calls, events } = await setUp(`
     function receive({ id, method, params }) {
       if (method === 'session.recoverInflightMessages') {
+        send({ method: 'session.removed', params: { sessionId: 's' } });
         send({ method: 'permissions.request', params: ${JSON.stringify(request)} });
         send({ method: 'plans.changed', params: { sessionId: 's' } });
         send({ method: 'plugins.execute', params: { executionId: 'x', toolName: 'mcp_a', args: {} } });
@@ -52,7 +53,11 @@ it('passes on what host-core tells, and runs its tools', async () => {
       if (method === 'plugins.resolveExecution') send({ method: 'plans.changed', params });
       send({ id, result: {} });
     }`);
+  const heard = vi.fn();
+  events.sessions.event(heard);
   await runtime.startHost();
+  // The page learns it from the answer to whoever has asked.
+  expect(heard).toHaveBeenCalledWith({ reason: 'delete', sessionId: 's', isAnswered: true });
   expect(state.host?.isAvailable()).toBe(true);
   expect(calls.onHandshake).toHaveBeenCalledOnce();
   await vi.waitFor(() => expect(pushes).toHaveLength(2));

@@ -1,11 +1,11 @@
 import * as z from 'zod';
-import { PERMISSION_MODES } from '#shared/chat';
+import { SUBAGENT_PERMISSIONS } from '#shared/chat';
 
 const MAX_TIMER_MS = 2 ** 31 - 1;
 
 /** "inherit" leaves the decision to the session; what isn't understood allows the least. */
 const turnPermission = z
-  .enum([...PERMISSION_MODES, 'inherit'])
+  .enum(SUBAGENT_PERMISSIONS)
   .transform((mode) => (mode === 'inherit' ? undefined : mode))
   .optional()
   .catch('ask');

@@ -214,6 +214,8 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     log: (level, message, data) => logger.app('runtime', level, message, { data }),
   });
   ends.add('ending the back ends', () => remoteHosts.closeAll());
+  const workspace = createCurrentWorkspace({ backends, contributions, events });
+  const sessionProjects = createSessionProjects(backends);
   const dock = createDock();
   const browserHost = composeBrowser({
     shell,
@@ -226,8 +228,8 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     dataDir,
     sendToRenderer,
     safeOpenExternal,
-    projectOfSession: (sessionId) => sessionProjects.of(sessionId),
-    currentWorkspacePath: () => workspace.currentWorkspacePath(),
+    projectOfSession: sessionProjects.of,
+    currentWorkspacePath: workspace.currentWorkspacePath,
   });
   const reporting = createReportingService({ events });
   ends.add('withdrawing from the desktop', () => reporting.dispose());
@@ -289,9 +291,7 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
   });
 
   // The equipment of a turn: model, key, instructions, tools.
-  const workspace = createCurrentWorkspace({ backends, contributions, events });
   const builtinSkills = createBuiltinSkills(join(files.resourcesPath, 'skills'));
-  const sessionProjects = createSessionProjects(backends);
   const modelsDevCatalog = new ModelsDevCatalog({
     catalogPath: join(files.resourcesPath, 'models', 'catalog.json'),
     fetchPublic: network.fetchPublic,

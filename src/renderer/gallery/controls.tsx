@@ -40,6 +40,7 @@ import {
   TitleBarNav,
   TooltipButton,
 } from '#renderer/kit';
+import { THEME_IDS } from '#shared/settings';
 
 const nothing = () => {};
 
@@ -186,7 +187,7 @@ function Choices() {
   const [scheme, setScheme] = useState('light');
   const [mode, setMode] = useState<'agent' | 'plan' | 'goal'>('agent');
   const [tab, setTab] = useState('review');
-  const schemes = ['system', 'light', 'dark'].map((value) => ({ value, label: value }));
+  const schemes = THEME_IDS.map((value) => ({ value, label: value }));
   return (
     <>
       <Section title="Choices">

@@ -3,15 +3,13 @@ import { CrashBoundary, lazyPart, RoutePending } from '#renderer/kit';
 import { type Page, useAppStore } from '#renderer/store';
 
 /** The pages that can lie over the chat, each fetched when it is first shown. */
-const PAGES: Partial<Record<Page, ComponentType>> = {
+const PAGES: Record<Exclude<Page, 'chat' | 'settings'>, ComponentType> = {
   plugins: lazy(async () => ({ default: (await import('#renderer/plugins')).PluginsPage })),
   pulls: lazy(async () => ({ default: (await import('#renderer/pulls')).PullRequestsPage })),
   scheduled: lazy(async () => ({
     default: (await import('#renderer/scheduled')).ScheduledPage,
   })),
 };
-
-export const hasPage = (page: Page): boolean => PAGES[page] !== undefined;
 
 export const SettingsPage = lazyPart(async () => (await import('#renderer/settings')).SettingsPage);
 
@@ -28,11 +26,10 @@ function Route({ component: Component }: { component: ComponentType }) {
 /** The page beside the sidebar, unless that is the chat. */
 export function MainPage() {
   const page = useAppStore((state) => state.page);
-  const component = PAGES[page];
-  if (!component) return null;
+  if (page === 'chat' || page === 'settings') return null;
   return (
     <div className="main-page">
-      <Route key={page} component={component} />
+      <Route key={page} component={PAGES[page]} />
     </div>
   );
 }

@@ -371,8 +371,6 @@ export const IPC = {
 
 export type RequestKey = keyof typeof IPC.invoke;
 export type PushKey = keyof typeof IPC.event;
-export type RequestChannel = (typeof IPC.invoke)[RequestKey];
-export type PushChannel = (typeof IPC.event)[PushKey];
 
 /** All channel strings, requests and pushes together. Nothing else passes the bridge. */
 export const IPC_WHITELIST: ReadonlySet<string> = new Set([

@@ -43,12 +43,6 @@ export function pathLeaf(id: string): string {
   return id.slice(id.lastIndexOf('/') + 1);
 }
 
-/** Whether two ids name the same model of the catalogue, whichever vendor path they carry. */
-export function catalogModelIdsMatch(candidate: string, requested: string): boolean {
-  const [left, right] = [candidate, requested].map((id) => id.trim().toLowerCase());
-  return Boolean(left && right) && pathLeaf(left ?? '') === pathLeaf(right ?? '');
-}
-
 /** A date at the end of an id: "-2024-08-06", "-20240806" or "-0806". */
 const RELEASE_SUFFIXES = [
   /[-._]\d{4}[-._](?<month>\d{1,2})[-._](?<day>\d{1,2})$/,

@@ -6,14 +6,6 @@ export function normalizeApiStyle(value: unknown): ApiStyle {
   return API_STYLES.find((style) => style === value) ?? 'chat_completions';
 }
 
-/** How an endpoint of the style lists its models. */
-export function discoveryStyleForApiStyle(
-  style: ApiStyle,
-): 'anthropic_models' | 'google_models' | 'openai_models' {
-  if (style === 'anthropic_messages') return 'anthropic_models';
-  return style === 'google_generative_ai' ? 'google_models' : 'openai_models';
-}
-
 /** A vendor's published endpoint. */
 export interface EndpointPreset {
   id: string;

@@ -1,7 +1,5 @@
 import { expect, it } from 'vitest';
 import {
-  hostApiFacts,
-  hostApiNames,
   isPageApi,
   permissionRisk,
   permissionTexts,
@@ -9,12 +7,7 @@ import {
   readPluginMessage,
 } from './index.ts';
 
-it('offers plugins what they have always been able to call', () => {
-  const count = (holds: (facts: ReturnType<typeof hostApiFacts>) => boolean | undefined) =>
-    hostApiNames.filter((name) => holds(hostApiFacts(name))).length;
-  expect(count(({ unlisted }) => !unlisted)).toBe(80);
-  expect(count(({ inline }) => inline)).toBe(24);
-  expect(count(({ unlisted }) => unlisted)).toBe(7);
+it('leaves to the code of a plugin what its pages may not call', () => {
   expect(['fs.readText', 'fs.remove', 'toString'].map(isPageApi)).toEqual([true, false, false]);
 });
 

@@ -7,7 +7,6 @@ import type { PaletteCommand } from '#shared/ipc';
 import { mentions, searchable } from '#shared/search';
 import { isDefaultSessionTitle, type SessionMeta, sessionIsArchived } from '#shared/sessions';
 import type { TextKey } from '#shared/texts';
-import { hasPage } from '../pages.tsx';
 import { recencyBucket, SEARCH_PAGES } from './search-rules.ts';
 
 /** One row of the search. */
@@ -140,11 +139,9 @@ export function searchItems(sources: SearchSources): SearchItem[] {
           project,
         };
       }),
-    ...SEARCH_PAGES.filter(({ page, labelKey }) => hasPage(page) && holds(t(labelKey))).map(
-      (page): SearchItem => {
-        return { kind: 'page', key: `page/${page.page}`, group: t('search.pages'), page };
-      },
-    ),
+    ...SEARCH_PAGES.filter(({ labelKey }) => holds(t(labelKey))).map((page): SearchItem => {
+      return { kind: 'page', key: `page/${page.page}`, group: t('search.pages'), page };
+    }),
     ...searchSettings(sources),
     ...commandItems(sources, holds),
   ];
