@@ -63,8 +63,11 @@ function useProjectOfDraft(key: string): void {
 export function Composer() {
   const shell = useRef<HTMLDivElement>(null);
   const key = useAppStore((state) => draftKey(sessionInView(state)));
-  const { variant, runActive, inputBlocked, controlsBlocked, sendBlocked, modelReady } =
-    useComposer();
+  const { t } = useTranslator();
+  const { showToast } = useAppStore.getState();
+  const composer = useComposer();
+  const { variant, runActive, approvalPending, modelReady } = composer;
+  const { inputBlocked, controlsBlocked, sendBlocked } = composer;
   const isWaiting = useIsWaitingDraft(key);
   const { dropTargetActive, handlers } = useFileDrop(
     (items) => takeDroppedItems(key, items),
@@ -78,6 +81,7 @@ export function Composer() {
   const submit = ({ steer = false } = {}) => {
     // What is being said belongs to the prompt, and is read before it is sent.
     if (isSpeaking) void finishDictation();
+    else if (approvalPending) showToast(t('composer.approvalPending'));
     else void submitDraft(key, { steer, modelReady, inputBlocked, sendBlocked });
   };
   useReleasedPrompt(key, modelReady && !sendBlocked, submit);

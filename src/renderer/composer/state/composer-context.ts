@@ -6,8 +6,8 @@ import { type ComposerState, composerStateOf } from './composer-state.ts';
 export interface ShownComposer extends ComposerState {
   variant: 'home' | 'docked';
   /**
-   * True when nothing can be sent: for the reason of `inputBlocked`, or while the session gets
-   * another model.
+   * True when nothing can be sent: for the reason of `inputBlocked`, or while a plan waits, or the
+   * session gets another model.
    */
   sendBlocked: boolean;
 }
@@ -49,7 +49,7 @@ export function useComposerState(variant: ShownComposer['variant']): ShownCompos
       variant,
       runActive: state.runActive && !isArriving,
       controlsBlocked: state.controlsBlocked || isArriving,
-      sendBlocked: state.inputBlocked || isSyncing || isArriving,
+      sendBlocked: state.inputBlocked || state.approvalPending || isSyncing || isArriving,
     };
   }, [source, variant, isSyncing, isArriving]);
 }

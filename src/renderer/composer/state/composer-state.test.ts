@@ -54,7 +54,8 @@ describe('what can be done in the composer', () => {
       session({}),
       { planCheckpoints: proposal({ status: 'pending' }) },
       'approval',
-      true,
+      // Whoever is writing the next prompt writes on.
+      false,
       false,
     ],
     [

@@ -54,9 +54,9 @@ export interface ComposerState {
   runActive: boolean;
   /** The user has stopped it. */
   isStopping: boolean;
-  /** A plan waits for the user's decision. */
+  /** A plan waits for the user's decision. The next prompt can be written, and is sent after that. */
   approvalPending: boolean;
-  /** True when nothing can be written or sent. */
+  /** True when nothing can be written. */
   inputBlocked: boolean;
   /** Model, modes and files can't be chosen. */
   controlsBlocked: boolean;
@@ -171,7 +171,7 @@ export function composerStateOf(source: Source): ComposerState {
     runActive: isRunning || isPlanExecutionActive(checkpoint),
     isStopping: source.stoppingSessions[activeSessionId] === true,
     approvalPending,
-    inputBlocked: block !== undefined && block !== 'native',
+    inputBlocked: block === 'read-only' || block === 'native-running',
     controlsBlocked: block !== undefined,
     block,
   };
