@@ -17,18 +17,18 @@ export function isSessionInProject(
 
 const changedAt = ({ updatedAt }: Pick<SessionRecord, 'updatedAt'>) => Date.parse(updatedAt) || 0;
 
-/** The newest session of a project that is not archived. */
-export function latestSessionInScope<Session extends SessionRecord>(
+/** The sessions of a project that are not archived, the newest first. */
+export function sessionsInScope<Session extends SessionRecord>(
   sessions: readonly Session[],
   projectPath: string | null | undefined,
   sessionMeta: SessionMeta,
-): Session | undefined {
+): Session[] {
   return sessions
     .filter(
       (session) =>
         isSessionInProject(session, projectPath) && !sessionIsArchived(session.id, sessionMeta),
     )
-    .toSorted((a, b) => changedAt(b) - changedAt(a) || (a.id < b.id ? 1 : -1))[0];
+    .toSorted((a, b) => changedAt(b) - changedAt(a) || (a.id < b.id ? 1 : -1));
 }
 
 /** Whether a session has nothing to show yet. */

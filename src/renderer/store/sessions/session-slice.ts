@@ -1,5 +1,7 @@
 import { api } from '#renderer/foundation';
+import { isDefaultSessionTitle } from '#shared/sessions';
 import { coalesceRuns } from '../coalesce.ts';
+import { draftKey, getDraft, isEmptyDraft } from '../drafts/drafts.ts';
 import { withoutRecordKey } from '../keyed.ts';
 import { createPlanRestore } from '../plans/restore.ts';
 import { unfoldProject } from '../projects/marks.ts';
@@ -13,9 +15,9 @@ import {
   withSessions,
 } from '../rules/session-rows.ts';
 import {
-  latestSessionInScope,
   newSessionScopeKey,
   projectsOfUnknownSessions,
+  sessionsInScope,
 } from '../rules/session-scope.ts';
 import { mergeSessionConfiguration, type SessionRuntime } from '../session-runtime.ts';
 import type { StoreAccess } from '../store-access.ts';
@@ -82,15 +84,21 @@ export function createSessionSlice({
     if (!(await alignProject(projectPath, intent))) return null;
     const state = store.get();
     const ours = state.sessions.filter(isKeptHere);
-    const latest = latestSessionInScope(ours, projectPath, state.sessionMeta);
-    const canBeUsed = latest && latest.source !== 'wexa-native' && isBlank(latest, state);
-    if (!canBeUsed) {
+    // One that has a name or a draft is meant for something, unless the user has just begun it.
+    const empty = sessionsInScope(ours, projectPath, state.sessionMeta).find(
+      (session, index) =>
+        session.source !== 'wexa-native' &&
+        isBlank(session, state) &&
+        (index === 0 ||
+          (isDefaultSessionTitle(session.title) && isEmptyDraft(getDraft(draftKey(session.id))))),
+    );
+    if (!empty) {
       return persistence.persistSessionAndSelect({ intent, projectPath, draftConfiguration: null });
     }
     unfoldProject(store, projectPath);
-    const isShown = state.activeSessionId === latest.id && state.page === 'chat';
-    if (!isShown) await selectSession(latest.id, { navigationIntent: intent });
-    return runtime.navigationIntentIsCurrent(intent) ? latest.id : null;
+    const isShown = state.activeSessionId === empty.id && state.page === 'chat';
+    if (!isShown) await selectSession(empty.id, { navigationIntent: intent });
+    return runtime.navigationIntentIsCurrent(intent) ? empty.id : null;
   };
 
   return {

@@ -208,6 +208,13 @@ describe('a new session', () => {
     await page.state().newSession();
     expect(page.sent('sessionCreate')).toHaveLength(1);
     expect(page.state().activeSessionId).toBe(activeSessionId);
+
+    // Nor do empty ones pile up when somebody works in an older session meanwhile.
+    await page.list(session('b', { updatedAt: '2027-02-01T00:00:00Z', messageCount: 2 }));
+    await page.state().selectSession('b');
+    await page.state().newSession();
+    expect(page.sent('sessionCreate')).toHaveLength(1);
+    expect(page.state().activeSessionId).toBe(activeSessionId);
   });
 
   it('is made here, though another machine has an empty one', async () => {
