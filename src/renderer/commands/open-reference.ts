@@ -2,6 +2,7 @@ import { api, translator } from '#renderer/foundation';
 import {
   BROWSER_VIEW,
   FILE_MANAGER_VIEW,
+  FOLDER_MIME_TYPE,
   fileManagerTab,
   findSession,
   hasPluginView,
@@ -80,8 +81,24 @@ export async function resolveFileReference(file: FileReference): Promise<Resolve
   return undefined;
 }
 
-/** Shows a file in the work panel; a page of the project in its browser. */
+/** Shows a folder of the project among its files. False when there is none of that name. */
+async function openFolder({ path, baseDir }: FileReference): Promise<boolean> {
+  // Most files have an ending, and no folder has to be looked for.
+  if (/\.\w+$/.test(path)) return false;
+  const { workspace, sessions, activeSessionId, openFileInWorkPanel } = useAppStore.getState();
+  const folder = resolveWorkspacePath(path, workspace?.path, baseDir);
+  if (!folder || findSession({ sessions }, activeSessionId)?.machine) return false;
+  const isThere = await api.fsList(folder).then(
+    () => true,
+    () => false,
+  );
+  if (isThere) openFileInWorkPanel(folder, FOLDER_MIME_TYPE);
+  return isThere;
+}
+
+/** Shows a file or folder in the work panel; a page of the project in its browser. */
 export async function openFileReference(reference: FileReference): Promise<void> {
+  if (await openFolder(reference)) return;
   const file = await resolveFileReference(reference);
   if (!file) return;
   const { pluginViews, openUrlInWorkPanel, openWorkPanelTab, openFileInWorkPanel } =

@@ -17,6 +17,7 @@ import { placeByTyping } from './typed-name.ts';
 export interface TreeItem {
   id: string;
   label: string;
+  tooltip?: string;
   icon?: Icon;
   /** The content of a folder; an item without it is no folder. Only open folders are read. */
   children?: readonly TreeItem[];
@@ -190,6 +191,7 @@ function TreeRowView(props: TreeRowViewProps) {
       aria-expanded={children ? isOpen : undefined}
       aria-selected={isSelected}
       aria-disabled={isNote || undefined}
+      title={item.tooltip}
       tabIndex={isTabStop ? 0 : -1}
       className={joinClassNames(
         'tree-row',

@@ -1,7 +1,7 @@
 import './files-tab.css';
 import { useLayoutEffect, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import { useAppStore } from '#renderer/store';
+import { FOLDER_MIME_TYPE, useAppStore } from '#renderer/store';
 import { FileViewer, type ShownFile } from './file-viewer.tsx';
 import { ProjectTree, useProjectTree } from './project-tree.tsx';
 import { WorkTabEmptyState } from './work-tab-empty-state.tsx';
@@ -22,8 +22,9 @@ function ProjectFiles({ hasProject }: { hasProject: boolean }) {
     if (!request || request.seq === lastHandledFileRequestSeq) return;
     const { seq, path, mimeType } = request;
     lastHandledFileRequestSeq = seq;
-    if (hasProject && !isOutsideProject(path)) reveal(path);
-    setFile({ path, mimeType });
+    const isFolder = mimeType === FOLDER_MIME_TYPE;
+    if (hasProject && !isOutsideProject(path)) reveal(isFolder ? `${path}/` : path);
+    setFile(isFolder ? undefined : { path, mimeType });
   }, [request, hasProject, reveal]);
 
   if (file) return <FileViewer file={file} onBack={() => setFile(undefined)} />;

@@ -78,10 +78,11 @@ export function ProjectTree({ tree, onSelect }: ProjectTreeProps) {
     return entries.map(({ name, kind }) => {
       const id = joined(folder, name);
       const label = legibleName(name);
-      if (kind === 'file') return { id, label, icon: FileIcon };
+      const tooltip = legibleName(id);
+      if (kind === 'file') return { id, label, tooltip, icon: FileIcon };
       const isOpen = expanded.has(id);
       const icon = isOpen ? OpenFolderIcon : FolderIcon;
-      return { id, label, icon, children: isOpen ? itemsOf(id) : [] };
+      return { id, label, tooltip, icon, children: isOpen ? itemsOf(id) : [] };
     });
   };
   return (

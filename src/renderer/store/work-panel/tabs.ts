@@ -109,6 +109,9 @@ export function fileManagerTab(location: string): WorkPanelTab {
   return { ...pluginTab(FILE_MANAGER_VIEW.pluginId, FILE_MANAGER_VIEW.viewId), location };
 }
 
+/** Of a tab that shows a folder among the project's files. */
+export const FOLDER_MIME_TYPE = 'inode/directory';
+
 export function fileTab(path: string, mimeType?: string): WorkPanelTab {
   const resource = normalizeTabPath(path);
   return { id: `file:${resource}`, kind: 'file', resource, ...(mimeType && { mimeType }) };
