@@ -50,7 +50,14 @@ describe('a question', () => {
     ['the arrow keys', press('ArrowRight', 'ArrowRight', 'ArrowRight', 'ArrowLeft', 'Enter'), 0],
     ['Escape', press('Escape'), 2],
     ['closing', (page: Page) => page.close(), 2],
-    ['a click', (page: Page) => page.click('button:first-child'), 0],
+    [
+      'a click, once the end of a double click can no longer be meant',
+      async (page: Page) => {
+        await new Promise((passed) => setTimeout(passed, 600));
+        await page.click('button:first-child');
+      },
+      0,
+    ],
   ])('answers %s', async (_what, act, button) => {
     const question = {
       type: 'warning',

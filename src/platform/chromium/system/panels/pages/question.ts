@@ -1,6 +1,9 @@
 import type { Question } from '../content.ts';
 import { element, header, icon } from './elements.ts';
 
+/** The window may come up under a pointer whose next press is meant for what was there before. */
+const UNASKED_MS = 500;
+
 /** A question with its buttons. The arrow keys walk between them; Enter presses the focused one. */
 export function showQuestion(question: Question, choose: (button: number) => void): HTMLElement {
   const { type, defaultId, cancelId } = question;
@@ -10,9 +13,13 @@ export function showQuestion(question: Question, choose: (button: number) => voi
     // When Enter takes the way back, the other button is the risky one.
     return type === 'warning' && defaultId === cancelId ? 'danger' : 'outlined';
   };
+  const shownAt = performance.now();
   const buttons = question.buttons.map((label, at) => {
     const button = element('button', { textContent: label, className: classOf(at) });
-    button.addEventListener('click', () => choose(at));
+    button.addEventListener('click', ({ detail, timeStamp }) => {
+      const isByPointer = detail > 0;
+      if (!isByPointer || timeStamp - shownAt > UNASKED_MS) choose(at);
+    });
     return button;
   });
   const row = element('div', { className: 'row end' }, ...buttons);
