@@ -72,6 +72,21 @@ function describe(event: AgentEvent): string | undefined {
 }
 
 /**
+ * Until the session has its name and nothing moves but what never rests. Runs in the page, which gives
+ * up after a while.
+ */
+const AT_REST = `(async () => {
+  const moves = ({ effect, playState }) =>
+    playState === 'running' && effect.getComputedTiming().endTime !== Infinity;
+  const isNamed = () => !/^New task/.test(document.querySelector('.ct-title')?.textContent ?? '');
+  const end = performance.now() + 5000;
+  for (let calm = 0; calm < 3 && performance.now() < end; ) {
+    await new Promise((passed) => setTimeout(passed, 100));
+    calm = isNamed() && !document.getAnimations().some(moves) ? calm + 1 : 0;
+  }
+})()`;
+
+/**
  * Shows someone without a display what the application does: a first prompt in a sample project,
  * told line by line, with pictures of the window that nobody could see.
  */
@@ -111,5 +126,6 @@ export async function walkTerminalRoad(options: TerminalRoadOptions): Promise<vo
   });
   await options.prompt({ sessionId: session.id, content: PROMPT });
   await ended;
+  await page.evaluate(AT_REST);
   await picture('answer');
 }
