@@ -111,7 +111,13 @@ function DiskAudio({ path }: { path: string | undefined }) {
   const { t } = useTranslator();
   const { preview, hasFailed } = useVideoPreview(path, 0);
   const [isBroken, setBroken] = useState(false);
-  if (hasFailed || isBroken) return <span role="alert">{t('chat.audio.previewFailed')}</span>;
+  if (hasFailed || isBroken) {
+    return (
+      <span role="alert" className="chat-video">
+        {t('chat.audio.previewFailed')}
+      </span>
+    );
+  }
   return (
     // biome-ignore lint/a11y/useMediaCaption: what the agent finds has none
     <audio
