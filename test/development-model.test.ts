@@ -53,6 +53,7 @@ beforeEach(async () => {
       forget: () => undefined,
     },
     fileChanges: { showsChange: () => false, markRolledBack: () => undefined },
+    noteUnanswered: () => undefined,
     draftFolder: join(folder, 'drafts'),
   });
   Object.assign(sidecar.host, handlers);

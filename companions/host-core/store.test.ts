@@ -22,23 +22,25 @@ it('calls no scheduled run complete that had to do without an answer', async () 
   const task = { title: 'Test', prompt: 'Run the tests', permissionMode: 'ask' } as const;
   const { id } = handlers['scheduled.create'](task).task;
 
-  const run = async (decision?: 'allow-once') => {
+  const run = async (decision?: 'allow-once' | 'dies') => {
     const { sessionId, runId } = handlers['scheduled.run']({ id });
     const turn = { sessionId, providerId: 'p', modelId: 'm' };
     const { turnId } = handlers['session.beginTurn'](turn);
     const command = async (answer?: 'allow-once') => {
-      asked.mockClear();
+      asked.mockReset();
       const args = { command: 'true' };
       const call = { sessionId, turnId, toolCallId: 'c', toolName: 'Bash', args };
       const result = tasks['tools.execute'](call);
       await vi.waitFor(() => expect(asked).toHaveBeenCalled());
       const { requestId } = asked.mock.lastCall?.[1] ?? {};
+      // Another program hears of the end when this one dies meanwhile, and finds only what is stored.
+      if (decision === 'dies') return;
       if (answer) await tasks['permissions.resolve']({ requestId, decision: answer });
       else await vi.advanceTimersByTimeAsync(120_000);
       await result;
     };
     await command();
-    if (decision) await command(decision);
+    if (decision === 'allow-once') await command(decision);
     const end = { turnId, status: 'completed', createNotification: true } as const;
     const { notification } = handlers['session.endTurn'](end);
     handlers['scheduled.finishRun']({ runId, status: 'completed' });
@@ -47,5 +49,6 @@ it('calls no scheduled run complete that had to do without an answer', async () 
   };
   expect(await run()).toEqual(['task.failed', 'aborted', 'PERMISSION_TIMEOUT']);
   expect(await run('allow-once')).toEqual(['task.completed', 'completed', undefined]);
+  expect(await run('dies')).toEqual(['task.failed', 'aborted', 'PERMISSION_TIMEOUT']);
   stop();
 });

@@ -48,7 +48,7 @@ import { createSentAhead } from './sessions/sent-ahead.ts';
 import { createSessions } from './sessions/sessions.ts';
 import { createTranscript } from './sessions/transcript.ts';
 import { createTurnEnds } from './sessions/turn-ends.ts';
-import { createTurnHandlers } from './sessions/turns.ts';
+import { createTurnHandlers, createUnansweredNotes } from './sessions/turns.ts';
 import { createWindowReader } from './sessions/window.ts';
 import { createSettingsStore } from './settings/settings.ts';
 import { createSkills } from './skills/skills.ts';
@@ -197,6 +197,7 @@ export function createStore(
       };
     },
     fileChanges: createFileChanges(sessions, transcript),
+    noteUnanswered: createUnansweredNotes(core),
   });
   const sync = createSync(core, {
     settings,
@@ -248,7 +249,6 @@ export function createStore(
         collaboration,
         began: proposals.turnBegan,
         ended: (turnId) => tools.stop({ turnId }),
-        wasUnanswered: tools.wasUnanswered,
         interrupted(goingOn) {
           collaboration.interruptLeft(goingOn);
           plans.interruptLeft(goingOn);

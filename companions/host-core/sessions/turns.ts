@@ -33,6 +33,8 @@ interface TurnRow {
    */
   status: 'running' | 'interrupted' | TurnStatus;
   snapshot: string | null;
+  /** Of an open turn: what has kept it from its work, though the agent goes on. */
+  errorCode: string | null;
 }
 
 export interface TurnDependencies {
@@ -45,10 +47,16 @@ export interface TurnDependencies {
   began(session: number, turnId: string): void;
   /** Told of each turn that has ended. */
   ended(turnId: string): void;
-  /** Whether the turn had to do without an answer of the user. */
-  wasUnanswered(turnId: string): boolean;
   /** Told once the turns that a stopped program left open are closed, except those that go on. */
   interrupted(goingOn: ReadonlySet<string>): void;
+}
+
+/** Notes in the record of an open turn whether it lacks an answer of the user. */
+export function createUnansweredNotes({ database }: Core): (turnId: string, is: boolean) => void {
+  const note = database.prepare<[string | null, string]>(
+    'UPDATE turns SET error_code = ? WHERE id = ? AND ended_at IS NULL',
+  );
+  return (turnId, isUnanswered) => note.run(isUnanswered ? 'PERMISSION_TIMEOUT' : null, turnId);
 }
 
 export function createTurnHandlers(
@@ -61,15 +69,14 @@ export function createTurnHandlers(
     collaboration,
     began,
     ended,
-    wasUnanswered,
     interrupted,
   }: TurnDependencies,
 ): TurnHandlers {
   const insert = database.prepare(`
     INSERT INTO turns (id, session, provider_id, model_id, status, started_at)
     VALUES (@id, @session, @providerId, @modelId, 'running', @startedAt)`);
-  const select = `SELECT id, session, provider_id AS providerId, model_id AS modelId, status, snapshot
-    FROM turns`;
+  const select = `SELECT id, session, provider_id AS providerId, model_id AS modelId, status, snapshot,
+    error_code AS errorCode FROM turns`;
   const find = database.prepare<[string], TurnRow>(`${select} WHERE id = ?`);
   const left = new Set(leftRunning(database, 'turns'));
   const close = database.prepare<[string, string | null, string, string]>(
@@ -157,7 +164,7 @@ export function createTurnHandlers(
         if (turn.status !== 'running' && turn.status !== 'interrupted') return {};
 
         // The agent has said all that it could, but what it was to do is not done.
-        const errorCode = wasUnanswered(turnId) ? 'PERMISSION_TIMEOUT' : end.errorCode;
+        const errorCode = (status !== 'aborted' && turn.errorCode) || end.errorCode;
         const recovered = recoverInflight ? recover(turn) : undefined;
         close.run(status, errorCode ?? null, now().toISOString(), turnId);
         if (used && !counted.has(turnId)) count(turn, used);

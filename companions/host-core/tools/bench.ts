@@ -51,6 +51,7 @@ export class ToolBench {
     findSession: (id) => (id === 's1' ? this.session : undefined),
     configuredShell: () => undefined,
     reviews: this.reviews,
+    noteUnanswered: () => {},
     draftFolder: join(this.folder, 'drafts'),
     fileChanges: {
       showsChange: () => false,

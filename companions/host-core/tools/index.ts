@@ -46,8 +46,6 @@ export interface ToolHandlers {
   isProxyScripted(): boolean;
   /** Whether a call of the session waits for permission. */
   asksUser(sessionId: string): boolean;
-  /** Whether the user was asked for leave in the turn, and did not answer. It is told once. */
-  wasUnanswered(turnId: string): boolean;
   /** Ends what runs or waits for the user: of a turn that has ended, or everything. */
   stop(calls?: CallFilter): void;
   /** Forgets what the user has allowed for the rest of the session. */
@@ -67,7 +65,7 @@ export function createToolHandlers(ports: ToolPorts): ToolHandlers {
   const known = new KnownFiles();
   const replaceFile = createReplaceFile(createDrafts(draftFolder));
   const changeFile = createChangeFile({ turns, known, reviews, replaceFile });
-  const gate = new PermissionGate((request) => notify('permissions.request', request));
+  const gate = new PermissionGate(ports);
   const desktop = new DesktopTools(notify);
   let proxy: Record<string, string> = {};
   let isProxyScripted = false;
@@ -153,7 +151,6 @@ export function createToolHandlers(ports: ToolPorts): ToolHandlers {
       'commandShells.list': () => listShells(configuredShell()),
     },
     asksUser: (sessionId) => gate.pending(sessionId).length > 0,
-    wasUnanswered: (turnId) => gate.wasUnanswered(turnId),
     stop: (wanted) => void calls.abort(wanted),
     forgetPermissions: (sessionId) => gate.forget(sessionId),
     forgetSession(sessionId, heir) {

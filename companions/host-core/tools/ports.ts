@@ -40,6 +40,8 @@ export interface ToolPorts {
   /** For notes of the files that are being written. */
   draftFolder: string;
   fileChanges: FileChanges;
+  /** Remembers whether a turn lacks an answer of the user, also beyond the end of this program. */
+  noteUnanswered(turnId: string, isUnanswered: boolean): void;
   /**
    * Identifies what runs a tool of a plugin or a server at the moment: another one may take its place,
    * and its name. The same for all other tools.

@@ -1,4 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
+import { CodedError } from '#shared/errors';
 import type { JsonRecord } from '#shared/values';
 import { HostProxy } from './host-proxy.ts';
 import type { LocalToolInput } from './local-tools.ts';
@@ -164,6 +165,24 @@ describe('tools that the main process runs', () => {
     });
     expect(await run(false, { args })).toEqual({ answer: { ok: false }, asked: 1, ran: 0 });
     expect(await run(true, {})).toEqual({ answer: 'INVALID_ARGUMENT', asked: 0, ran: 0 });
+  });
+
+  it('were not run when host-core is lost while it asks the user, and may have been later', async () => {
+    const lost = new CodedError('HOST_UNAVAILABLE', 'host exited');
+    const call = execute('Bash');
+    const run = async (...told: string[]) => {
+      const { proxy, host } = setUp();
+      host.relay.mockImplementationOnce(async () => {
+        for (const method of told) host.tell(method, call);
+        throw lost;
+      });
+      return proxy.answer('tools.execute', call).catch((error) => error);
+    };
+    expect(await run('permissions.request')).toMatchObject({
+      errorCode: 'PERMISSION_TIMEOUT',
+      message: expect.stringContaining('Bash was not run'),
+    });
+    expect(await run('permissions.request', 'permissions.answered')).toBe(lost);
   });
 
   it('do not start once they were aborted while host-core asked', async () => {

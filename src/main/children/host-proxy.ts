@@ -1,4 +1,4 @@
-import { CodedError } from '#shared/errors';
+import { CodedError, ErrorCodes, stableCode } from '#shared/errors';
 import { imageGenerationPrompts } from '#shared/media';
 import type { HostProxyMethods, InstructionChain, SubagentProviderRecord } from '#shared/sidecar';
 import { disabledIn, factsOf } from '#shared/tools';
@@ -66,6 +66,9 @@ function refusal(code: number, message: string, errorCode?: string): CodedError 
   return error;
 }
 
+const callKey = ({ sessionId, toolCallId }: { sessionId?: unknown; toolCallId?: unknown }) =>
+  `${text(sessionId)} ${text(toolCallId)}`;
+
 function present<Value>(value: Value | undefined, name: string): Value {
   if (value === undefined) throw new Error(`${name} unavailable`);
   return value;
@@ -79,6 +82,8 @@ export class HostProxy {
   readonly #forward: (method: string, params: unknown) => void;
   readonly #localTools = new Map<string, LocalToolHandler>();
   readonly #runs = new LocalToolRuns();
+  /** The calls that wait for the user's leave. */
+  readonly #asking = new Set<string>();
   readonly #projectInstructionRoots = new Map<string, string>();
   readonly #vendorAuthBindings = new Map<string, ReadonlySet<string>>();
   #projectInstructionResolver: ProjectInstructionResolver | undefined;
@@ -141,7 +146,9 @@ export class HostProxy {
     const subscriptions = [
       host.onNotification((method, params) => {
         // The user is asked by the desktop.
-        if (method !== 'permissions.request') this.#forward(method, params);
+        if (method === 'permissions.request') this.#asking.add(callKey(params));
+        else if (method === 'permissions.answered') this.#asking.delete(callKey(params));
+        else this.#forward(method, params);
       }),
       host.onExit(() => this.#dropHost()),
     ];
@@ -168,7 +175,22 @@ export class HostProxy {
     if (method === 'tools.abort') {
       this.#runs.abort(text(params.sessionId), text(params.toolCallId));
     }
-    return present(this.#host, 'host').relay(method, params);
+    return method === 'tools.execute'
+      ? this.#execute(params)
+      : present(this.#host, 'host').relay(method, params);
+  }
+
+  /** A call that host-core runs or has the user allow. */
+  async #execute(params: JsonRecord): Promise<unknown> {
+    try {
+      return await present(this.#host, 'host').relay('tools.execute', params);
+    } catch (error) {
+      // What host-core had begun may go on without it. This has not begun.
+      const isGone = stableCode(error) === ErrorCodes.HOST_UNAVAILABLE;
+      if (!isGone || !this.#asking.delete(callKey(params))) throw error;
+      const message = `${text(params.toolName)} was not run: the user was asked for leave, and the question got lost.`;
+      throw new CodedError('PERMISSION_TIMEOUT', message);
+    }
   }
 
   /** Ends what runs for the sidecar, and takes no other host-core. */
@@ -243,7 +265,7 @@ export class HostProxy {
       // Host-core has the call approved like one of its own.
       if (factsOf(toolName).asks) {
         if (toolName === 'GenerateImages') imageGenerationPrompts(params.args);
-        const approval = await present(this.#host, 'host').relay('tools.execute', params);
+        const approval = await this.#execute(params);
         if (record(approval)?.ok !== true) return approval;
         if (signal.aborted) throw new CodedError('TOOL_ABORTED', `${toolName} was aborted`);
       }

@@ -16,6 +16,8 @@ import type { ToolResultDetails } from './tools.ts';
 /** Messages of host-core to the main process that nobody has asked for. */
 export interface HostNotifications {
   'permissions.request': ToolPermissionRequest;
+  /** The request is over: the call runs now, or was refused, or stopped. */
+  'permissions.answered': Pick<ToolPermissionRequest, 'sessionId' | 'toolCallId'>;
   /** A tool that the desktop runs; answered with "plugins.resolveExecution". */
   'plugins.execute': {
     executionId: string;

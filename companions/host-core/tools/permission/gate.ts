@@ -5,6 +5,7 @@ import { legible, legibleName } from '#shared/legible';
 import { PERMISSION_TIMEOUT_MS } from '#shared/rpc';
 import { createTexts } from '#shared/texts';
 import { cutText, record } from '#shared/values';
+import type { ToolPorts } from '../ports.ts';
 import { type Grant, grantCovers, type PermissionQuestion } from './policy.ts';
 
 /**
@@ -54,14 +55,14 @@ function previewOf(value: unknown, shown: (text: string) => string): unknown {
  * Holds tool calls until the user has answered, and knows what is allowed for the rest of a chat.
  */
 export class PermissionGate {
-  readonly #announce: (request: ToolPermissionRequest) => void;
+  readonly #notify: ToolPorts['notify'];
+  readonly #noteUnanswered: ToolPorts['noteUnanswered'];
   readonly #pending = new Map<string, Pending>();
   readonly #grants = new Map<string, Grant[]>();
-  /** The turns whose latest request ran out. */
-  readonly #unanswered = new Set<string>();
 
-  constructor(announce: (request: ToolPermissionRequest) => void) {
-    this.#announce = announce;
+  constructor({ notify, noteUnanswered }: Pick<ToolPorts, 'notify' | 'noteUnanswered'>) {
+    this.#notify = notify;
+    this.#noteUnanswered = noteUnanswered;
   }
 
   /** Comes back once the call may run; throws a `CodedError` when it may not. */
@@ -82,12 +83,12 @@ export class PermissionGate {
       sessionScope: inEnglish(scope),
       sentences: { reason, sessionScope: scope },
     };
+    // Noted ahead, for the case that this program ends before the user answers.
+    if (turnId) this.#noteUnanswered(turnId, true);
     const decision = await this.#ask(request, grant, signal);
+    this.#notify('permissions.answered', { sessionId, toolCallId });
+    if (turnId) this.#noteUnanswered(turnId, decision === undefined && !signal.aborted);
     signal.throwIfAborted();
-    if (turnId) {
-      if (decision === undefined) this.#unanswered.add(turnId);
-      else this.#unanswered.delete(turnId);
-    }
     if (decision === undefined) {
       throw new CodedError(
         'PERMISSION_TIMEOUT',
@@ -132,11 +133,6 @@ export class PermissionGate {
     this.#grants.delete(sessionId);
   }
 
-  /** Whether the turn went on without an answer that it needed. It is told once. */
-  wasUnanswered(turnId: string): boolean {
-    return this.#unanswered.delete(turnId);
-  }
-
   #isGranted(sessionId: string, wanted: Grant): boolean {
     return this.#grants.get(sessionId)?.some((grant) => grantCovers(grant, wanted)) ?? false;
   }
@@ -154,7 +150,7 @@ export class PermissionGate {
       const timer = setTimeout(settle, PERMISSION_TIMEOUT_MS);
       signal.addEventListener('abort', abort);
       this.#pending.set(request.requestId, { request, grant, settle, askedAt: Date.now() });
-      this.#announce(request);
+      this.#notify('permissions.request', request);
     });
   }
 }
