@@ -1,5 +1,7 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import process from 'node:process';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import type { PermissionMode } from '#shared/chat';
 import { record } from '#shared/values';
@@ -203,6 +205,10 @@ it('lets a fork read the files that its messages name, also once the first chat 
   const { session: first } = await host.call('session.create', { permissionMode: 'ask' });
   const { path } = await host.call('session.getScratchPath', { sessionId: first.id });
   mkdirSync(join(path, 'platform-media'), { recursive: true });
+  // Nobody can copy a pipe, and whoever reads it waits for ever.
+  mkdirSync(join(path, 'server'));
+  writeFileSync(join(path, 'server/log.txt'), 'Started');
+  if (process.platform !== 'win32') execFileSync('mkfifo', [join(path, 'server/pipe')]);
   const notes = join(path, 'notes.txt');
   writeFileSync(notes, 'Hi');
   await host.call('session.appendMessage', { sessionId: first.id, message: message('m1') });
@@ -228,6 +234,7 @@ it('lets a fork read the files that its messages name, also once the first chat 
     writeFileSync(join(own.path, '.inherited'), '..\n../..\n', { flag: 'a' });
     expect(await reads(id, notes)).toBe(true);
     expect(await reads(id, 'notes.txt')).toBe(true);
+    expect(await reads(id, 'server/log.txt')).toBe(true);
     expect(existsSync(join(own.path, 'platform-media'))).toBe(false);
   }
   expect(await reads(stranger.id, notes)).toBe('asks');

@@ -1,6 +1,6 @@
 import { constants, existsSync, readFileSync } from 'node:fs';
-import { appendFile, cp, lstat, mkdir, readFile, rm } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { appendFile, cp, lstat, mkdir, readdir, readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
 import { namesOneFolder, scratchFolder } from '#node/files';
 import { messageOf } from '#shared/errors';
 import type { Core } from '../core.ts';
@@ -36,24 +36,45 @@ export function inheritedFolders(
 /** These belong to orders of pictures and films, and one session only asks after each. */
 const OF_ORDERS = /^(?:platform-media|.*\.(?:ordered|part))$/;
 
+/** Node.js refuses to copy these, and the folder around them. */
+const SPECIAL: readonly unknown[] = [
+  'ERR_FS_CP_SOCKET',
+  'ERR_FS_CP_FIFO_PIPE',
+  'ERR_FS_CP_UNKNOWN',
+];
+
+/** Copies a file, link or folder. Leaves out what belongs to programs that run. */
+async function copyPlain(source: string, target: string): Promise<void> {
+  const usual = {
+    recursive: true,
+    mode: constants.COPYFILE_FICLONE,
+    verbatimSymlinks: true,
+  };
+  try {
+    await cp(source, target, usual);
+  } catch (error) {
+    if (!SPECIAL.includes((error as NodeJS.ErrnoException).code)) throw error;
+    // Takes forty times as long for each file.
+    await cp(source, target, {
+      ...usual,
+      async filter(path) {
+        const entry = await lstat(path);
+        return entry.isDirectory() || entry.isFile() || entry.isSymbolicLink();
+      },
+    });
+  }
+}
+
 /** Gives a new session a copy of another one's files, where it has any and they can be copied. */
 export async function copyScratch(dataDir: string, from: string, to: string): Promise<void> {
   const [source, target] = [scratchFolder(dataDir, from), scratchFolder(dataDir, to)];
   if (!existsSync(source)) return;
   try {
-    await cp(source, target, {
-      recursive: true,
-      mode: constants.COPYFILE_FICLONE,
-      verbatimSymlinks: true,
-      async filter(path) {
-        if (dirname(path) === source) {
-          const name = basename(path);
-          if (name === INHERITED || OF_ORDERS.test(name)) return false;
-        }
-        const entry = await lstat(path);
-        return entry.isDirectory() || entry.isFile() || entry.isSymbolicLink();
-      },
-    });
+    await mkdir(target, { recursive: true });
+    for (const name of await readdir(source)) {
+      if (name === INHERITED || OF_ORDERS.test(name)) continue;
+      await copyPlain(join(source, name), join(target, name));
+    }
   } catch (error) {
     // Better none than half of them: they can still be read where they are.
     await rm(target, { recursive: true, force: true, maxRetries: 3 });
