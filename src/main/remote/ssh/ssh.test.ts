@@ -64,7 +64,9 @@ describe('ssh', () => {
     expect(failure.message).toBe('ssh command failed with exit code 255: Permission denied.');
     expect(JSON.stringify(failure.data)).not.toContain('t0k3n');
     // Long before the time is up in which a forward may open.
-    await expect(ssh.forward({ localPort: async () => 1, remotePort: 1 })).rejects.toMatchObject({
+    await expect(
+      ssh.forward({ localPort: 1, remoteHost: '127.0.0.1', remotePort: 1 }),
+    ).rejects.toMatchObject({
       errorCode: 'REMOTE_FORWARD_FAILED',
     });
   });
@@ -107,7 +109,10 @@ describe.runIf(process.platform === 'linux')('the script that installs the progr
     writeFileSync(join(bundle, 'wexa-host.js'), host);
     const archive = join(home, 'bundle.tar.gz');
     spawnSync('tar', ['-czf', archive, '-C', home, 'bundle']);
-    program(`${name}/bin/node`, `[ "$1" = -p ] && { echo ${node}; exit; }; exec sh "$@"`);
+    program(
+      `${name}/bin/node`,
+      `[ "$1" = -p ] && { echo ${node}; exit; }; [ "$1" = --use-system-ca ] && shift; exec sh "$@"`,
+    );
     const script = buildBootstrapScript({
       version: '1',
       artifactUrl: pathToFileURL(archive).href,
