@@ -53,7 +53,8 @@ describe.runIf(existsSync(SSHD))('a forward', () => {
     mkdirSync(dirname(file), { recursive: true });
     writeFileSync(file, JSON.stringify({ hostId: 'h', port: present, devices: [] }, null, 2));
     const forward = await ssh.forward({
-      localPort: reserveLocalPort,
+      localPort: await reserveLocalPort(),
+      remoteHost: '127.0.0.1',
       remotePort: former,
       mustBeOwn: true,
     });
@@ -65,7 +66,9 @@ describe.runIf(existsSync(SSHD))('a forward', () => {
   it('is none where somebody else has taken its near end', async () => {
     const remotePort = await listen('the program');
     const taken = await listen('a stranger');
-    await expect(ssh.forward({ localPort: async () => taken, remotePort })).rejects.toMatchObject({
+    await expect(
+      ssh.forward({ localPort: taken, remoteHost: '127.0.0.1', remotePort }),
+    ).rejects.toMatchObject({
       errorCode: 'REMOTE_FORWARD_FAILED',
     });
   });
@@ -78,7 +81,8 @@ describe.runIf(existsSync(SSHD))('a forward', () => {
     const stranger = spawn(process.execPath, ['-e', script]);
     onTestFinished(() => void stranger.kill());
     const [said] = await once(stranger.stdout, 'data');
-    const request = { localPort: reserveLocalPort, remotePort: Number(said) };
+    const localPort = await reserveLocalPort();
+    const request = { localPort, remoteHost: '127.0.0.1', remotePort: Number(said) };
     await expect(ssh.forward({ ...request, mustBeOwn: true })).rejects.toMatchObject({
       errorCode: 'REMOTE_FORWARD_FAILED',
       message: expect.stringContaining('no program of this user'),

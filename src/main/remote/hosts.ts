@@ -165,7 +165,7 @@ export function createRemoteHostsBoot(options: RemoteHostsBootOptions): RemoteHo
     const { hostKey, deviceToken, sshSecret } = host;
     const ssh = sshMetadataOf(host);
     const mustSeal = isSealed(host);
-    const { url } = ssh ? await tunnels.open(hostKey, ssh, { sshSecret, mustSeal }) : host;
+    const { url } = ssh ? await tunnels.open(hostKey, ssh, sshSecret, { mustSeal }) : host;
     let wasSealed = mustSeal;
     const adapter = createRacpRemoteHostClient({
       transport: wsClientTransport({

@@ -168,7 +168,11 @@ export function createSshBootstrap(options: SshBootstrapOptions) {
     }
 
     begin('forward');
-    const forward = await ssh.forward({ localPort: reservePort, remotePort: ready.port });
+    const forward = await ssh.forward({
+      localPort: await reservePort(),
+      remoteHost: '127.0.0.1',
+      remotePort: ready.port,
+    });
     const url = racpUrlForLocalPort(forward.localPort);
 
     begin('pair');

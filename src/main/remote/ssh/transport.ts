@@ -17,8 +17,9 @@ export interface SshForward {
 }
 
 export interface SshForwardRequest {
-  /** Has to be free: ssh takes it. */
-  localPort(): Promise<number>;
+  localPort: number;
+  /** As the other machine sees it. */
+  remoteHost: string;
   /** Of the program there. When it listens at another one by now, that is taken. */
   remotePort: number;
   /** Fails unless the user's own program listens there. */
@@ -117,8 +118,8 @@ export function createSystemSshTransport(
     request: SshForwardRequest,
     remotePort: number,
   ): Promise<SshForward | { movedTo: number }> {
-    const { mustBeOwn = false, timeoutMs = DEFAULT_FORWARD_TIMEOUT_MS } = request;
-    const localPort = await request.localPort();
+    const { localPort, remoteHost, mustBeOwn = false } = request;
+    const { timeoutMs = DEFAULT_FORWARD_TIMEOUT_MS } = request;
     const { env, release } = await askpass.acquire();
     let child: ChildProcessWithoutNullStreams | undefined;
     let hasExited = false;
@@ -126,7 +127,7 @@ export function createSystemSshTransport(
     let stderr = () => '';
     const diagnostic = () => stderr().trim().slice(-500);
     try {
-      const lead = `127.0.0.1:${localPort}:127.0.0.1:${remotePort}`;
+      const lead = `127.0.0.1:${localPort}:${remoteHost}:${remotePort}`;
       const ssh = spawn(binary, [...args, '-L', lead, 'sh -s'], { env, windowsHide: true });
       child = ssh;
       track(ssh);
@@ -158,7 +159,8 @@ export function createSystemSshTransport(
         throw forwardFailed(`no program of this user listens at port ${remotePort} there`);
       }
       if (news !== 'ready') {
-        ssh.kill('SIGKILL');
+        // The next ssh gets the port that this one leaves.
+        if (!hasExited) await endGently(ssh);
         return news;
       }
     } catch (error) {

@@ -13,9 +13,7 @@ export interface SshTunnel {
   localPort: number;
 }
 
-export interface SshWay {
-  /** The password, where one is needed. */
-  sshSecret?: string | undefined;
+export interface SshTunnelOpening {
   /** Whether the program there answers on sealed lines: these lead to nobody else. */
   mustSeal?: boolean;
 }
@@ -23,7 +21,12 @@ export interface SshWay {
 /** Keeps at most one forward for each remote host. */
 export interface SshTunnelManager {
   /** Answers the tunnel that the remote host has, or opens one. */
-  open(hostKey: string, ssh: SshHostMetadata, way?: SshWay): Promise<SshTunnel>;
+  open(
+    hostKey: string,
+    ssh: SshHostMetadata,
+    sshSecret?: string,
+    options?: SshTunnelOpening,
+  ): Promise<SshTunnel>;
   /**
    * Takes over a forward that somebody else has opened, in place of the remote host's earlier one.
    */
@@ -72,16 +75,26 @@ export function createSshTunnelManager(options: SshTunnelOptions = {}): SshTunne
     entry?.transport?.dispose();
   }
 
-  async function open(hostKey: string, ssh: SshHostMetadata, { sshSecret, mustSeal }: SshWay) {
+  async function open(
+    hostKey: string,
+    ssh: SshHostMetadata,
+    sshSecret?: string,
+    { mustSeal = false }: SshTunnelOpening = {},
+  ) {
     const known = entries.get(hostKey);
     if (known) return known.tunnel;
     const transport = buildTransport(ssh, sshSecret);
     opening.add(transport);
     try {
       const { remotePort } = ssh;
-      const request = { localPort: reservePort, remotePort, mustBeOwn: !mustSeal };
-      const forward = await transport.forward(request);
-      log?.('info', 'ssh forward open', { hostKey, localPort: forward.localPort, remotePort });
+      const localPort = await reservePort();
+      const forward = await transport.forward({
+        localPort,
+        remoteHost: '127.0.0.1',
+        remotePort,
+        mustBeOwn: !mustSeal,
+      });
+      log?.('info', 'ssh forward open', { hostKey, localPort, remotePort });
       return enter(hostKey, forward, transport);
     } catch (error) {
       transport.dispose();
@@ -92,7 +105,7 @@ export function createSshTunnelManager(options: SshTunnelOptions = {}): SshTunne
   }
 
   return {
-    open: (hostKey, ssh, way = {}) => inOrder(hostKey, () => open(hostKey, ssh, way)),
+    open: (hostKey, ...way) => inOrder(hostKey, () => open(hostKey, ...way)),
     adopt: (hostKey, _ssh, forward) =>
       inOrder(hostKey, async () => {
         await end(hostKey);
