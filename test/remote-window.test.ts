@@ -102,6 +102,26 @@ describe('a task on another machine', () => {
     });
   });
 
+  it.each([
+    ['stands in its chat alone', 'anchor', false],
+    ['is done once, also when it is sent again meanwhile', 'buoy', true],
+  ])('%s after the line has hung for longer than one waits', async (_, word, isSentAgain) => {
+    running.child.kill('SIGSTOP');
+    await prompt(`say ${word}`);
+    await see('main', 'The other machine does not answer');
+    await see('.composer-input', word);
+    if (isSentAgain) await press('.send-btn');
+    running.child.kill('SIGCONT');
+    await eventually(async () => {
+      expect((await repliesThere()).split(word)).toHaveLength(2);
+      expect(await js(`document.querySelector('.composer-input').innerText.trim()`)).toBe('');
+    });
+    // A second one would come right behind the first.
+    await new Promise((over) => setTimeout(over, 2000));
+    expect((await repliesThere()).split(word)).toHaveLength(2);
+    await see('main', word);
+  });
+
   it('says in words what it can not do, and that its machine is out of reach', async () => {
     const [session] = await sessionsThere();
     const sessionId = session?.id;

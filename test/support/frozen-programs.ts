@@ -19,8 +19,14 @@ function childrenNamed(name: string): number[] {
     .sort((a, b) => a - b);
 }
 
-/** Stops a back end of this process in its tracks, as one that hangs. False when none runs. */
-export function freeze(name: 'host-core' | 'agent-sidecar'): boolean {
+export type BackEnd = 'host-core' | 'agent-sidecar';
+
+function signal(name: BackEnd, kind: NodeJS.Signals): boolean {
   const pid = childrenNamed(name).at(-1);
-  return pid !== undefined && process.kill(pid, 'SIGSTOP');
+  return pid !== undefined && process.kill(pid, kind);
 }
+
+/** Stops a back end of this process in its tracks, as one that hangs. False when none runs. */
+export const freeze = (name: BackEnd): boolean => signal(name, 'SIGSTOP');
+export const thaw = (name: BackEnd): boolean => signal(name, 'SIGCONT');
+export const kill = (name: BackEnd): boolean => signal(name, 'SIGKILL');

@@ -105,6 +105,17 @@ export function createPage(script: Script = {}) {
     sessionRename: (id, title) => ({ ok: Boolean(configured(id, { title })) }),
     agentPrompt: () => ({ turnId: 't' }),
     agentAbort: () => ({ ok: true }),
+    agentFindPrompt: ({ sessionId, messageId }) => ({
+      found: transcripts.get(sessionId)?.some(({ id }) => id === messageId) === true,
+    }),
+    agentTakeBack({ sessionId, messageId }) {
+      const messages = transcripts.get(sessionId) ?? [];
+      transcripts.set(
+        sessionId,
+        messages.filter(({ id }) => id !== messageId),
+      );
+      return { takenBack: true };
+    },
     agentQueueList: () => ({ entries: [] }),
     ...script,
   });

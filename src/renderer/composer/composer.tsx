@@ -3,7 +3,6 @@ import { useEffect, useRef, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { joinClassNames } from '#renderer/kit';
 import {
-  adoptDraft,
   draftKey,
   draftSessionId,
   findSession,
@@ -18,7 +17,7 @@ import { leaveProject } from './editor/file-actions.ts';
 import { ComposerInput } from './field/composer-input.tsx';
 import { projectOfPrompt } from './references.ts';
 import { useReleasedPrompt } from './sending/held-prompt.ts';
-import { restoreDraftForKey, submitDraft, useIsWaitingDraft } from './sending/submit.ts';
+import { submitDraft, useIsWaitingDraft } from './sending/submit.ts';
 import { useComposer } from './state/composer-context.ts';
 import { ComposerToolbar } from './toolbar.tsx';
 import { finishDictation } from './voice/dictation.ts';
@@ -43,16 +42,6 @@ function usePlaceholder(key: string, variant: keyof typeof PLACEHOLDERS) {
   return { label: t(label), placeholderText: t(text === filesHint && !isHere ? label : text) };
 }
 
-/** Takes what the store gives back: a prompt that is edited again, or that came to nothing. */
-function usePrefill(key: string): void {
-  const prefill = useAppStore((state) => state.composerPrefill);
-  useEffect(() => {
-    if (!prefill || draftKey(prefill.sessionId) !== key) return;
-    useAppStore.getState().clearComposerPrefill();
-    restoreDraftForKey(key, adoptDraft(prefill));
-  }, [prefill, key]);
-}
-
 /** Keeps in a draft only what there is in the project that it is for. */
 function useProjectOfDraft(key: string): void {
   const projectPath = useAppStore(projectOfPrompt);
@@ -75,7 +64,6 @@ export function Composer() {
   );
   const voice = useVoiceInput(key, controlsBlocked);
   const placeholder = usePlaceholder(key, variant);
-  usePrefill(key);
   useProjectOfDraft(key);
   const isSpeaking = voice.phase === 'listening' || voice.phase === 'transcribing';
   const submit = ({ steer = false } = {}) => {

@@ -161,6 +161,7 @@ export const running = (messages: TranscriptMessage[]): Partial<AppState> => ({
 
 export const queued = (content: string, priority?: number): QueuedPromptItem => ({
   id: content,
+  messageId: content,
   sessionId: 'times',
   content,
   draft: { text: content, fileReferences: [] },

@@ -126,6 +126,7 @@ const SAMPLES: Record<string, () => Partial<AppState>> = {
       times: ['Then add the new quay in Hirtshals.', 'Say what is left to do.'].map(
         (content, index) => ({
           id: `queued-${index}`,
+          messageId: `message-${index}`,
           sessionId: 'times',
           content,
           draft: { text: content, fileReferences: [] },

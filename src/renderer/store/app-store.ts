@@ -59,7 +59,6 @@ export function createAppStore() {
     ...createSettingsSlice(appStoreAccess),
     ...createBootstrap(shared),
     ...createWorkPanelSlice({ store: appStoreAccess, ...sessionRuntime }),
-    clearComposerPrefill: () => appStoreAccess.set({ composerPrefill: null }),
   }));
 
   useAppStore.subscribe(transcriptNavigation.reconcile);

@@ -65,7 +65,6 @@ export function createInitialAppState(
     workPanelFileRequest: null,
     workPanelWidth,
 
-    composerPrefill: null,
     error: null,
     errorCode: null,
     errorRetriable: null,

@@ -1,6 +1,5 @@
 import type { ToolStart } from '#shared/chat';
 import type { SessionConfiguration } from '#shared/host';
-import type { DraftText } from './drafts/records.ts';
 import { createNavigationTokens, type NavigationTokens } from './navigation/navigation-tokens.ts';
 import { createMainProject, type MainProject } from './projects/main-project.ts';
 import { SessionMap, SessionMaps } from './session-maps.ts';
@@ -11,16 +10,6 @@ import {
 } from './transcripts/transcripts.ts';
 
 const MAX_TOOL_STARTS = 512;
-
-/** A prompt that is on its way to the agent, until its turn has ended. */
-export interface SubmittedPrompt {
-  /** How many messages the session showed before it. */
-  messageCountBeforeSend: number;
-  draft: DraftText;
-  /** Made by an abort: whether the prompt went back into the composer. */
-  abortResolution?: Promise<boolean>;
-  resolveAbort?(restored: boolean): void;
-}
 
 /**
  * State that the slices share beside the store's. Changing it draws nothing anew; it lives as long
@@ -36,7 +25,8 @@ export interface SessionRuntime extends NavigationTokens {
    * user went elsewhere before it was made.
    */
   readonly pendingNewSessionRequests: Map<string, Promise<string | null>>;
-  readonly submittedComposerDrafts: SessionMap<SubmittedPrompt>;
+  /** How many ends of turns each session has told. */
+  readonly turnEnds: SessionMap<number>;
   /** Changes that wait for the end of a turn, and those on their way. */
   readonly pendingSessionConfigurations: SessionMap<SessionConfiguration>;
   readonly sessionConfigurationFlushes: SessionMap<Promise<void>>;
@@ -64,7 +54,7 @@ export function createSessionRuntime(
     mainProject: createMainProject(),
     sessionMaps,
     pendingNewSessionRequests: new Map(),
-    submittedComposerDrafts: new SessionMap(sessionMaps),
+    turnEnds: new SessionMap(sessionMaps),
     pendingSessionConfigurations: new SessionMap(sessionMaps),
     sessionConfigurationFlushes: new SessionMap(sessionMaps),
     recordToolStart(toolCallId, start) {

@@ -112,6 +112,8 @@ export interface TranscriptView {
 export interface QueuedPromptItem {
   /** "pending:…" until the main process has taken it. */
   id: string;
+  /** The id that its message has. */
+  messageId: string;
   sessionId: string;
   content: string;
   /** The draft for editing the prompt again. */
@@ -253,8 +255,6 @@ export interface AppState extends SessionState {
   /** The panel's width in pixels, the same for all sessions. */
   workPanelWidth: number;
 
-  /** The draft that the composer is to load. */
-  composerPrefill: (DraftText & { sessionId: string }) | null;
   /** The error that the chat shows. */
   error: string | null;
   errorCode: string | null;

@@ -23,9 +23,7 @@ export interface AppStore
     TranscriptNavigationActions,
     WorkPanelActions,
     SettingsActions,
-    BootstrapActions {
-  clearComposerPrefill(): void;
-}
+    BootstrapActions {}
 
 /**
  * The part of the state that `Transcripts` alone writes: the session on screen, and the

@@ -22,7 +22,7 @@ export function createSentPrompts(options: SentPromptOptions, turns: TurnAbort) 
       .find((entry) => entry.messageId === messageId);
 
   async function isStored({ sessionId: id, messageId }: SentPromptRequest): Promise<boolean> {
-    const request = { id, messageAround: messageId, messageLimit: 1, contentLimit: 1 };
+    const request = { id, messageAround: messageId, messageLimit: 1 };
     const { session } = await askAgain(backends, async () =>
       backends.host().call('session.get', request),
     );
@@ -65,18 +65,21 @@ export function createSentPrompts(options: SentPromptOptions, turns: TurnAbort) 
       const { messageId } = request;
       const prompt = { sessionId: sessionOf(request), messageId };
       const { sessionId } = prompt;
-      const isArriving = arrivingPrompts.stop(messageId);
-      // The next prompt of the queue must not begin before this one is out of its way. One that
-      // arrives needs the session itself, to hear that it is stopped.
-      const place = isArriving ? undefined : coordination.acquireSessionOperation(sessionId);
-      // The turn is over in any case.
-      await turns.abortSession({ sessionId }).catch(() => {});
-      await arrivingPrompts.settled(messageId);
-      const release = await (place ?? coordination.acquireSessionOperation(sessionId));
+      arrivingPrompts.stop(messageId);
+      // The next prompt of the queue must not begin before this one is out of its way.
+      const letGo = coordination.reserveSession(sessionId);
       try {
-        return { takenBack: await takeOut(prompt) };
+        // The turn is over in any case.
+        await turns.abortSession({ sessionId }).catch(() => {});
+        await arrivingPrompts.settled(messageId);
+        const release = await coordination.acquireSessionOperation(sessionId);
+        try {
+          return { takenBack: await takeOut(prompt) };
+        } finally {
+          release();
+        }
       } finally {
-        release();
+        letGo();
       }
     },
   };

@@ -28,10 +28,9 @@ export class ArrivingPrompts {
     }
   }
 
-  /** Stops a prompt before it has a turn. False when it does not arrive just now. */
-  stop(messageId: string): boolean {
+  /** Stops a prompt before it has a turn. */
+  stop(messageId: string): void {
     this.#stops.get(messageId)?.abort(turnStopped());
-    return this.#stops.has(messageId);
   }
 
   /** Ends with "TURN_ABORTED" when the prompt is stopped. */

@@ -60,6 +60,10 @@ export interface SessionCoordination {
    */
   acquireSessionOperation(sessionId: string): Promise<() => void>;
   /**
+   * Keeps the next prompt from a session until what this answers is called. Operations go on there.
+   */
+  reserveSession(sessionId: string): () => void;
+  /**
    * Changes a session at rest: its transcript, its revision or its project. Fails with
    * "AGENT_BUSY" and the given words while a turn runs.
    */
@@ -174,6 +178,8 @@ export function createSessionCoordination({
     arrivingPrompts: new ArrivingPrompts(),
 
     acquireSessionOperation: (sessionId: string) => operations.acquire(sessionId.trim()),
+
+    reserveSession: (sessionId: string) => operations.reserve(sessionId.trim()),
 
     async changeIdleSession<Result>(
       sessionId: string,

@@ -8,18 +8,15 @@ import {
   createSessionFromDraft,
   getDraft,
   HOME_DRAFT_KEY,
+  insertComposerText,
   isImageReference,
+  refreshFile,
+  replaceInDraft,
   useAppStore,
 } from '#renderer/store';
 import { normalizeLargePasteThreshold } from '#shared/settings';
 import type { TextKey, TextValues } from '#shared/texts';
-import {
-  insertComposerText,
-  isOwnText,
-  pastedText,
-  refreshFile,
-  replaceInDraft,
-} from '../editor/draft-editor.ts';
+import { isOwnText, pastedText } from '../editor/draft-editor.ts';
 import { directoryToken, makeFileReference } from '../references.ts';
 import { type DroppedItem, dataTransferFiles, isTextWithImagesPaste } from './transfer.ts';
 

@@ -8,6 +8,8 @@ import {
   getDraft,
   isImageReference,
   isKeptHere,
+  replaceInDraft,
+  selectionOfDraft,
   useAppStore,
   useDrafts,
 } from '#renderer/store';
@@ -17,7 +19,6 @@ import {
   parseComposerToken,
   slashCommandText,
 } from '#shared/composer';
-import { replaceInDraft, selectionOfDraft } from '../editor/draft-editor.ts';
 import { makeFileReference, projectOfPrompt } from '../references.ts';
 import {
   composerCommands,

@@ -1,9 +1,14 @@
 import {
   addFileToken,
   changeDraft,
+  type DraftField,
   filesIn,
   getDraft,
   releaseHomeDraftClaim,
+  selectionAfter,
+  setDraftText,
+  showInField,
+  type TextSpan,
   useAppStore,
   withFileMentions,
   withoutFileTokens,
@@ -18,59 +23,7 @@ import {
   readAll,
   readEditorText,
 } from './editor-text.ts';
-import { readEditorSelection, selectInEditor, selectionAfter, type TextSpan } from './selection.ts';
-
-/** The fields on screen, by the draft that each shows. */
-const editors = new Map<string, DraftEditor>();
-
-/** The draft with another text. Its pictures don't stand in the text, and stay. */
-function withText(key: string, text: string, caret = getDraft(key).caret): void {
-  const draft = getDraft(key);
-  const before = draft.fileReferences;
-  const files = filesIn(text);
-  const inLine = before.filter(({ token }) => token);
-  const isSame =
-    files.length === inLine.length && files.every((file, index) => file === inLine[index]);
-  if (isSame && text === draft.text && caret === draft.caret) return;
-  const fileReferences = isSame ? before : [...files, ...before.filter(({ token }) => !token)];
-  changeDraft(key, { text, fileReferences, caret });
-}
-
-/**
- * Puts a text in the place of a part of a draft, as typing does: where the draft is on screen, that
- * can be undone. A character that stands for a file becomes its chip.
- */
-export function replaceInDraft(key: string, span: TextSpan, text: string): void {
-  const editor = editors.get(key);
-  if (editor) {
-    editor.replace(span, text);
-    return;
-  }
-  const { text: before } = getDraft(key);
-  const caret = selectionAfter(selectionOfDraft(key), span, text).end;
-  withText(key, before.slice(0, span.start) + text + before.slice(span.end), caret);
-}
-
-/** The selection within a draft; the last caret when the draft is not on screen. */
-export function selectionOfDraft(key: string): TextSpan {
-  const { text, caret = text.length } = getDraft(key);
-  return editors.get(key)?.selection ?? { start: caret, end: caret };
-}
-
-export function insertComposerText(key: string, text: string): void {
-  replaceInDraft(key, selectionOfDraft(key), text);
-}
-
-/** The whole text anew. The change can be undone. */
-export function rewriteDraft(key: string, text: string): void {
-  replaceInDraft(key, { start: 0, end: getDraft(key).text.length }, text);
-}
-
-/** Shows in the line what has become of a file. */
-export function refreshFile(key: string, token: string): void {
-  withText(key, getDraft(key).text);
-  editors.get(key)?.refresh(token);
-}
+import { readEditorSelection, selectInEditor } from './selection.ts';
 
 /**
  * The text last cut or copied here, and its project. Its mentions become chips again when it is
@@ -126,7 +79,7 @@ function markupOf(text: string): string {
  * edits it, and whatever else changes it goes through the browser's commands, so that there is one
  * history of all that can be undone. The draft follows every change.
  */
-export class DraftEditor {
+export class DraftEditor implements DraftField {
   readonly #element: HTMLElement;
   readonly #key: string;
   readonly #end = new AbortController();
@@ -149,9 +102,10 @@ export class DraftEditor {
     this.#wasEmpty = text === '';
     element.toggleAttribute('data-empty', text === '');
     this.#fit();
-    editors.set(key, this);
+    const leave = showInField(key, this);
 
     const { signal } = this.#end;
+    signal.addEventListener('abort', leave);
     const listen = <Type extends keyof HTMLElementEventMap>(
       type: Type,
       listener: (event: HTMLElementEventMap[Type]) => void,
@@ -233,7 +187,6 @@ export class DraftEditor {
 
   dispose(): void {
     this.#end.abort();
-    if (editors.get(this.#key) === this) editors.delete(this.#key);
   }
 
   #show(text: string): void {
@@ -323,7 +276,7 @@ export class DraftEditor {
     const text = readEditorText(this.#element);
     this.#element.toggleAttribute('data-empty', text === '');
     this.#fit();
-    withText(this.#key, text, this.#isComposing ? undefined : this.#readSelection(text));
+    setDraftText(this.#key, text, this.#isComposing ? undefined : this.#readSelection(text));
     if (this.#isComposing) return;
     const isMeantAsSlash = this.#wasEmpty && normalizeSlashPrefix(text) !== text;
     this.#wasEmpty = text === '';

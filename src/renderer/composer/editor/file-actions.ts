@@ -5,11 +5,12 @@ import {
   changeDraft,
   fileOfToken,
   getDraft,
+  replaceInDraft,
   useAppStore,
 } from '#renderer/store';
 import type { TextKey } from '#shared/texts';
 import { isAbsolutePath } from '../references.ts';
-import { foreignText, replaceInDraft } from './draft-editor.ts';
+import { foreignText } from './draft-editor.ts';
 
 /** Puts a text in the place of a file's chip; does nothing when that is gone. */
 function replaceFile(key: string, token: string, text: string): void {

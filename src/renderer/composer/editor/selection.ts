@@ -1,10 +1,5 @@
+import type { TextSpan } from '#renderer/store';
 import { editorOffsetAt, editorPositionAt } from './editor-text.ts';
-
-/** A part of the field's text. Both are the same where the caret stands alone. */
-export interface TextSpan {
-  start: number;
-  end: number;
-}
 
 /** The selection within the text; nothing when it is elsewhere. */
 export function readEditorSelection(editor: Element): TextSpan | undefined {
@@ -27,18 +22,4 @@ export function selectInEditor(editor: Element, { start, end }: TextSpan): void 
   const selection = document.getSelection();
   selection?.removeAllRanges();
   selection?.addRange(range);
-}
-
-/** The selection after `text` has replaced `span`. A caret elsewhere moves along with its words. */
-export function selectionAfter(selected: TextSpan, span: TextSpan, text: string): TextSpan {
-  const { start, end } = span;
-  const placeOf = (at: number) => {
-    if (at >= end) return at + text.length - (end - start);
-    return at > start ? start + text.length : at;
-  };
-  const isReplaced =
-    (selected.start < end && selected.end > start) ||
-    (selected.start === start && selected.end === end);
-  const last = placeOf(selected.end);
-  return { start: isReplaced ? last : placeOf(selected.start), end: last };
 }

@@ -21,6 +21,7 @@ import {
   getDraft,
   isEmptyDraft,
   isImageReference,
+  putBeforeDraft,
   sameFolder,
   useAppStore,
 } from '#renderer/store';
@@ -28,7 +29,6 @@ import { attachCopies } from '../attachments/attach.ts';
 import { leaveProject } from '../editor/file-actions.ts';
 import { useLitRow } from '../menus/lit-row.ts';
 import { isAbsolutePath, projectOfPrompt } from '../references.ts';
-import { restoreDraftForKey } from '../sending/submit.ts';
 import { CloneForm } from './clone-form.tsx';
 
 interface ProjectListProps {
@@ -112,7 +112,7 @@ async function startIn(projectPath: string): Promise<void> {
     (file) => isImageReference(file) && isAbsolutePath(file.path),
   );
   const fileReferences = draft.fileReferences.filter((file) => !images.includes(file));
-  restoreDraftForKey(session.id, { ...draft, fileReferences });
+  putBeforeDraft(session.id, { ...draft, fileReferences });
   changeDraft(session.id, { workspacePath: projectOfPrompt(before) });
   leaveProject(session.id, session.projectPath);
   await attachCopies(session.id, images);

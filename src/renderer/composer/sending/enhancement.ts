@@ -6,13 +6,13 @@ import {
   findSession,
   getDraft,
   isKeptHere,
+  rewriteDraft,
   useAppStore,
   useDrafts,
 } from '#renderer/store';
 import { reinsertFileTokens, stripFileTokens } from '#shared/composer';
 import { ErrorCodes, messageOf } from '#shared/errors';
 import { record } from '#shared/values';
-import { rewriteDraft } from '../editor/draft-editor.ts';
 
 /** The latest rewording of a draft and its outcome. It counts until the draft is edited. */
 interface Enhancement {

@@ -7,19 +7,20 @@ import {
 } from '#renderer/commands';
 import { translator } from '#renderer/foundation';
 import {
-  changeDraft,
   type DraftText,
   draftKey,
   draftSessionId,
   ensureChatAccess,
-  filesIn,
   getDraft,
   HOME_DRAFT_KEY,
+  hasDoubts,
   isEmptyDraft,
-  keepWhileSending,
   type NewTask,
   newTaskOf,
+  sendFromField,
+  takeFromDraft,
   useAppStore,
+  withoutArrived,
 } from '#renderer/store';
 import {
   BUILTIN_COMMANDS,
@@ -29,7 +30,6 @@ import {
   trustedExtensionCommandName,
 } from '#shared/composer';
 import type { TextKey } from '#shared/texts';
-import { replaceInDraft } from '../editor/draft-editor.ts';
 import { holdIfRefused, sendWhenReady } from './held-prompt.ts';
 import { parseSlashCommand, resolveComposerCommand, slashCommandAction } from './slash-commands.ts';
 
@@ -53,54 +53,30 @@ const draftSnapshot = (text: string, { fileReferences }: DraftText): DraftText =
   fileReferences: fileReferences.filter(({ token }) => !token || text.includes(token)),
 });
 
-/** Takes out what is on its way. What was written behind it meanwhile stays. */
-function clearDraftForKey(key: string, { text, fileReferences: sent }: DraftText): void {
-  if (!getDraft(key).text.startsWith(text)) return;
-  if (text) replaceInDraft(key, { start: 0, end: text.length }, '');
-  const { fileReferences } = getDraft(key);
-  changeDraft(key, {
-    fileReferences: fileReferences.filter((file) => file.token || !sent.includes(file)),
-  });
-}
-
-/** A returned prompt is put before the text that was written meanwhile. */
-export function restoreDraftForKey(key: string, { text, fileReferences }: DraftText): void {
-  const written = getDraft(key);
-  const isRepeated = written.text.trim() === text.trim();
-  if (!isRepeated) {
-    const isAlone = written.text.trim() === '';
-    const end = isAlone ? written.text.length : 0;
-    replaceInDraft(key, { start: 0, end }, isAlone ? text : `${text}\n`);
-  }
-  const inLine = filesIn(getDraft(key).text);
-  const beside = [...fileReferences, ...written.fileReferences].filter(({ token }) => !token);
-  changeDraft(key, { fileReferences: [...inLine, ...new Set(beside)] });
-}
-
-/** A prompt from the home screen comes back where it went: to the session that was made for it. */
-function createReturn(key: string): () => string {
-  const { sessions } = useAppStore.getState();
-  return () => {
-    const { activeSessionId } = useAppStore.getState();
-    const isNew = activeSessionId && !sessions.some(({ id }) => id === activeSessionId);
-    return key === HOME_DRAFT_KEY && isNew ? activeSessionId : key;
-  };
-}
-
 /**
  * A new task has no conversation yet that could show its prompt while the service is asked about the
- * account. So the prompt stays in its field until then, and goes nowhere when it was changed there.
+ * account. So the prompt stays in its field until then.
  */
-async function awaitAccount(key: string, { text }: DraftText): Promise<boolean> {
+async function awaitAccount(key: string): Promise<boolean> {
   const slow = setTimeout(setWaiting, SHORT_WAIT_MS, key, true);
   try {
     if (!(await ensureChatAccess())) return false;
     await useAppStore.getState().whenSessionsListed();
+    return true;
   } finally {
     clearTimeout(slow);
     setWaiting(key, false);
   }
-  return getDraft(key).text.startsWith(text);
+}
+
+/** Answers what is to be sent of a text in which others stand that may have been sent already. */
+async function withoutDoubts(key: string, text: string): Promise<string> {
+  setWaiting(key, true);
+  try {
+    return await withoutArrived(key, text);
+  } finally {
+    setWaiting(key, false);
+  }
 }
 
 interface Sending {
@@ -114,19 +90,9 @@ async function send(key: string, draft: DraftText, sending: Sending): Promise<vo
   const { text, target, steer } = sending;
   const { sendPrompt, steerPrompt } = useAppStore.getState();
   const content = expandFileTokens(text, draft.fileReferences);
-  const prompt = draftSnapshot(text, draft);
-  const returnKey = createReturn(key);
-  clearDraftForKey(key, draft);
-  // The copy is made once the draft is empty: after a crash, the prompt must not come back twice.
-  const letGo = keepWhileSending(key, draft);
-  try {
-    const isSent = await (steer
-      ? steerPrompt(content, prompt)
-      : sendPrompt(content, prompt, target));
-    if (!isSent) restoreDraftForKey(returnKey(), draft);
-  } finally {
-    letGo();
-  }
+  const { id } = sendFromField(key, draft);
+  const prompt = { id, ...draftSnapshot(text, draft) };
+  await (steer ? steerPrompt(content, prompt) : sendPrompt(content, prompt, target));
 }
 
 /** The text behind the command's own word. */
@@ -156,7 +122,7 @@ async function runCommand(key: string, draft: DraftText): Promise<string | undef
     await runBuiltinCommand(command.id);
     return bodyOf(text);
   } else return text;
-  clearDraftForKey(key, draft);
+  if (getDraft(key).text.startsWith(text)) takeFromDraft(key, draft);
   return undefined;
 }
 
@@ -177,6 +143,32 @@ export function submitDraft(key: string, options: SubmitOptions): Promise<void> 
   return holdIfRefused({ text, steer: options.steer ?? false }, () => submit(key, options));
 }
 
+/** The drafts that were submitted and are still in their fields, as they were at the last press. */
+const submitted = new Map<string, DraftText>();
+
+/** Sends a draft once it is known that it can go, and that nothing of it has gone already. */
+async function sendWhenSettled(key: string, draft: DraftText, sending: Sending): Promise<void> {
+  const isWhole = sending.text === draft.text;
+  let { text } = draft;
+  submitted.set(key, draft);
+  try {
+    if (key === HOME_DRAFT_KEY && !(await awaitAccount(key))) return;
+    // Whoever has gone on writing and pressed again means all of it.
+    if (isWhole) text = submitted.get(key)?.text ?? text;
+    if (hasDoubts(key)) text = await withoutDoubts(key, text);
+  } catch (error) {
+    showErrorToast(error);
+    return;
+  } finally {
+    submitted.delete(key);
+  }
+  const written = getDraft(key);
+  const sent = { text, fileReferences: written.fileReferences };
+  // What was changed meanwhile goes nowhere.
+  if (!written.text.startsWith(text) || isEmptyDraft(draftSnapshot(text, sent))) return;
+  await send(key, sent, isWhole ? { ...sending, text } : sending);
+}
+
 async function submit(key: string, options: SubmitOptions): Promise<void> {
   const { steer = false, modelReady, inputBlocked, sendBlocked } = options;
   const draft = getDraft(key);
@@ -188,6 +180,10 @@ async function submit(key: string, options: SubmitOptions): Promise<void> {
   if (sendBlocked) {
     // What can be written already is for a session that still loads.
     if (!inputBlocked) sendWhenReady({ key, text: draft.text, steer });
+    return;
+  }
+  if (submitted.has(key)) {
+    submitted.set(key, draft);
     return;
   }
   let text: string | undefined = draft.text;
@@ -217,6 +213,5 @@ async function submit(key: string, options: SubmitOptions): Promise<void> {
     }
   }
   focusComposer();
-  if (key === HOME_DRAFT_KEY && !(await awaitAccount(key, draft))) return;
-  await send(key, draft, { text, target, steer });
+  await sendWhenSettled(key, draft, { text, target, steer });
 }

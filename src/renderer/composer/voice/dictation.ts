@@ -1,9 +1,9 @@
 import { create } from 'zustand';
 import { api, invoke } from '#renderer/foundation';
-import { ACCOUNT_SIGNED_OUT_EVENT, getDraft } from '#renderer/store';
+import { ACCOUNT_SIGNED_OUT_EVENT, getDraft, replaceInDraft } from '#renderer/store';
 import { messageOf } from '#shared/errors';
 import type { VoiceState } from '#shared/ipc';
-import { foreignText, replaceInDraft } from '../editor/draft-editor.ts';
+import { foreignText } from '../editor/draft-editor.ts';
 
 const IDLE: VoiceState = { phase: 'idle', durationSeconds: 0, volumeLevel: 0 };
 

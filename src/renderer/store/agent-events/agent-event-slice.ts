@@ -229,7 +229,7 @@ export function createAgentEventSlice(options: AgentEventSliceOptions): AgentEve
       // Show everything that has streamed before the event, so that nothing overtakes it.
       streaming.flushNow();
       if (event.type === 'agent_end' || event.type === 'error') {
-        runtime.submittedComposerDrafts.delete(sessionId);
+        runtime.turnEnds.set(sessionId, (runtime.turnEnds.get(sessionId) ?? 0) + 1);
       }
       const handle = handlers[event.type] as
         | ((envelope: AgentEventEnvelope, event: AgentEvent) => void)

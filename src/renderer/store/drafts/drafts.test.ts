@@ -6,10 +6,8 @@ import {
   getDraft,
   HOME_DRAFT_KEY,
   isEmptyDraft,
-  keepWhileSending,
   releaseHomeDraftClaim,
   rescueDraft,
-  takeBackUnsent,
 } from './drafts.ts';
 
 it('hands the home screen’s draft to the session that is made of it, with what is typed late', () => {
@@ -57,24 +55,4 @@ it('leaves a draft the same object until it is changed', () => {
   deleteDraft('t');
   expect(isEmptyDraft(getDraft('t'))).toBe(true);
   expect(getDraft('s')).toBe(before);
-});
-
-it('takes back what was being sent when the page ended, unless it has arrived', async () => {
-  const file = { path: '/p/a.png', name: 'a.png' };
-  const arrived = keepWhileSending('u', { text: 'arrived', fileReferences: [] });
-  keepWhileSending('u', { text: 'sent', fileReferences: [file] });
-  keepWhileSending('u', { text: 'next', fileReferences: [] });
-  arrived();
-  changeDraft('u', { text: 'written since' });
-  keepWhileSending('u', { text: 'stored', fileReferences: [] });
-  const hasArrived = async (_key: string, { text }: { text: string }) => {
-    if (text === 'next') throw new Error('nobody knows');
-    return text === 'stored';
-  };
-  await takeBackUnsent(hasArrived);
-  await takeBackUnsent(hasArrived);
-  expect(getDraft('u')).toMatchObject({
-    text: 'sent\nnext\nwritten since',
-    fileReferences: [file],
-  });
 });

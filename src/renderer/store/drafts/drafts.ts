@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import type { ComposerDraft, DraftText } from './records.ts';
+import type { ComposerDraft } from './records.ts';
 
 /** The draft of the home screen, which has no session yet. */
 export const HOME_DRAFT_KEY = '__home__';
@@ -42,14 +42,24 @@ export function deleteDraft(key: string): void {
   if (gone) useDrafts.setState(left, true);
 }
 
+/** What comes back to a draft goes where that is now. */
+function moveReturns(from: string, to: string): void {
+  for (const id of sentPromptIds()) {
+    const { sent } = getDraft(sentKey(id));
+    if (sent?.field === from) changeDraft(sentKey(id), { sent: { ...sent, field: to } });
+  }
+}
+
 function moveHomeDraft(sessionId: string): void {
   const draft = getDraft(HOME_DRAFT_KEY);
   deleteDraft(HOME_DRAFT_KEY);
+  moveReturns(HOME_DRAFT_KEY, sessionId);
   if (!isEmptyDraft(draft)) changeDraft(sessionId, draft);
 }
 
 /** A draft whose session is gone goes on on the home screen, before what is written there. */
 export function rescueDraft(sessionId: string): void {
+  moveReturns(sessionId, HOME_DRAFT_KEY);
   const draft = getDraft(sessionId);
   if (isEmptyDraft(draft)) return;
   const written = getDraft(HOME_DRAFT_KEY);
@@ -80,49 +90,11 @@ export function releaseHomeDraftClaim(sessionId: string): void {
   moveHomeDraft(sessionId);
 }
 
-const SENDING = /^sending:(\d+):/;
-let lastSending = 0;
+const SENT = 'sent:';
 
-/** Whether a draft is one that was taken out to be sent. */
-export const isSending = (key: string) => SENDING.test(key);
+/** The place of a prompt that is on its way, beside the drafts. */
+export const sentKey = (id: string) => SENT + id;
 
-/**
- * Keeps what was taken out of a draft to be sent: the page may end before it has arrived. Answers
- * how to let go of it.
- */
-export function keepWhileSending(key: string, { text, fileReferences }: DraftText): () => void {
-  lastSending = Math.max(lastSending + 1, Date.now());
-  const place = `sending:${lastSending}:${key}`;
-  changeDraft(place, { text, fileReferences });
-  return () => deleteDraft(place);
-}
-
-/** Whether a prompt that was sent from a draft, at a time in milliseconds, is where it belongs. */
-export type HasArrived = (key: string, draft: DraftText, sentAt: number) => Promise<boolean>;
-
-/**
- * Puts what an earlier page was sending when it ended back before what was written since, unless it
- * has arrived all the same.
- */
-export async function takeBackUnsent(hasArrived: HasArrived): Promise<void> {
-  const places = Object.keys(useDrafts.getState()).filter(isSending).sort().reverse();
-  const sent = places.map((place) => {
-    const [prefix = '', time] = SENDING.exec(place) ?? [];
-    return { place, key: place.slice(prefix.length), sentAt: Number(time) };
-  });
-  const arrived = await Promise.all(
-    // A prompt that may or may not have arrived comes back: twice is better than lost.
-    sent.map(({ place, key, sentAt }) =>
-      hasArrived(key, getDraft(place), sentAt).catch(() => false),
-    ),
-  );
-  for (const [index, { place, key }] of sent.entries()) {
-    if (!arrived[index]) {
-      const [unsent, draft] = [getDraft(place), getDraft(key)];
-      const text = [unsent.text, draft.text].filter(Boolean).join('\n');
-      const fileReferences = [...unsent.fileReferences, ...draft.fileReferences];
-      changeDraft(key, { text, fileReferences, caret: text.length });
-    }
-    deleteDraft(place);
-  }
-}
+/** The prompts that are on their way, by their ids. */
+export const sentPromptIds = (drafts = useDrafts.getState()): string[] =>
+  Object.keys(drafts).flatMap((key) => (key.startsWith(SENT) ? key.slice(SENT.length) : []));

@@ -1,7 +1,15 @@
-import { hasArrived } from './arrival.ts';
-import { getDraft, isEmptyDraft, isSending, takeBackUnsent, useDrafts } from './drafts.ts';
+import {
+  deleteDraft,
+  getDraft,
+  isEmptyDraft,
+  sentKey,
+  sentPromptIds,
+  useDrafts,
+} from './drafts.ts';
+import { putBeforeDraft } from './fields.ts';
 import { adoptDraft } from './file-tokens.ts';
 import type { ComposerDraft } from './records.ts';
+import { followSentPrompts } from './sent-prompts.ts';
 
 /*
  * Drafts outlive the page, a crash and a restart. They lie in the browser's database, of all that a
@@ -48,12 +56,16 @@ function writeDrafts(database: IDBDatabase, keys: Iterable<string>): IDBTransact
   return transaction;
 }
 
-const sendingIn = (drafts: object) => Object.keys(drafts).filter(isSending).join();
+/** The prompts on their way, and where they go. */
+const sentIn = (drafts: Record<string, ComposerDraft>) =>
+  sentPromptIds(drafts)
+    .map((id) => id + drafts[sentKey(id)]?.sent?.sessionId)
+    .join();
 
 /**
  * Writes a change at once, and further ones within moments. What comes into a draft in one piece may
  * exist nowhere else: a prompt taken back from the queue, or dictated words. When a prompt goes or
- * arrives, nothing waits: one that has arrived must not be found here and sent again.
+ * arrives, nothing waits: its text must not be found in two places.
  */
 function keepWriting(opened: IDBDatabase): void {
   let database = opened;
@@ -100,7 +112,7 @@ function keepWriting(opened: IDBDatabase): void {
     timer = write() ? setTimeout(writeFurther, WRITE_DELAY_MS) : undefined;
   };
   useDrafts.subscribe((now, before) => {
-    if (sendingIn(now) !== sendingIn(before)) write();
+    if (sentIn(now) !== sentIn(before)) write();
     if (timer) return;
     timer = setTimeout(writeFurther, WRITE_DELAY_MS);
     // A text and its files change one after the other, and belong together.
@@ -108,6 +120,16 @@ function keepWriting(opened: IDBDatabase): void {
   });
   document.addEventListener('visibilitychange', write);
   window.addEventListener('pagehide', write);
+}
+
+/** Earlier versions kept what they were sending without an id by which it could be found. */
+function takeBackUnnamed(): void {
+  for (const place of Object.keys(useDrafts.getState()).sort().reverse()) {
+    const [prefix] = /^sending:\d+:/.exec(place) ?? [];
+    if (!prefix) continue;
+    putBeforeDraft(place.slice(prefix.length), getDraft(place));
+    deleteDraft(place);
+  }
 }
 
 let restoring: Promise<void> | undefined;
@@ -123,7 +145,8 @@ async function restore(): Promise<void> {
       }
     }
     keepWriting(database);
-    await takeBackUnsent(hasArrived);
+    takeBackUnnamed();
+    followSentPrompts();
   } catch (error) {
     console.warn('Drafts are not kept', error);
   }

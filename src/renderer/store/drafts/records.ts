@@ -21,4 +21,15 @@ export interface ComposerDraft extends DraftText {
   caret?: number;
   /** The project that it was written in: paths may lie within it. */
   workspacePath?: string;
+  /** Set on a prompt that has left its field. */
+  sent?: SentTo;
+}
+
+export interface SentTo {
+  /** The draft that the text goes back to. */
+  field: string;
+  /** Absent until a new task has its session. */
+  sessionId?: string | undefined;
+  /** Nobody could say yet what has become of the prompt, so its text stands in the field again. */
+  isBack?: true;
 }

@@ -1,31 +1,39 @@
 import { api } from '#renderer/foundation';
-import { ErrorCodes } from '#shared/errors';
+import { isAnswer, type TranscriptMessage } from '#shared/chat';
 import { isDefaultSessionTitle } from '#shared/sessions';
-import { record } from '#shared/values';
+import { takeBackPrompt } from '../drafts/sent-prompts.ts';
 import { withoutRecordKey, withRecordKey } from '../keyed.ts';
+import { promptAttachmentsFromMessage } from '../prompts/attachments.ts';
+import { draftOf } from '../prompts/queue.ts';
 import { withoutRequests } from '../rules/pending-requests.ts';
+import { withResponseStats } from '../rules/response-stats.ts';
 import { isSessionRunning, withRunning } from '../rules/running.ts';
 import { findSession, isKeptHere, withTitle } from '../rules/session-rows.ts';
-import type { SubmittedPrompt } from '../session-runtime.ts';
 import { promptFallbackSessionTitle, untitledTaskTitle } from '../sessions/titles.ts';
-import { EMPTY_HISTORY_WINDOW } from '../transcripts/history-window.ts';
-import { mergeTranscripts } from '../transcripts/message-lists.ts';
 import { isPrompt } from '../transcripts/messages.ts';
-import { classifyAbortedTurn, promptPosition, withTurnStopped } from './aborted-turn.ts';
+import { endOfExchange } from './deletion.ts';
 import type { MessageSliceOptions } from './message-slice-options.ts';
 
-/** A turn on its way to its end. */
-interface StoppedTurn {
-  sessionId: string;
-  /** The prompt as the composer sent it, if it did. */
-  submitted: SubmittedPrompt | undefined;
-  /**
-   * The prompt may be taken back. Not when nothing ran: then it has had its answer, if only a
-   * failure. Nor when the user's last word went into the running turn, as part of what was done.
-   */
-  isOpen: boolean;
-  /** The main process starts the next queued prompt at once: then the session is left to it. */
-  hasSuccessor(): boolean;
+/**
+ * The prompt at which the agent works, as long as nothing has come of it. A message that went into
+ * the running turn is part of what was done.
+ */
+function openPrompt(messages: readonly TranscriptMessage[]): TranscriptMessage | undefined {
+  const at = messages.findLastIndex(({ role }) => role === 'user');
+  const prompt = messages[at];
+  return prompt?.steering || messages.slice(at + 1).some(isAnswer) ? undefined : prompt;
+}
+
+/** The rows of a turn that was stopped at `stoppedAt`: nothing goes on in them. */
+function withTurnStopped(messages: TranscriptMessage[], stoppedAt: number): TranscriptMessage[] {
+  return messages.map((message) => {
+    if (message.role === 'assistant' && message.status === 'streaming') {
+      return { ...withResponseStats(message, stoppedAt), status: 'aborted' };
+    }
+    if (message.toolStatus !== 'running') return message;
+    const toolCompletedAt = message.toolCompletedAt ?? new Date().toISOString();
+    return { ...message, toolStatus: 'error', status: 'aborted', toolCompletedAt };
+  });
 }
 
 /**
@@ -35,51 +43,18 @@ interface StoppedTurn {
 export function createAbort(options: MessageSliceOptions): () => Promise<void> {
   const { store, runtime, flushPendingSessionConfiguration } = options;
   const { transcripts } = runtime;
-  const isShown = (sessionId: string) => store.get().activeSessionId === sessionId;
 
-  function observe(sessionId: string): StoppedTurn {
-    const turnId = () => store.get().agentStatuses[sessionId]?.currentTurnId;
-    const stoppedId = turnId();
-    const submitted = runtime.submittedComposerDrafts.get(sessionId);
-    const { messages } = store.get();
-    const isSteered = messages[promptPosition(messages, submitted)]?.steering === true;
-    return {
-      sessionId,
-      submitted,
-      isOpen: isSessionRunning(store.get(), sessionId) && !isSteered,
-      hasSuccessor() {
-        if (!isSessionRunning(store.get(), sessionId)) return false;
-        // The end of its turn takes a submitted prompt away.
-        return submitted
-          ? runtime.submittedComposerDrafts.get(sessionId) !== submitted
-          : turnId() !== stoppedId;
-      },
-    };
-  }
-
-  /** Sends the stop. What the agent waits to be allowed is refused along with it. */
-  async function sendAbort(sessionId: string): Promise<void> {
+  /** Refuses what the agent waits to be allowed. */
+  async function refuseRequests(sessionId: string): Promise<void> {
     const requests = store.get().pendingPermissions[sessionId] ?? [];
-    await Promise.allSettled([
-      api.abort(sessionId),
-      ...requests.map(({ requestId }) => api.resolvePermission({ requestId, decision: 'deny' })),
-    ]);
+    await Promise.allSettled(
+      requests.map(({ requestId }) => api.resolvePermission({ requestId, decision: 'deny' })),
+    );
     store.set(({ pendingPermissions }) => ({
       pendingPermissions: withoutRequests(pendingPermissions, sessionId, (request) =>
         requests.includes(request),
       ),
     }));
-  }
-
-  /** Takes the prompt out of the stored transcript. False when another turn works on it already. */
-  async function storeWithoutPrompt(...args: Parameters<typeof api.replaceSessionMessages>) {
-    try {
-      await api.replaceSessionMessages(...args);
-      return true;
-    } catch (error) {
-      // After any other failure the store holds a prompt without an answer, which does no harm.
-      return record(error)?.code !== ErrorCodes.AGENT_BUSY;
-    }
   }
 
   /**
@@ -95,58 +70,42 @@ export function createAbort(options: MessageSliceOptions): () => Promise<void> {
     store.set((state) => withTitle(state, sessionId, untitled));
   }
 
-  /** Gives the prompt back, if nothing has come of it and the session has not gone on meanwhile. */
-  async function restorePrompt(turn: StoppedTurn): Promise<boolean> {
-    const { sessionId, submitted, isOpen, hasSuccessor } = turn;
-    const isOver = () => !isShown(sessionId) || hasSuccessor();
-    if (!isOpen || isOver()) return false;
-    if (classifyAbortedTurn(store.get().messages, submitted).kind === 'settle') return false;
-
-    const stored = await transcripts.loadFullSessionMessages(sessionId).catch(() => undefined);
-    if (!stored || isOver()) return false;
-    const { messages: shown } = store.get();
-    const whole = mergeTranscripts(stored, shown);
-    // The prompt was counted among the messages on screen, which may be the last ones only.
-    const before = (submitted?.messageCountBeforeSend ?? 0) + whole.length - shown.length;
-    const aborted = classifyAbortedTurn(
-      whole,
-      submitted && { ...submitted, messageCountBeforeSend: before },
-    );
-    if (aborted.kind === 'settle') return false;
-
-    const { kept: messages, draft } = aborted;
-    const isShortened = messages.length < whole.length;
-    if (isShortened && !(await storeWithoutPrompt(sessionId, messages))) return false;
-    if (isOver()) return false;
-    transcripts.replace(sessionId, messages, EMPTY_HISTORY_WINDOW, (state) => ({
-      ...withRunning(state, sessionId, false),
-      composerPrefill: { ...draft, sessionId },
-    }));
-    const [prompt] = whole.slice(messages.length);
-    if (!messages.some(isPrompt)) unname(sessionId, prompt?.content ?? draft.text).catch(() => {});
+  /** Answers whether the prompt is back in the composer. */
+  async function takeBack(sessionId: string, prompt: TranscriptMessage): Promise<boolean> {
+    const { id: messageId, command, content, attachments } = prompt;
+    const draft = draftOf({
+      content: command ?? content,
+      attachments: promptAttachmentsFromMessage(attachments),
+    });
+    const isBack = await takeBackPrompt(messageId, sessionId, draft, async () => {
+      const { takenBack } = await api.takeBackPrompt({ sessionId, messageId });
+      return takenBack;
+    });
+    if (!isBack) return false;
+    const messages = transcripts.known(sessionId) ?? [];
+    const at = messages.findIndex(({ id }) => id === messageId);
+    const kept = at < 0 ? messages : messages.toSpliced(at, endOfExchange(messages, at) - at);
+    transcripts.replace(sessionId, kept);
+    if (!kept.some(isPrompt)) unname(sessionId, content).catch(() => {});
     return true;
   }
 
   async function abortTurn(sessionId: string): Promise<void> {
     const stoppedAt = Date.now();
-    const turn = observe(sessionId);
-    const { submitted, hasSuccessor } = turn;
-    if (submitted) {
-      // A send that has not reached the main process yet waits for this.
-      submitted.abortResolution = new Promise((resolve) => {
-        submitted.resolveAbort = resolve;
-      });
-    }
-    await sendAbort(sessionId);
-    const isRestored = await restorePrompt(turn);
-    if (!isRestored && !hasSuccessor()) {
+    const endsBefore = runtime.turnEnds.get(sessionId);
+    const isRunning = () => isSessionRunning(store.get(), sessionId);
+    const prompt = isRunning() ? openPrompt(store.get().messages) : undefined;
+    const [stop] = await Promise.allSettled([
+      prompt ? takeBack(sessionId, prompt) : api.abort(sessionId),
+      refuseRequests(sessionId),
+    ]);
+    const isBack = prompt !== undefined && stop.status === 'fulfilled' && stop.value === true;
+    // The main process starts the next queued prompt at once: then the session is left to it.
+    if (!isRunning() || runtime.turnEnds.get(sessionId) === endsBefore) {
       store.set((state) => withRunning(state, sessionId, false));
-      transcripts.change(sessionId, (messages) => withTurnStopped(messages, stoppedAt));
+      if (!isBack)
+        transcripts.change(sessionId, (messages) => withTurnStopped(messages, stoppedAt));
     }
-    if (runtime.submittedComposerDrafts.get(sessionId) === submitted) {
-      runtime.submittedComposerDrafts.delete(sessionId);
-    }
-    submitted?.resolveAbort?.(isRestored);
     await flushPendingSessionConfiguration(sessionId);
   }
 
@@ -155,7 +114,6 @@ export function createAbort(options: MessageSliceOptions): () => Promise<void> {
     const { aborted } = await api.abort(sessionId);
     // The end of the turn comes as an event, and the next prompt may have been answered since.
     if (aborted) return;
-    runtime.submittedComposerDrafts.delete(sessionId);
     const { session } = await api.getSession(sessionId);
     store.set((state) => withRunning(state, sessionId, false));
     if (session) transcripts.change(sessionId, () => session.messages);

@@ -13,7 +13,7 @@ import type { MessageSliceOptions } from './message-slice-options.ts';
 const TAKE_BACK_MS = 6000;
 
 /** The position behind a message and, for a prompt, all that has come of it. */
-function endOfExchange(messages: readonly TranscriptMessage[], position: number): number {
+export function endOfExchange(messages: readonly TranscriptMessage[], position: number): number {
   if (messages[position]?.role !== 'user') return position + 1;
   const next = messages.findIndex(({ role }, index) => index > position && role === 'user');
   return next < 0 ? messages.length : next;

@@ -1,8 +1,11 @@
-import { describe, expect, it, vi } from 'vitest';
+import { afterEach, describe, expect, it, vi } from 'vitest';
 import type { TranscriptMessage } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import { createPage, message, session, signal } from '#test/page-store';
 import type { Script } from '#test/window-bridge';
+import { changeDraft, deleteDraft, getDraft } from '../drafts/drafts.ts';
+import { addFileToken, filesIn } from '../drafts/file-tokens.ts';
+import { sendFromField } from '../drafts/sent-prompts.ts';
 import { isSessionRunning } from '../rules/running.ts';
 
 const busy = () => {
@@ -332,6 +335,7 @@ it('shows that a change was rolled back where a search has led to it', async () 
 });
 
 describe('stopping', () => {
+  afterEach(() => deleteDraft('s'));
   const aborted = { type: 'error', error: { code: 'TURN_ABORTED', message: 'Stopped' } } as const;
 
   /** A prompt that was sent from the composer, and stored by the main process. */
@@ -343,23 +347,19 @@ describe('stopping', () => {
       page.tell('s', { type: 'agent_start' });
       return { turnId: 't' };
     };
-    const draft = {
-      text: 'Do it \ue001',
-      fileReferences: [{ path: '/a', name: 'a', token: '\ue001' }],
-    };
-    await page.state().sendPrompt('Do it @/a', draft);
-    return { ...page, draft };
+    const text = `Do it ${addFileToken({ path: '/a', name: 'a' })}`;
+    changeDraft('s', { text, fileReferences: filesIn(text) });
+    await page.state().sendPrompt('Do it @/a', sendFromField('s', getDraft('s')));
+    expect(getDraft('s').text).toBe('');
+    return { ...page, text };
   }
 
   it('gives a prompt back that nothing has come of', async () => {
     const page = await sendPrompt();
     await page.state().abort();
     expect(page.ids()).toHaveLength(exchange.length);
-    expect(page.sent('sessionReplaceMessages')).toMatchObject([[{ messages: { length: 5 } }]]);
-    expect(page.state()).toMatchObject({
-      runningSessions: { s: false },
-      composerPrefill: { sessionId: 's', ...page.draft },
-    });
+    expect(page.state().runningSessions).toEqual({ s: false });
+    expect(getDraft('s')).toMatchObject({ text: page.text, fileReferences: [{ path: '/a' }] });
   });
 
   it('takes the name back that a first prompt has given its task', async () => {
@@ -377,17 +377,12 @@ describe('stopping', () => {
     await vi.waitFor(() => expect(title()).toBe('New task'));
   });
 
-  it('keeps a prompt that was asked again: the way back to the earlier answers', async () => {
-    const page = await sendPrompt();
-    const stored = page.transcripts.get('s') ?? [];
-    const again = { revisionRootId: 'u1', revisionCount: 2, activeRevision: 2 };
-    const prompt = message(stored.at(-1)?.id ?? '', 'user', again);
-    page.transcripts.set('s', [...exchange, prompt]);
-    page.tell('s', { type: 'message_end', message: prompt });
+  it('leaves a prompt where it is that something has come of by then', async () => {
+    const page = await sendPrompt({ agentTakeBack: () => ({ takenBack: false }) });
     await page.state().abort();
-    expect(page.state().messages.at(-1)).toMatchObject(again);
-    expect(page.sent('sessionReplaceMessages')).toEqual([]);
-    expect(page.state()).toMatchObject({ runningSessions: { s: false }, composerPrefill: null });
+    expect(page.ids()).toHaveLength(exchange.length + 1);
+    expect(page.state().runningSessions).toEqual({ s: false });
+    expect(getDraft('s').text).toBe('');
   });
 
   it('keeps what the agent has begun, and lets nothing in it go on', async () => {
@@ -400,23 +395,22 @@ describe('stopping', () => {
       { status: 'aborted', responseOutputTokens: 2 },
       { status: 'aborted', toolStatus: 'error' },
     ]);
-    expect(page.state()).toMatchObject({ runningSessions: { s: false }, composerPrefill: null });
+    expect(page.state().runningSessions).toEqual({ s: false });
+    expect(getDraft('s').text).toBe('');
   });
 
   it('leaves the session to the queued prompt that starts then', async () => {
     const page = await sendPrompt();
-    page.script.agentAbort = () => {
+    page.script.agentTakeBack = () => {
       page.tell('s', aborted);
-      const next = message('next', 'user');
-      page.transcripts.set('s', [...(page.transcripts.get('s') ?? []), next]);
       page.tell('s', { type: 'agent_start' });
-      page.tell('s', { type: 'message_end', message: next });
-      return { ok: true };
+      page.tell('s', { type: 'message_end', message: message('next', 'user') });
+      return { takenBack: true };
     };
     await page.state().abort();
-    expect(page.ids().at(-1)).toBe('next');
-    expect(page.sent('sessionReplaceMessages')).toEqual([]);
-    expect(page.state()).toMatchObject({ runningSessions: { s: true }, composerPrefill: null });
+    expect(page.ids()).toEqual([...exchange.map(({ id }) => id), 'next']);
+    expect(page.state().runningSessions).toEqual({ s: true });
+    expect(getDraft('s').text).toBe(page.text);
   });
 
   it('keeps what another machine has told of the next prompt meanwhile', async () => {
@@ -433,44 +427,40 @@ describe('stopping', () => {
     expect(page.state()).toMatchObject({ runningSessions: { s: true } });
   });
 
-  it('also gives way to one that only the main process knows of', async () => {
-    const page = await sendPrompt({ sessionReplaceMessages: busy });
-    await page.state().abort();
-    expect(page.ids()).toHaveLength(exchange.length + 1);
-    expect(page.state().composerPrefill).toBeNull();
-  });
-
   it('refuses what the agent waits to be allowed, and stops once however often it is pressed', async () => {
     const page = await sendPrompt({ toolResolvePermission: () => ({ ok: true }) });
     const request = { requestId: 'r', sessionId: 's', toolCallId: 't', toolName: 'Bash' };
     const more = { argsPreview: {}, risk: 'low', reason: '' } as const;
     page.tell('s', { type: 'tool_permission_request', request: { ...request, ...more } });
     await Promise.all([page.state().abort(), page.state().abort()]);
-    expect(page.sent('agentAbort')).toHaveLength(1);
+    expect(page.sent('agentTakeBack')).toHaveLength(1);
     expect(page.sent('toolResolvePermission')).toEqual([[{ requestId: 'r', decision: 'deny' }]]);
     expect(page.state().pendingPermissions).toEqual({});
   });
 
-  it('tells a send that still waits that its prompt is back in the composer', async () => {
+  it('also gives one back that is still on its way', async () => {
     const page = await openSession(exchange);
     const { told, tell } = signal<{ turnId: string }>();
     page.script.agentPrompt = () => told;
     const sent = page.state().sendPrompt('Never mind');
     await vi.waitFor(() => expect(isSessionRunning(page.state())).toBe(true));
     const stopped = page.state().abort();
-    tell({ turnId: 't' });
     await stopped;
-    expect(await sent).toBe(false);
-    expect(page.state().composerPrefill).toMatchObject({ text: 'Never mind' });
+    tell({ turnId: 't' });
+    await sent;
+    expect(getDraft('s').text).toBe('Never mind');
   });
 
-  it('lets a turn end in a session that the user has left', async () => {
+  it('gives it back in its own session when the user has gone to another', async () => {
     const page = await sendPrompt();
     await page.list(session('other'));
     const stopped = page.state().abort();
     await page.state().selectSession('other');
     await stopped;
-    expect(page.state()).toMatchObject({ runningSessions: { s: false }, composerPrefill: null });
+    expect(page.state().runningSessions).toEqual({ s: false });
+    expect(getDraft('s').text).toBe(page.text);
+    await page.state().selectSession('s');
+    expect(page.ids()).toHaveLength(exchange.length);
   });
 
   it('takes no prompt back when nothing runs', async () => {
@@ -478,7 +468,6 @@ describe('stopping', () => {
     const page = await openSession([...exchange, message('u3', 'user'), failed]);
     await page.state().abort();
     expect(page.ids()).toHaveLength(7);
-    expect(page.state().composerPrefill).toBeNull();
-    expect(page.sent('sessionReplaceMessages')).toEqual([]);
+    expect(page.sent('agentTakeBack')).toEqual([]);
   });
 });

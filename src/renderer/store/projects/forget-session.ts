@@ -1,4 +1,5 @@
 import { deleteDraft } from '../drafts/drafts.ts';
+import { forgetSentPrompts } from '../drafts/sent-prompts.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
 import type { AppState } from '../state.ts';
 import { swapWorkPanelContext } from '../work-panel/contexts.ts';
@@ -19,6 +20,7 @@ export function forgetSession(runtime: SessionRuntime, sessionId: string): void 
   // A session that is being selected must not come on screen after its deletion.
   if (runtime.isSessionSelectionPending(sessionId)) runtime.beginNavigationIntent();
   deleteDraft(sessionId);
+  forgetSentPrompts(sessionId);
   transcripts.forget(sessionId, (state) => {
     // The panel is put away first, so that it is forgotten with the rest of the session.
     const panel = state.activeSessionId === sessionId ? swapWorkPanelContext(state) : {};

@@ -3,16 +3,23 @@ import type { QueueSummary } from '#shared/chat';
 import { ErrorCodes, messageOf } from '#shared/errors';
 import { record } from '#shared/values';
 import { isAccountGateError } from '../account/account.ts';
-import type { DraftText } from '../drafts/records.ts';
+import {
+  promptSettled,
+  type SentPrompt,
+  settlePrompt,
+  takeBackPrompt,
+} from '../drafts/sent-prompts.ts';
+import { isSendFailure } from '../rules/message-errors.ts';
 import { isPendingProposal } from '../rules/proposals.ts';
 import { findSession } from '../rules/session-rows.ts';
 import { SessionMap } from '../session-maps.ts';
 import type { QueuedPromptItem } from '../state.ts';
+import { LATEST_PAGE } from '../transcripts/history-window.ts';
+import { mergeTranscripts } from '../transcripts/message-lists.ts';
 import { optimisticUserMessage, promptAttachmentsFromDraft } from './attachments.ts';
 import { ensureChatAccess } from './chat-access.ts';
-import type { PromptActions } from './prompt-actions.ts';
+import type { PromptActions, PromptDraft } from './prompt-actions.ts';
 import {
-  copyDraft,
   isPendingQueuedPrompt,
   moved,
   pendingItem,
@@ -20,7 +27,7 @@ import {
   queuedItem,
   withQueue,
 } from './queue.ts';
-import { createSendPrompt, type SendPromptOptions } from './send.ts';
+import { type Arrival, createSend, type SendPromptOptions } from './send.ts';
 
 /** A prompt can be out of sight for so long. */
 const UNNOTICED_MS = 300;
@@ -33,10 +40,14 @@ const removalFailure = (error: unknown) =>
     ? translator.t('chat.queuedPromptAlreadyStarted')
     : messageOf(error);
 
+/** The prompt by the id that its message gets. */
+const named = (content: string, given: PromptDraft = { text: content, fileReferences: [] }) => ({
+  id: crypto.randomUUID(),
+  ...given,
+});
+
 export function createPromptSlice(options: SendPromptOptions): PromptActions {
   const { store, runtime } = options;
-  /** The drafts of queued prompts, by their id in the queue. */
-  const drafts = new Map<string, DraftText>();
   /** The queues as the main process has told them last, without having been asked. */
   const told = new SessionMap<readonly QueueSummary[]>(runtime.sessionMaps);
 
@@ -55,22 +66,21 @@ export function createPromptSlice(options: SendPromptOptions): PromptActions {
    * yet.
    */
   const replaceQueue = (sessionId: string, entries: readonly QueueSummary[]) => {
-    const listed = new Set(entries.map(({ id }) => id));
-    changeQueue(sessionId, (items) => {
-      for (const { id } of items) if (!listed.has(id)) drafts.delete(id);
-      return [
-        ...entries.map((entry) => queuedItem(entry, drafts.get(entry.id))),
-        ...items.filter(isPendingQueuedPrompt),
-      ];
-    });
+    const listed = entries.map(queuedItem);
+    const isTaken = ({ messageId }: QueuedPromptItem) =>
+      listed.some((item) => item.messageId === messageId);
+    changeQueue(sessionId, (items) => [
+      ...listed,
+      ...items.filter((item) => isPendingQueuedPrompt(item) && !isTaken(item)),
+    ]);
   };
 
   /**
    * Has a prompt stand in the queue while it can neither start nor be queued, as when host-core is
    * being started anew. Answers how to end that.
    */
-  const showWaiting = (sessionId: string, content: string, draft: DraftText) => {
-    const item = pendingItem(sessionId, content, draft);
+  const showWaiting = (sessionId: string, content: string, prompt: SentPrompt) => {
+    const item = pendingItem(sessionId, content, prompt);
     const late = setTimeout(
       () => changeQueue(sessionId, (items) => [...items, item]),
       UNNOTICED_MS,
@@ -88,12 +98,28 @@ export function createPromptSlice(options: SendPromptOptions): PromptActions {
     if (answer && told.get(sessionId) === toldBefore) replaceQueue(sessionId, answer.entries);
   };
 
-  const keepQueued = (
-    { id, sessionId }: Pick<QueueSummary, 'id' | 'sessionId'>,
-    draft: DraftText,
-  ) => {
-    drafts.set(id, draft);
+  /** Shows a prompt that has arrived, although its sender has heard of a failure. */
+  const showArrived = async (sessionId: string, id: string) => {
     void refreshQueuedPrompts(sessionId);
+    const { session } = await api.getSession(sessionId, LATEST_PAGE);
+    if (!session?.messages.some((message) => message.id === id)) return;
+    runtime.transcripts.change(sessionId, (messages) =>
+      mergeTranscripts(
+        session.messages,
+        messages.filter((message) => !isSendFailure(message)),
+      ),
+    );
+  };
+
+  /** Leaves the text where the prompt is by now. */
+  const settle = ({ id }: SentPrompt, arrival: Arrival): boolean => {
+    if (arrival !== undefined) promptSettled(id, arrival);
+    else {
+      void settlePrompt(id)
+        .then((sessionId) => (sessionId ? showArrived(sessionId, id) : undefined))
+        .catch(() => {});
+    }
+    return arrival === true;
   };
 
   /** Another machine has an account of its own. */
@@ -111,63 +137,84 @@ export function createPromptSlice(options: SendPromptOptions): PromptActions {
     return item.priority === undefined || alsoPrioritized ? { sessionId, item } : undefined;
   };
 
-  return {
-    sendPrompt: createSendPrompt({ ...options, onQueued: keepQueued, showWaiting }),
+  const enqueue = async (
+    sessionId: string,
+    content: string,
+    prompt: SentPrompt,
+  ): Promise<Arrival> => {
+    if (!(await mayPrompt(sessionId))) return false;
+    const item = pendingItem(sessionId, content, prompt);
+    changeQueue(sessionId, (items) => [...items, item]);
+    try {
+      const attachments = promptAttachmentsFromDraft(prompt.fileReferences);
+      await api.queuePrompt({
+        sessionId,
+        content,
+        messageId: prompt.id,
+        ...(attachments.length > 0 && { attachments }),
+      });
+      removeItem(sessionId, item.id);
+      void refreshQueuedPrompts(sessionId);
+      return true;
+    } catch (error) {
+      removeItem(sessionId, item.id);
+      if (!isAccountGateError(error)) showError(messageOf(error));
+      return undefined;
+    }
+  };
 
-    async steerPrompt(content, draft = { text: content, fileReferences: [] }) {
-      const { activeSessionId: sessionId } = store.get();
-      if (!(await mayPrompt(sessionId)) || store.get().activeSessionId !== sessionId) return false;
-      const state = store.get();
-      const expectedTurnId = sessionId && state.agentStatuses[sessionId]?.currentTurnId;
-      if (
-        !expectedTurnId ||
-        !state.runningSessions[sessionId] ||
-        isPendingProposal(state.pendingPlans[sessionId])
-      ) {
-        state.showToast(translator.t('chat.steeringUnavailable'));
-        return false;
+  const steer = async (content: string, prompt: SentPrompt): Promise<Arrival> => {
+    const { activeSessionId: sessionId } = store.get();
+    if (!(await mayPrompt(sessionId)) || store.get().activeSessionId !== sessionId) return false;
+    const state = store.get();
+    const expectedTurnId = sessionId && state.agentStatuses[sessionId]?.currentTurnId;
+    if (
+      !expectedTurnId ||
+      !state.runningSessions[sessionId] ||
+      isPendingProposal(state.pendingPlans[sessionId])
+    ) {
+      state.showToast(translator.t('chat.steeringUnavailable'));
+      return false;
+    }
+    const { id: messageId, fileReferences } = prompt;
+    const shown = optimisticUserMessage(messageId, content, fileReferences);
+    const message = { ...shown, steering: true as const };
+    runtime.transcripts.insertOptimisticUserMessage(sessionId, message);
+    try {
+      const attachments = promptAttachmentsFromDraft(fileReferences);
+      await api.steer({ sessionId, expectedTurnId, content, messageId, attachments });
+      return true;
+    } catch (error) {
+      runtime.transcripts.retractOptimisticUserMessage(sessionId, message);
+      if (!isAccountGateError(error)) {
+        const isOver = codeOf(error) === ErrorCodes.TURN_NOT_FOUND;
+        showError(isOver ? translator.t('chat.steeringUnavailable') : messageOf(error));
       }
-      const prompt = optimisticUserMessage(crypto.randomUUID(), content, draft.fileReferences);
-      const message = { ...prompt, steering: true as const };
-      runtime.transcripts.insertOptimisticUserMessage(sessionId, message);
-      try {
-        const attachments = promptAttachmentsFromDraft(draft.fileReferences);
-        const { id: messageId } = message;
-        await api.steer({ sessionId, expectedTurnId, content, messageId, attachments });
-        return true;
-      } catch (error) {
-        runtime.transcripts.retractOptimisticUserMessage(sessionId, message);
-        if (!isAccountGateError(error)) {
-          const isOver = codeOf(error) === ErrorCodes.TURN_NOT_FOUND;
-          showError(isOver ? translator.t('chat.steeringUnavailable') : messageOf(error));
-        }
-        return false;
-      }
+      return undefined;
+    }
+  };
+
+  const send = createSend({
+    ...options,
+    onQueued: ({ sessionId }) => void refreshQueuedPrompts(sessionId),
+    showWaiting,
+    enqueue,
+  });
+
+  return {
+    async sendPrompt(content, draft, target) {
+      const prompt = named(content, draft);
+      return settle(prompt, await send(content, prompt, target, draft !== undefined));
     },
 
-    async enqueuePrompt(content, draft = { text: content, fileReferences: [] }, givenSessionId) {
-      const { activeSessionId } = store.get();
-      if (!(await mayPrompt(givenSessionId ?? activeSessionId))) return false;
-      if (!givenSessionId && store.get().activeSessionId !== activeSessionId) return false;
-      const sessionId = givenSessionId ?? activeSessionId;
-      if (!sessionId) return false;
-      const item = pendingItem(sessionId, content, copyDraft(draft));
-      changeQueue(sessionId, (items) => [...items, item]);
-      try {
-        const attachments = promptAttachmentsFromDraft(draft.fileReferences);
-        const { id } = await api.queuePrompt({
-          sessionId,
-          content,
-          ...(attachments.length > 0 && { attachments }),
-        });
-        removeItem(sessionId, item.id);
-        keepQueued({ id, sessionId }, item.draft);
-        return true;
-      } catch (error) {
-        removeItem(sessionId, item.id);
-        if (!isAccountGateError(error)) showError(messageOf(error));
-        return false;
-      }
+    async steerPrompt(content, draft) {
+      const prompt = named(content, draft);
+      return settle(prompt, await steer(content, prompt));
+    },
+
+    async enqueuePrompt(content, draft, sessionId = store.get().activeSessionId) {
+      const prompt = named(content, draft);
+      return settle(prompt, sessionId !== undefined && (await enqueue(sessionId, content, prompt)));
     },
 
     async removeQueuedPrompt(id) {
@@ -176,24 +223,29 @@ export function createPromptSlice(options: SendPromptOptions): PromptActions {
       try {
         await api.removeQueuedPrompt(id);
         removeItem(found.sessionId, id);
-        drafts.delete(id);
       } catch (error) {
         showError(removalFailure(error));
       }
       await refreshQueuedPrompts(found.sessionId);
     },
 
-    editQueuedPrompt(id) {
+    async editQueuedPrompt(id) {
       const found = findItem(id);
       if (!found) return;
       const { sessionId, item } = found;
-      removeItem(sessionId, id);
-      drafts.delete(id);
-      api.removeQueuedPrompt(id).catch((error) => {
-        showError(removalFailure(error));
-        return refreshQueuedPrompts(sessionId);
-      });
-      store.set({ composerPrefill: { sessionId, ...copyDraft(item.draft) } });
+      const take = async () => {
+        try {
+          await api.removeQueuedPrompt(id);
+          removeItem(sessionId, id);
+          return true;
+        } catch (error) {
+          showError(removalFailure(error));
+          void refreshQueuedPrompts(sessionId);
+          if (codeOf(error) === ErrorCodes.CONFLICT) return false;
+          throw error;
+        }
+      };
+      await takeBackPrompt(item.messageId, sessionId, item.draft, take).catch(() => {});
     },
 
     async moveQueuedPrompt(id, direction) {

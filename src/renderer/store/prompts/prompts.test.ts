@@ -3,6 +3,9 @@ import type { AccountSnapshot } from '#shared/account';
 import type { PlanProposal, QueueSummary } from '#shared/chat';
 import { createPage, message, session, signal } from '#test/page-store';
 import { ACCOUNT_CHAT_REQUIRED_EVENT, announceAccountSignedOut } from '../account/account.ts';
+import { getDraft } from '../drafts/drafts.ts';
+import { addFileToken, filesIn } from '../drafts/file-tokens.ts';
+import { sendFromField } from '../drafts/sent-prompts.ts';
 import { isSessionRunning } from '../rules/running.ts';
 import { moved, prioritized, queuedPromptWords } from './queue.ts';
 
@@ -133,11 +136,9 @@ describe('a prompt', () => {
     const pushed = signal<QueueSummary>();
     page.script.agentQueuePush = () => pushed.told;
     page.tell('s', { type: 'agent_start' });
-    const draft = {
-      text: 'see \uE001',
-      fileReferences: [{ path: 'a.ts', name: 'a.ts', token: '\uE001' }],
-    };
-    const sent = page.state().sendPrompt('see @a.ts', draft);
+    const text = `see ${addFileToken({ path: 'a.ts', name: 'a.ts' })}`;
+    const prompt = sendFromField('s', { text, fileReferences: filesIn(text) });
+    const sent = page.state().sendPrompt('see @a.ts', prompt);
     await vi.waitFor(() => expect(page.state().queuedPrompts.s).toHaveLength(1));
 
     page.state().applyQueueChanged({ sessionId: 's', entries: [entry('other')] });
@@ -146,14 +147,20 @@ describe('a prompt', () => {
       expect.stringMatching(/^pending:/),
     ]);
 
-    page.script.agentQueueList = () => ({ entries: [entry('other'), entry('q')] });
-    pushed.tell(entry('q'));
+    const queued = entry('q', { messageId: prompt.id });
+    page.script.agentQueueList = () => ({ entries: [entry('other'), queued] });
+    pushed.tell(queued);
     expect(await sent).toBe(true);
     await vi.waitFor(() =>
       expect(page.state().queuedPrompts.s?.map(({ id }) => id)).toEqual(['other', 'q']),
     );
-    page.state().editQueuedPrompt('q');
-    expect(page.state().composerPrefill).toEqual({ sessionId: 's', ...draft });
+    const removal = signal<{ ok: boolean }>();
+    page.script.agentQueueRemove = () => removal.told;
+    const edited = page.state().editQueuedPrompt('q');
+    expect(getDraft('s').text).toBe('');
+    removal.tell({ ok: true });
+    await edited;
+    expect(getDraft('s').text).toBe(text);
     expect(page.state().queuedPrompts.s).toHaveLength(1);
   });
 
@@ -313,6 +320,7 @@ describe('steering', () => {
 describe('the queue', () => {
   const items = ['a', 'b', 'c'].map((id, at) => ({
     ...entry(id),
+    messageId: id,
     draft: { text: id, fileReferences: [] },
     createdAt: at,
     ...(id === 'a' && { priority: 0 }),

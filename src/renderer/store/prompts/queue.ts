@@ -1,6 +1,7 @@
 import type { QueueSummary } from '#shared/chat';
 import { formatFileInsert, withFileNames } from '#shared/composer';
 import type { ComposerFileReference, DraftText } from '../drafts/records.ts';
+import { type SentPrompt, writtenPrompt } from '../drafts/sent-prompts.ts';
 import { withoutRecordKey } from '../keyed.ts';
 import type { AppState, QueuedPromptItem } from '../state.ts';
 
@@ -21,14 +22,10 @@ export function isPrioritizedQueuedPrompt({ priority }: QueuedPromptItem): boole
 export function pendingItem(
   sessionId: string,
   content: string,
-  draft: DraftText,
+  { id: messageId, ...draft }: SentPrompt,
 ): QueuedPromptItem {
-  const id = PENDING + crypto.randomUUID();
-  return { id, sessionId, content, draft, createdAt: Date.now() };
-}
-
-export function copyDraft({ text, fileReferences }: DraftText): DraftText {
-  return { text, fileReferences: fileReferences.map((reference) => ({ ...reference })) };
+  const id = PENDING + messageId;
+  return { id, messageId, sessionId, content, draft, createdAt: Date.now() };
 }
 
 /** A session has a queue only while something waits in it. */
@@ -49,7 +46,10 @@ export function withQueue(
 }
 
 /** The draft for editing a prompt that this page did not write. */
-function draftOf({ content, attachments = [] }: QueueSummary): DraftText {
+export function draftOf({
+  content,
+  attachments = [],
+}: Pick<QueueSummary, 'content' | 'attachments'>): DraftText {
   const fileReferences = attachments.map(
     ({ size: _size, ...attachment }): ComposerFileReference => {
       const insert = formatFileInsert(attachment.path).trim();
@@ -60,13 +60,14 @@ function draftOf({ content, attachments = [] }: QueueSummary): DraftText {
   return { text: content, fileReferences };
 }
 
-export function queuedItem(entry: QueueSummary, draft: DraftText | undefined): QueuedPromptItem {
-  const { id, sessionId, content, priority, createdAt } = entry;
+export function queuedItem(entry: QueueSummary): QueuedPromptItem {
+  const { id, messageId = id, sessionId, content, priority, createdAt } = entry;
   return {
     id,
+    messageId,
     sessionId,
     content,
-    draft: draft ?? draftOf(entry),
+    draft: writtenPrompt(messageId) ?? draftOf(entry),
     createdAt: Date.parse(createdAt) || Date.now(),
     ...(priority !== undefined && { priority }),
   };

@@ -3,7 +3,7 @@ import type { QueueSummary } from '#shared/chat';
 import { ErrorCodes, messageOf } from '#shared/errors';
 import { isDefaultSessionTitle } from '#shared/sessions';
 import { isAccountGateError } from '../account/account.ts';
-import type { DraftText } from '../drafts/records.ts';
+import { promptGoesTo, type SentPrompt } from '../drafts/sent-prompts.ts';
 import {
   assistantErrorMessage,
   isSendFailure,
@@ -14,15 +14,13 @@ import { isPendingProposal } from '../rules/proposals.ts';
 import { withRunning, withTurnBegun, withTurnFailed } from '../rules/running.ts';
 import { findSession, withTitle } from '../rules/session-rows.ts';
 import { newSessionScopeKey } from '../rules/session-scope.ts';
-import type { SessionRuntime, SubmittedPrompt } from '../session-runtime.ts';
+import type { SessionRuntime } from '../session-runtime.ts';
 import { type NewTask, newTaskOf, type SessionPersistence } from '../sessions/persistence.ts';
 import { promptFallbackSessionTitle, untitledTaskTitle } from '../sessions/titles.ts';
 import type { AppState } from '../state.ts';
 import type { StoreAccess } from '../store-access.ts';
 import { optimisticUserMessage, promptAttachmentsFromDraft } from './attachments.ts';
 import { ensureChatAccess } from './chat-access.ts';
-import type { PromptActions } from './prompt-actions.ts';
-import { copyDraft } from './queue.ts';
 
 const NO_ERROR = { error: null, errorCode: null, errorRetriable: null } as const;
 
@@ -33,6 +31,12 @@ export function viewingSessionIdForPrompt(
 ): string | undefined {
   return page === 'chat' && activeSessionId === sessionId ? sessionId : undefined;
 }
+
+/**
+ * Whether a prompt has arrived in its session. `undefined` where sending it has failed, and it may
+ * be there all the same.
+ */
+export type Arrival = boolean | undefined;
 
 /** Prompts go one after the other, in the order in which they were sent. */
 interface SendingPrompt {
@@ -50,19 +54,17 @@ export interface SendPromptOptions {
   materializeDraftSession: SessionPersistence['materializeDraftSession'];
 }
 
-export function createSendPrompt({
-  store,
-  runtime,
-  materializeDraftSession,
-  onQueued,
-  showWaiting,
-}: SendPromptOptions & {
+export interface SendOptions extends SendPromptOptions {
   /** Shows a prompt that goes to a session later than expected. Answers how to end that. */
-  showWaiting(sessionId: string, content: string, draft: DraftText): () => void;
-  /** A prompt waits in the queue of its session, with what the composer held of it. */
-  onQueued(entry: QueueSummary, draft: DraftText): void;
-}): PromptActions['sendPrompt'] {
-  const { submittedComposerDrafts } = runtime;
+  showWaiting(sessionId: string, content: string, prompt: SentPrompt): () => void;
+  /** A prompt waits in the queue of its session. */
+  onQueued(entry: QueueSummary): void;
+  enqueue(sessionId: string, content: string, prompt: SentPrompt): Promise<Arrival>;
+}
+
+/** Sends a prompt to a session, or to the one that is made for a new task. Never fails. */
+export function createSend(options: SendOptions) {
+  const { store, runtime, materializeDraftSession, onQueued, showWaiting, enqueue } = options;
   /** The latest prompt on its way to each session, and from the draft, which has no id yet. */
   const underWay = new Map<string, SendingPrompt>();
 
@@ -77,19 +79,19 @@ export function createSendPrompt({
     store.set((now) => withTitle(now, sessionId, title));
   };
 
-  /** Answers whether the prompt stands in the transcript all the same, with the failure as its answer. */
-  const fail = (sessionId: string, error: unknown, promptId: string): boolean => {
+  /** The prompt may stand in the transcript all the same, with the failure as its answer. */
+  const fail = (sessionId: string, error: unknown, promptId: string): Arrival => {
     const failure = messageErrorFromUnknown(error);
     // No message after these: the account dialog tells what is missing, and a stopped turn was
     // stopped by the user.
     if (isAccountGateError(error) || failure.code === ErrorCodes.TURN_ABORTED) {
       store.set((state) => ({ ...withRunning(state, sessionId, false), ...NO_ERROR }));
-      return false;
+      return undefined;
     }
     // The session runs another turn, and its queue is full.
     if (failure.code === ErrorCodes.AGENT_BUSY) {
       store.get().showToast(failure.message, { variant: 'error' });
-      return false;
+      return undefined;
     }
     store.set((state) => withTurnFailed(state, sessionId, failure.code));
     const known = runtime.transcripts.known(sessionId) ?? [];
@@ -98,58 +100,49 @@ export function createSendPrompt({
     if (isStored && known.at(-1)?.error) return true;
     const told = isStored ? assistantErrorMessage(failure) : sendFailureMessage(failure);
     runtime.transcripts.change(sessionId, (messages) => [...messages, told]);
-    return isStored;
+    return isStored || undefined;
   };
 
-  const startTurn = async (sessionId: string, content: string, draft: DraftText) => {
+  const startTurn = async (
+    sessionId: string,
+    content: string,
+    { id: messageId, fileReferences }: SentPrompt,
+  ): Promise<Arrival> => {
     // Why an earlier prompt could not be sent is of no interest once the next one goes off.
     runtime.transcripts.change(sessionId, (messages) =>
       messages.some(isSendFailure) ? messages.filter((one) => !isSendFailure(one)) : messages,
     );
     const state = store.get();
-    const submitted: SubmittedPrompt = {
-      messageCountBeforeSend: runtime.transcripts.known(sessionId)?.length ?? 0,
-      draft: copyDraft(draft),
-    };
-    submittedComposerDrafts.set(sessionId, submitted);
     store.set((now) => ({ ...withTurnBegun(now, sessionId), ...NO_ERROR }));
-    const message = optimisticUserMessage(crypto.randomUUID(), content, draft.fileReferences);
+    const message = optimisticUserMessage(messageId, content, fileReferences);
     runtime.transcripts.insertOptimisticUserMessage(sessionId, message);
     nameByPrompt(sessionId, content).catch(() => {});
-    const forgetSubmitted = () => {
-      if (submittedComposerDrafts.get(sessionId) === submitted) {
-        submittedComposerDrafts.delete(sessionId);
-      }
-      runtime.transcripts.retractOptimisticUserMessage(sessionId, message);
-    };
     try {
       const { queued } = await api.prompt({
         sessionId,
         content,
         admission: 'queue',
-        messageId: message.id,
+        messageId,
         viewingSessionId: viewingSessionIdForPrompt(state, sessionId),
-        attachments: promptAttachmentsFromDraft(draft.fileReferences),
+        attachments: promptAttachmentsFromDraft(fileReferences),
       });
       if (queued) {
         // The session looked free, but another prompt came first.
-        forgetSubmitted();
-        onQueued(queued, submitted.draft);
-        return true;
+        runtime.transcripts.retractOptimisticUserMessage(sessionId, message);
+        onQueued(queued);
       }
+      return true;
     } catch (error) {
-      forgetSubmitted();
-      return fail(sessionId, error, message.id);
+      runtime.transcripts.retractOptimisticUserMessage(sessionId, message);
+      return fail(sessionId, error, messageId);
     }
-    // Stopping the turn meanwhile may have put the prompt back into the composer.
-    return !(await submitted.abortResolution);
   };
 
   const send = async (
     sending: SendingPrompt,
-    draft: DraftText,
+    prompt: SentPrompt,
     target: string | NewTask,
-  ): Promise<boolean> => {
+  ): Promise<Arrival> => {
     const { content } = sending;
     const known = typeof target === 'string' ? target : undefined;
     const session = findSession(store.get(), known);
@@ -161,6 +154,7 @@ export function createSendPrompt({
 
     const sessionId = typeof target === 'string' ? target : await materializeDraftSession(target);
     if (!known) {
+      promptGoesTo(prompt.id, sessionId);
       const before = underWay.get(sessionId);
       underWay.set(sessionId, sending);
       await before?.end;
@@ -169,17 +163,17 @@ export function createSendPrompt({
     if (awaitsDecision(sessionId)) return false;
     await store.get().settleDeletion(sessionId);
     sending.stopWaiting();
-    if (!store.get().runningSessions[sessionId]) return startTurn(sessionId, content, draft);
+    if (!store.get().runningSessions[sessionId]) return startTurn(sessionId, content, prompt);
     if (findSession(store.get(), sessionId)?.source === 'wexa-native') {
       store.get().showToast(translator.t('chat.nativeSessionBusy'));
       return false;
     }
-    return store.get().enqueuePrompt(content, draft, sessionId);
+    return enqueue(sessionId, content, prompt);
   };
 
-  const sendSafely = async (...[sending, draft, sessionId]: Parameters<typeof send>) => {
+  const sendSafely = async (...[sending, prompt, target]: Parameters<typeof send>) => {
     try {
-      return await send(sending, draft, sessionId);
+      return await send(sending, prompt, target);
     } catch (error) {
       if (!isAccountGateError(error)) {
         store.get().showToast(messageOf(error), { variant: 'error' });
@@ -190,23 +184,29 @@ export function createSendPrompt({
     }
   };
 
-  return async (content, draft = { text: content, fileReferences: [] }, given) => {
+  return async (
+    content: string,
+    prompt: SentPrompt,
+    given: string | NewTask | undefined,
+    isFromField: boolean,
+  ): Promise<Arrival> => {
     const target = given ?? store.get().activeSessionId ?? newTaskOf(store.get());
     const key = typeof target === 'string' ? target : newSessionScopeKey(target.projectPath);
     const before = underWay.get(key);
-    // A prompt with the same words, while the first is on its way, is a press too many.
-    if (before?.content === content) return false;
-    const stopWaiting = typeof target === 'string' ? showWaiting(target, content, draft) : () => {};
+    // A button that sends was pressed once too often. A field is empty by then.
+    if (!isFromField && before?.content === content) return false;
+    const stopWaiting =
+      typeof target === 'string' ? showWaiting(target, content, prompt) : () => {};
     const sending: SendingPrompt = { content, stopWaiting };
     const sent = before
       ? Promise.resolve(before.end).then(() =>
-          sendSafely(sending, draft, before.sessionId ?? target),
+          sendSafely(sending, prompt, before.sessionId ?? target),
         )
-      : sendSafely(sending, draft, target);
+      : sendSafely(sending, prompt, target);
     sending.end = sent;
     underWay.set(key, sending);
-    const isSent = await sent;
+    const arrival = await sent;
     for (const [other, latest] of underWay) if (latest === sending) underWay.delete(other);
-    return isSent;
+    return arrival;
   };
 }

@@ -1,5 +1,6 @@
 import { api, translator } from '#renderer/foundation';
 import type { SessionRecord, SessionWindow, TranscriptMessage } from '#shared/chat';
+import { awaitsPrompt } from '../drafts/sent-prompts.ts';
 import type { SessionSelectionToken } from '../navigation/navigation-tokens.ts';
 import { aroundSession } from '../navigation/on-screen.ts';
 import { isPendingProposal } from '../rules/proposals.ts';
@@ -31,7 +32,7 @@ export function createSessionSelection(options: SessionSelectionOptions) {
     isSessionBlank(session, {
       running: isSessionRunning(state, session.id),
       liveMessageCount: transcripts.known(session.id)?.length ?? 0,
-      submitted: runtime.submittedComposerDrafts.has(session.id),
+      submitted: awaitsPrompt(session.id),
     });
 
   /** Older sessions may lack a model. They go on with the one they used last, or the usual one. */
