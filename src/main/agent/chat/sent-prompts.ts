@@ -58,7 +58,10 @@ export function createSentPrompts(options: SentPromptOptions, turns: TurnAbort) 
       await arrivingPrompts.settled(messageId);
       const isSaid = persistenceOutbox.held().some(({ message }) => message.id === messageId);
       // A prompt goes from the queue into the transcript, so that is the order to look.
-      return { found: isSaid || queued(prompt) !== undefined || (await isStored(prompt)) };
+      if (isSaid || queued(prompt)) return { found: true };
+      // What the agent has read of a running turn's messages may be on its way there.
+      await persistenceOutbox.flush(backends.getHost);
+      return { found: await isStored(prompt) };
     },
 
     async takeBack(request: SentPromptRequest): Promise<{ takenBack: boolean }> {
