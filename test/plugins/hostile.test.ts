@@ -12,6 +12,10 @@ const DEEDS = {
   'floods with lines': `setInterval(() => { for (let n = 0; n < 1e4; n++) console.log('line'); }, 1);`,
   'floods with errors':
     'setInterval(() => { for (let n = 0; n < 1e4; n++) Promise.reject(n); }, 1);',
+  'floods with output': `const text = Buffer.alloc(1e6, 'line\\n');
+    setInterval(() => { for (let n = 0; n < 100; n++) require('node:fs').writeSync(1, text); }, 1);`,
+  'floods with commands': `let id = 0; setInterval(() => { for (let n = 0; n < 500; n++)
+    wexa.commands.register({ id: 'c' + id++, title: 'x'.repeat(1e4), run() {} }).catch(() => {}); }, 1);`,
   'sends too much': `setInterval(() => wexa.app.getLocale(Buffer.alloc(4e8)).catch(() => {}), 1);`,
   dies: 'process.abort();',
   'ignores its end': `for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(signal, () => {});
@@ -58,6 +62,7 @@ it.each(Object.entries(DEEDS))(
     // Others may use the machine for a moment; what the plugin costs would stay.
     await vi.waitFor(async () => expect(await usualTime(bench)).toBeLessThan(before * 3 + 15));
     expect(lines.length).toBeLessThan(500);
+    expect(bench.contributions.list('commands').length).toBeLessThan(1000);
 
     await bench.runtime.unload('a.bad');
     await vi.waitFor(() => expect(alive(pid)).toBe(false));

@@ -86,7 +86,10 @@ export function createContributions(): Contributions {
       const table = tables[kind];
       if (table.get(name)?.owner !== owner) {
         const owned = kind === 'commands' && tables.commands.get(name);
-        if (owned) covered.push({ name, owned });
+        if (owned) {
+          covered = covered.filter((one) => one.name !== name || one.owned.owner !== owner);
+          covered.push({ name, owned });
+        }
         // An entry that passes to another owner goes behind what that one has added before.
         table.delete(name);
       }

@@ -1,7 +1,7 @@
 import type { Contributions } from '#main/contributions';
 import { pluginToolName } from '#shared/plugins';
 import type { ContributedFacts } from '#shared/tools';
-import { record } from '#shared/values';
+import { cutText, record } from '#shared/values';
 import { apiError, denied, invalid } from './api-error.ts';
 import { textOf } from './arguments.ts';
 import type { Handlers } from './handler.ts';
@@ -39,6 +39,12 @@ function assertActionAllowed(name: string, actions: string[], args: unknown, mod
   throw denied(`plugin tool ${name} ${what}`);
 }
 
+/** More than anybody could choose from. No permission holds them back. */
+const MAX_COMMANDS = 500;
+const MAX_TEXT = 500;
+const MAX_KEYWORDS = 50;
+const short = (given: unknown) => cutText(textOf(given), MAX_TEXT);
+
 export type RegistrationHandlers = Handlers<'commands'> &
   Pick<Handlers, 'agent.registerTool' | 'agent.unregisterTool'>;
 
@@ -60,14 +66,19 @@ export function createRegistrationHandlers({
       const { id: givenId, title, category, keywords } = record(given) ?? {};
       const id = textOf(givenId);
       if (!id) throw invalid('command.id is required');
+      if (id.length > MAX_TEXT) throw invalid('command.id is too long');
+      const own = contributions.list('commands').filter(({ pluginId }) => pluginId === run.id);
+      if (own.length >= MAX_COMMANDS && !own.some((command) => command.id === id)) {
+        throw apiError('LIMIT_EXCEEDED', `a plugin may have at most ${MAX_COMMANDS} commands`);
+      }
       // A command may replace another plugin's: otherwise the first to come could keep others from
       // loading.
       contributions.add('commands', run, {
         pluginId: run.id,
         id,
-        title: textOf(title) || id,
-        ...(textOf(category) && { category: textOf(category) }),
-        keywords: texts(keywords),
+        title: short(title) || id,
+        ...(textOf(category) && { category: short(category) }),
+        keywords: texts(keywords).slice(0, MAX_KEYWORDS).map(short),
         async run() {
           await run.ask('command.run', { id });
         },

@@ -63,7 +63,7 @@ export function createChannel(options: ChannelOptions): Channel {
   const { process, pluginId } = options;
   const waiting = new Map<string, (outcome: Outcome) => void>();
   const log = createLineLimit(options.log);
-  const calls = createPace(answer);
+  const calls = createPace(answer, () => process.isBehind);
   let next = 1;
   let closed: Error | undefined;
   let deafSince: number | undefined;

@@ -3,6 +3,7 @@ import { realpathSync } from 'node:fs';
 import { constants, setPriority } from 'node:os';
 import { dirname } from 'node:path';
 import process from 'node:process';
+import type { Readable } from 'node:stream';
 import type { UtilityProcess, UtilityProcesses, UtilityProcessOptions } from '#platform';
 import { isTooHeavy } from '#shared/values';
 import { Emitter } from '../../support/emitter.ts';
@@ -11,6 +12,10 @@ import { createUtilityGuard } from './utility-guard.ts';
 
 /** How long a child's last words may take once it ended; what it started may hold its pipes open. */
 const LAST_WORDS_MS = 2000;
+
+/** So many characters of output, and then a pause. */
+const MAX_OUTPUT = 256 * 1024;
+const OUTPUT_REST_MS = 50;
 
 /** The name under which the runtime keeps the channel of a child. */
 const CHANNEL = 'kChannelHandle';
@@ -79,6 +84,19 @@ function watchChannel(child: ChildProcess, onMisuse: (reason: string) => void): 
   child.on('internalMessage', () => refuse('it sends messages that are not its own'));
 }
 
+/** Reads what a child says, no faster than anybody could want to keep it. */
+function hear(output: Readable | null, heard: Emitter<string>): void {
+  let size = 0;
+  output?.setEncoding('utf8').on('data', (text: string) => {
+    size += text.length;
+    heard.emit(text);
+    if (size < MAX_OUTPUT) return;
+    size = 0;
+    output.pause();
+    setTimeout(() => output.resume(), OUTPUT_REST_MS);
+  });
+}
+
 /** A script that loops hears no other signal. */
 function endGroup(pid: number): void {
   try {
@@ -107,8 +125,8 @@ class ChildScript implements UtilityProcess {
 
   constructor(child: ChildProcess) {
     this.#child = child;
-    child.stdout?.setEncoding('utf8').on('data', (text: string) => this.#stdout.emit(text));
-    child.stderr?.setEncoding('utf8').on('data', (text: string) => this.#stderr.emit(text));
+    hear(child.stdout, this.#stdout);
+    hear(child.stderr, this.#stderr);
     const endFor = (reason: string) => {
       this.#misuse ??= reason;
       this.kill();
