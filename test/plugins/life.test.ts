@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { afterEach, describe, expect, it, vi } from 'vitest';
@@ -231,6 +231,14 @@ describe('a plugin under development', () => {
       await expect(load()).rejects.toThrow("out of the plugin's folder: node_modules/deep/out");
       rmSync(link);
     }
+  });
+
+  it.runIf(existsSync('/dev/zero'))('may have no manifest without an end', async () => {
+    const { runtime, write } = start();
+    const path = write('a.one', {});
+    rmSync(join(path, 'manifest.json'));
+    symlinkSync('/dev/zero', join(path, 'manifest.json'));
+    await expect(runtime.loadFromPath(path, undefined, { development: true })).rejects.toThrow();
   });
 
   it('has the newest code also when that was saved while it started', async () => {

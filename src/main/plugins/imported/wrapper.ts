@@ -1,5 +1,6 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, lstatSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { readRegularFileSync } from '#node/files';
 import { record } from '#shared/values';
 
 export const IMPORTED_PLUGIN_ID_PREFIX = 'imported.';
@@ -12,8 +13,13 @@ const EXPORT = 'module.exports = {};';
 /** The main module of an imported plugin. All that it brings is declared. */
 export const IMPORTED_PLUGIN_WRAPPER_SOURCE = `${MARK} declarative skills and/or agent extensions.\n${EXPORT}\n`;
 
+/** Both files are short. */
+const read = (file: string) => readRegularFileSync(file, 1024 * 1024).bytes.toString('utf8');
+const isLink = (file: string) =>
+  lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink() === true;
+
 function isGeneratedImportedWrapper(file: string): boolean {
-  const [mark = '', ...rest] = readFileSync(file, 'utf8').replaceAll('\r\n', '\n').split('\n');
+  const [mark = '', ...rest] = read(file).replaceAll('\r\n', '\n').split('\n');
   return mark.startsWith(MARK) && rest.join('\n').trimEnd() === EXPORT;
 }
 
@@ -26,9 +32,11 @@ export function repairImportedExtensionWrapper(folder: string): void {
   const old = join(folder, LEGACY_IMPORTED_PLUGIN_MAIN);
   const next = join(folder, IMPORTED_PLUGIN_MAIN);
   try {
-    const manifest = record(JSON.parse(readFileSync(manifestFile, 'utf8')));
+    const manifest = record(JSON.parse(read(manifestFile)));
     if (!String(manifest?.id).startsWith(IMPORTED_PLUGIN_ID_PREFIX)) return;
     if (manifest?.main !== LEGACY_IMPORTED_PLUGIN_MAIN) return;
+    // A folder that comes from elsewhere could have us write anywhere.
+    if ([manifestFile, next].some(isLink)) return;
     if (
       !isGeneratedImportedWrapper(old) ||
       (existsSync(next) && !isGeneratedImportedWrapper(next))

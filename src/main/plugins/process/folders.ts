@@ -1,11 +1,13 @@
-import { existsSync, readFileSync, realpathSync } from 'node:fs';
+import { existsSync, realpathSync } from 'node:fs';
 import { mkdir, readdir, realpath } from 'node:fs/promises';
 import { join, relative, resolve, sep } from 'node:path';
+import { readRegularFileSync } from '#node/files';
 import { type PluginManifest, pluginFolderName, validateManifest } from '#shared/plugins';
 import { withoutMark } from '#shared/values';
 import { repairImportedExtensionWrapper } from '../imported/wrapper.ts';
 
 const MANIFEST = 'manifest.json';
+const MAX_MANIFEST_BYTES = 1024 * 1024;
 
 /**
  * The content of a plugin's manifest, before any check. Read at once: who asks first to load or end a
@@ -14,7 +16,8 @@ const MANIFEST = 'manifest.json';
 export function readRawManifest(folder: string): unknown {
   const file = join(folder, MANIFEST);
   if (!existsSync(file)) throw new Error('PLUGIN_INVALID: manifest.json missing');
-  return JSON.parse(withoutMark(readFileSync(file, 'utf8')));
+  const { bytes } = readRegularFileSync(file, MAX_MANIFEST_BYTES);
+  return JSON.parse(withoutMark(bytes.toString('utf8')));
 }
 
 export function readManifest(folder: string): PluginManifest {
