@@ -13,6 +13,7 @@ import {
 } from '#renderer/kit';
 import { legibleName } from '#shared/legible';
 import type { TextKey } from '#shared/texts';
+import { cutText } from '#shared/values';
 import { confirmReview, openNewPlugin } from './actions.ts';
 import { startInstall } from './install-job.ts';
 import { closeDialog, type PendingInstall, type PluginDialog } from './page-state.ts';
@@ -32,9 +33,14 @@ export interface PluginDialogFrameProps
   className?: string;
 }
 
+/** A longer one would push out of sight what is asked. */
+const MAX_NAME = 80;
+
 /** A dialog about one plugin, whose author may have given it any name. */
 export function PluginDialogFrame(props: PluginDialogFrameProps) {
-  const { titleKey, name, version, icon, buttons, className = '', ...dialog } = props;
+  const { titleKey, name: given, version, icon, buttons, className = '', ...dialog } = props;
+  const legible = legibleName(given);
+  const name = legible.length > MAX_NAME ? `${cutText(legible, MAX_NAME)}…` : legible;
   const { t, pieces } = useTranslator();
   return (
     <Dialog
@@ -44,7 +50,7 @@ export function PluginDialogFrame(props: PluginDialogFrameProps) {
       title={
         <>
           <span className="plugin-dialog-icon">{icon}</span>
-          {pieces(titleKey, { name: legibleName(name) }).map(({ text, value }) =>
+          {pieces(titleKey, { name }).map(({ text, value }) =>
             value ? (
               <bdi key={text}>
                 <b>{text}</b>

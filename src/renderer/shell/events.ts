@@ -133,6 +133,12 @@ function refreshPlugins(): void {
   for (const read of [refreshPluginThemes, refresh, refreshPluginViews]) read().catch(ignore);
 }
 
+/** A plugin that was removed takes its views along. One that is only off keeps their places. */
+async function followRemoval(pluginId: string): Promise<void> {
+  const { plugins } = await api.listPlugins();
+  if (!plugins.some(({ id }) => id === pluginId)) store().closePluginTabs(pluginId);
+}
+
 /** Somebody else has changed the settings, perhaps to a theme that has come a moment before. */
 async function followSettings(): Promise<void> {
   await store().refreshPluginThemes().catch(ignore);
@@ -195,7 +201,10 @@ export function wireShellEvents(): () => void {
       reopenSidebar();
     }),
     api.onInsecureEndpointNotice(warnOfInsecureEndpoint),
-    api.onPluginChanged(refreshPlugins),
+    api.onPluginChanged(({ reason, pluginId }) => {
+      refreshPlugins();
+      if (reason === 'uninstall' && pluginId) followRemoval(pluginId).catch(ignore);
+    }),
     api.onExtensionPrompt(receivePrompt),
     api.onExtensionStatus(receiveStatus),
     api.onConfigSyncArrived((arrival) => followArrivals(arrival)),

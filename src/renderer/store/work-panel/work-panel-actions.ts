@@ -15,6 +15,8 @@ export interface WorkPanelActions {
   activateWorkPanelTab(id: string): void;
   reorderWorkPanelTabs(movedId: string, targetId: string, after: boolean): void;
   closeWorkPanelTab(id: string): void;
+  /** Closes the views of a plugin that was removed, in all sessions. */
+  closePluginTabs(pluginId: string): void;
   /** Puts the active session's panel away and shows an empty one. */
   resetWorkPanelContext(): void;
   setWorkPanelWidth(width: number): void;

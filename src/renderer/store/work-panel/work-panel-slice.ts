@@ -22,6 +22,7 @@ import {
   hasPluginView,
   isBrowserTab,
   newWorkPanelTab,
+  parsePluginViewResource,
   subagentTab,
 } from './tabs.ts';
 import { saveWorkPanelWidth, widthForBrowser } from './widths.ts';
@@ -135,6 +136,17 @@ export function createWorkPanelSlice(options: WorkPanelSliceOptions): WorkPanelA
         api.pluginViewClose(pluginId, viewId, { sessionId, tabId: id }).catch(showError);
       }
       changeTabs((context) => closeTab(context, id));
+    },
+
+    closePluginTabs(pluginId) {
+      const isItsOwn = ({ kind, resource }: WorkPanelTab) =>
+        kind === 'plugin' && parsePluginViewResource(resource)?.pluginId === pluginId;
+      const { activeSessionId = '', workPanelContexts } = store.get();
+      for (const sessionId of new Set([activeSessionId, ...Object.keys(workPanelContexts)])) {
+        changeContext(sessionId, (context) =>
+          context.tabs.filter(isItsOwn).reduce((left, { id }) => closeTab(left, id), context),
+        );
+      }
     },
 
     resetWorkPanelContext: () => store.set((state) => swapWorkPanelContext(state)),

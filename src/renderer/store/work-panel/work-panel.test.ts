@@ -3,7 +3,13 @@ import { installWindowBridge, type Script } from '#test/window-bridge';
 import type { WorkPanelTab } from '../state.ts';
 import type { AppStore, StoreAccess } from '../store-access.ts';
 import { emptyWorkPanelContext, showContext, swapWorkPanelContext } from './contexts.ts';
-import { browserTabLabel, disambiguateLabels, fileTab, parsePluginViewResource } from './tabs.ts';
+import {
+  browserTabLabel,
+  disambiguateLabels,
+  fileTab,
+  parsePluginViewResource,
+  pluginTab,
+} from './tabs.ts';
 import {
   defaultWorkPanelWidth,
   loadWorkPanelWidth,
@@ -87,6 +93,19 @@ describe('the tabs of a panel', () => {
     panel.openWorkPanelTab(tab('a'));
     panel.closeWorkPanelTab('a');
     expect(panel.store.get()).toMatchObject({ workPanelOpen: true, activeWorkPanelTabId: null });
+  });
+
+  it('close in all sessions with the plugin whose views they show', () => {
+    const panel = openPanel();
+    const [gone, other] = [pluginTab('acme.lamp', 'a'), pluginTab('acme.lamps', 'a')];
+    for (const session of ['b', 'a']) {
+      panel.show(session);
+      for (const one of [other, gone]) panel.openWorkPanelTab(one);
+    }
+    panel.closePluginTabs('acme.lamp');
+    expect(panel.tabs()).toBe(`[${other.id}]`);
+    panel.show('b');
+    expect(panel.tabs()).toBe(`[${other.id}]`);
   });
 
   it('ask for their file each time they are selected', () => {
