@@ -223,7 +223,7 @@ it.each<[NodeJS.Platform, string, object]>([
     MAC,
     {
       HTTP_PROXY: 'http://mac.test:3128',
-      ALL_PROXY: 'socks5://socks.test:1080',
+      ALL_PROXY: 'socks5h://socks.test:1080',
       NO_PROXY: '*.local,example.com',
     },
   ],
@@ -235,7 +235,7 @@ it.each<[NodeJS.Platform, string, object]>([
   [
     'win32',
     windows(1, 'https=s.test:1;socks=k.test:2'),
-    { HTTPS_PROXY: 's.test:1', ALL_PROXY: 'socks5://k.test:2', NO_PROXY: '*.corp,<local>' },
+    { HTTPS_PROXY: 's.test:1', ALL_PROXY: 'socks5h://k.test:2', NO_PROXY: '*.corp,<local>' },
   ],
   ['win32', windows(0, 'win.test:8080'), {}],
   [
@@ -430,3 +430,25 @@ it.each(['SOCKS', 'HTTP'])(
     await expect(askThrough(ended, target)).rejects.toThrow();
   },
 );
+
+it('follows the system to another proxy, but not where it does not answer for a moment', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const windows = (server: string) => `ProxyEnable REG_DWORD 0x1\nProxyServer REG_SZ ${server}`;
+  const run = vi.fn(async () => windows('office.test:1'));
+  const { env, applyNetworkProxy, onSystemProxiesChanged } = setUp({}, { platform: 'win32', run });
+  const changed = vi.fn();
+  onSystemProxiesChanged(changed);
+  await applyNetworkProxy({ mode: 'system' });
+  run.mockRejectedValueOnce(new Error('busy'));
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect([env.HTTPS_PROXY, changed.mock.calls.length]).toEqual(['office.test:1', 0]);
+  run.mockResolvedValue(windows('home.test:1'));
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([env.HTTPS_PROXY, changed.mock.calls.length]).toEqual(['home.test:1', 1]);
+
+  await applyNetworkProxy({ mode: 'direct' });
+  const asked = run.mock.calls.length;
+  await vi.advanceTimersByTimeAsync(300_000);
+  expect(run.mock.calls.length).toBe(asked);
+});

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { type Dispatcher, setGlobalDispatcher } from 'undici';
 import type { Backends, SendToRenderer } from '#main/core';
 import type { BrowserSessions, ProxyRules } from '#platform';
@@ -19,7 +20,7 @@ import { createProxyPassword, type ProxyPassword } from './proxy-password.ts';
 import { createProxyTest } from './proxy-test.ts';
 import { type RelayOptions, withRelay } from './relay.ts';
 import type { StandInFor } from './stand-ins.ts';
-import { readSystemProxy, type SystemProxyOptions } from './system-proxy.ts';
+import { readSystemProxy, type SystemProxy, type SystemProxyOptions } from './system-proxy.ts';
 import { createSystemScript } from './system-script.ts';
 import { createTraffic, type ProxyFor } from './traffic.ts';
 
@@ -35,6 +36,8 @@ export interface NetworkOptions {
   /** Public places that are on this machine. */
   standInFor?: StandInFor;
 }
+
+const WATCH_MS = 60_000;
 
 /** For what web sockets bring to plugins, in bytes. */
 export const MAX_PLUGIN_MESSAGE_BYTES = 1024 * 1024;
@@ -116,6 +119,8 @@ export function createNetwork({
   let current: NetworkProxySettings = { mode: 'system' };
   let choose = createProxyChoice(current, system);
   const script = createSystemScript();
+  let watch: NodeJS.Timeout | undefined;
+  let tellChanged = () => {};
   const proxyFor: ProxyFor = (url) => script.proxyFor(url) ?? choose(url);
   const ordinary = createTraffic({ guard, origin: 'user', proxyFor, standInFor });
   const cautious = createTraffic({ guard, origin: 'third-party', proxyFor, standInFor });
@@ -151,7 +156,8 @@ export function createNetwork({
       fields && 'networkProxy' in fields ? fields.networkProxy : settings,
     );
     if (!checked.ok) throw new CodedError('INVALID_ARGUMENT', checked.error);
-    const { variables, script: address } = await readSystemProxy(systemProxy);
+    const read = await readSystemProxy(systemProxy);
+    const { variables, script: address } = read ?? { variables: {} };
     // Variables of the environment were set for this program, so they count before the system's
     // own.
     const isNamed = Object.keys(environment.original).length > 0;
@@ -162,7 +168,19 @@ export function createNetwork({
     for (const { forgetProxies } of ways) forgetProxies();
     environment.apply(current, system);
     tellHostProxy();
+    clearInterval(watch);
+    if (current.mode === 'system' && !isNamed) watchSystem(read);
     await applyResolvedConfig(current);
+  }
+
+  /** Follows the system's own settings: a machine is carried from one network to another. */
+  function watchSystem(known: SystemProxy | undefined): void {
+    watch = setInterval(async () => {
+      const now = await readSystemProxy(systemProxy);
+      if (!now || isDeepStrictEqual(now, known) || current.mode !== 'system') return;
+      await applyNetworkProxy(current);
+      tellChanged();
+    }, WATCH_MS).unref();
   }
 
   const testProxy = createProxyTest(() => system);
@@ -186,7 +204,10 @@ export function createNetwork({
       );
     },
     withOwnProxy: (allows, handler) => withRelay({ proxyFor, allows }, handler),
-    onSystemProxiesChanged: script.onChanged,
+    onSystemProxiesChanged(listener) {
+      tellChanged = listener;
+      script.onChanged(listener);
+    },
     applyNetworkProxy,
     tellHostProxy,
 

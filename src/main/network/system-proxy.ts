@@ -44,7 +44,7 @@ function readMacSettings(output: string): SystemProxy {
     variables: {
       HTTP_PROXY: proxy('HTTP', 'http'),
       HTTPS_PROXY: proxy('HTTPS', 'http'),
-      ALL_PROXY: proxy('SOCKS', 'socks5'),
+      ALL_PROXY: proxy('SOCKS', 'socks5h'),
       NO_PROXY: exceptions.join(',') || undefined,
     },
     script: isAutomatic ? settings.get('ProxyAutoConfigURLString') : undefined,
@@ -64,7 +64,7 @@ function readWindowsSettings(output: string): SystemProxy {
   const variables = {
     HTTP_PROXY: only ?? parts.get('http'),
     HTTPS_PROXY: only ?? parts.get('https'),
-    ALL_PROXY: socks && `socks5://${socks}`,
+    ALL_PROXY: socks && `socks5h://${socks}`,
     NO_PROXY: value('ProxyOverride')?.replaceAll(';', ','),
   };
   return { variables, script };
@@ -93,16 +93,17 @@ function readLinuxSettings(output: string): SystemProxy {
   const variables = {
     HTTP_PROXY: proxy('http', 'http'),
     HTTPS_PROXY: proxy('https', 'http'),
-    ALL_PROXY: proxy('socks', 'socks5'),
+    ALL_PROXY: proxy('socks', 'socks5h'),
     NO_PROXY: [...ignored.matchAll(/'([^']+)'/g)].map(([, host]) => host).join(',') || undefined,
   };
   return { variables };
 }
 
+/** Answers nothing where the system can't be asked. */
 export async function readSystemProxy({
   platform = process.platform,
   run = runProgram,
-}: SystemProxyOptions = {}): Promise<SystemProxy> {
+}: SystemProxyOptions = {}): Promise<SystemProxy | undefined> {
   try {
     if (platform === 'darwin') return readMacSettings(await run('scutil', ['--proxy']));
     if (platform === 'win32') {
@@ -113,7 +114,6 @@ export async function readSystemProxy({
     const schema = 'org.gnome.system.proxy';
     return readLinuxSettings(await run('gsettings', ['list-recursively', schema]));
   } catch {
-    // Without an answer there is none to use.
+    return undefined;
   }
-  return NONE;
 }
