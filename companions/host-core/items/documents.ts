@@ -172,12 +172,16 @@ export function createDocuments(kind: DocumentKind, agentsFolder: string): Docum
     return (await Promise.allSettled(entries)).some(({ status }) => status === 'fulfilled');
   }
 
-  async function requireFree(id: string, place: Place): Promise<void> {
+  async function requireFree(
+    id: string,
+    place: Place,
+    refusal: 'NAME_TAKEN' | 'SKILL_THERE' = 'NAME_TAKEN',
+  ): Promise<void> {
     if (!isId(id) || !canBeWritten(id)) {
       throw new CodedError('INVALID_ARGUMENT', `"${id}" can't be the name of a file`);
     }
     if (await isTaken(id, place)) {
-      throw new CodedError('NAME_TAKEN', `"${id}" already exists`, { place: id });
+      throw new CodedError(refusal, `"${id}" already exists`, { place: id });
     }
   }
 
@@ -228,7 +232,8 @@ export function createDocuments(kind: DocumentKind, agentsFolder: string): Docum
     },
 
     async take(path, id, place, how) {
-      await requireFree(id, place);
+      // Nobody has chosen the name: it is that of the file or folder.
+      await requireFree(id, place, 'SKILL_THERE');
       const source = await realpath(path);
       const isFolder = (await stat(source)).isDirectory();
       const folder = await openFolder(place);

@@ -20,6 +20,7 @@ const CODES = [
   // Skills, servers and subagents of the user
   'NAME_TAKEN',
   'NO_SKILL_THERE',
+  'SKILL_THERE',
   'SERVER_CHANGED',
   // A clone
   'GIT_SIGN_IN',

@@ -36,7 +36,7 @@ it('finds the servers of every tool, and tells which files it could not read', a
     'claude-desktop server-1: https://buoys.example/sse',
     'claude-desktop tide-tables: tide-server -y tides',
     'claude-code log: new-log',
-    'claude-code flags: ',
+    'claude-code flags: ws://flags',
     'opencode pilot: pilot-server pilot',
     'opencode radio: https://radio.example/mcp',
     'codex charts: chart-server -y sea-charts',
@@ -64,7 +64,7 @@ it('takes servers over with their values, once, and leaves those of the user alo
     imported: 5,
     skipped: 1,
     failed: 1,
-    failures: [{ name: 'flags', error: 'It names neither a program nor an address' }],
+    failures: [{ name: 'flags', error: 'ws://flags is no address of HTTP' }],
   });
   expect(stored.find(({ id }) => id === 'radio')).toBe(mine);
   expect(stored.find(({ id }) => id === 'tide-tables')).toMatchObject({

@@ -12,14 +12,15 @@ export interface ServerImportOptions extends Partial<ServerScanOptions> {
 }
 
 /** The page's view of a server. Addresses and arguments may hold keys, but also say what it is. */
-function candidateOf({ server, label, ...found }: ServerDraft): McpImportCandidate {
+function candidateOf({ server, label, foreignAddress, ...found }: ServerDraft): McpImportCandidate {
   const { description } = server ?? {};
   return {
     ...found,
     label,
     ...(description && { description }),
-    transport: server?.transport ?? 'stdio',
-    target: server ? targetLine(server) : '',
+    transport: server?.transport ?? (foreignAddress ? 'http' : 'stdio'),
+    target: server ? targetLine(server) : (foreignAddress ?? ''),
+    ...(foreignAddress && { isForeign: true as const }),
   };
 }
 
@@ -55,7 +56,8 @@ export function createServerImport({
       const known = await readKnown(host);
       return latest.run(selections, {
         nameOf: ({ label }) => label,
-        async take({ server }) {
+        async take({ server, foreignAddress }) {
+          if (foreignAddress) throw new Error(`${foreignAddress} is no address of HTTP`);
           if (!server) throw new Error('It names neither a program nor an address');
           if (known.has(server.id)) return false;
           known.add(server.id);

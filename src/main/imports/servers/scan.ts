@@ -15,6 +15,8 @@ export interface ServerDraft extends ImportSelection {
   label: string;
   /** With the values of its variables and headers; missing for an entry that can't be started. */
   server?: McpServerRecord;
+  /** The address of an entry that is reached in another way than over HTTP. */
+  foreignAddress?: string;
 }
 
 export interface ServerScanOptions {
@@ -101,7 +103,9 @@ function draftOf(
   const read = readForeignServer(externalId, { ...plainEntry(source, entry), label });
   const found = { source, externalId, path, label };
   if (typeof read === 'string') return found;
-  if (read.transport === 'http' && !/^https?:/i.test(read.url)) return found;
+  if (read.transport === 'http' && !/^https?:/i.test(read.url)) {
+    return { ...found, foreignAddress: read.url };
+  }
   const isOff = entry.disabled === true || entry.enabled === false;
   return { ...found, server: { ...read, enabled: !isOff } };
 }

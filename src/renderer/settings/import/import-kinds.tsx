@@ -202,14 +202,21 @@ export function McpImportWorkbench() {
   const { t } = useTranslator();
   const groupsOf = useGroupsBySource<McpImportCandidate>(pathOfServer);
   const lookOf = useCallback(
-    ({ label, transport, target }: McpImportCandidate) => ({
+    ({ label, transport, target, isForeign }: McpImportCandidate) => ({
       title: label,
       fact: t(
         transport === 'http'
           ? 'settings.importAgentScanTransportHttp'
           : 'settings.importAgentScanTransportStdio',
       ),
-      detail: target ? <code>{target}</code> : t('settings.importNoTarget'),
+      detail:
+        target && !isForeign ? (
+          <code>{target}</code>
+        ) : (
+          t(target ? 'settings.importForeignAddress' : 'settings.importNoTarget', {
+            address: target,
+          })
+        ),
     }),
     [t],
   );
@@ -219,7 +226,10 @@ export function McpImportWorkbench() {
       scan={async () => {
         const { servers, problems } = await api.scanExternalMcp();
         return {
-          items: servers.map((server) => ({ ...server, isUnusable: !server.target })),
+          items: servers.map((server) => ({
+            ...server,
+            isUnusable: !server.target || server.isForeign === true,
+          })),
           problems,
         };
       }}

@@ -85,6 +85,8 @@ export interface McpImportCandidate
   transport: 'stdio' | 'http';
   /** The program or address; empty for a server that names neither, and can't be imported. */
   target: string;
+  /** The address is none of HTTP, so it can't be imported either. */
+  isForeign?: true;
   /** The file that it stands in. */
   path: string;
 }
