@@ -5,6 +5,7 @@ import process from 'node:process';
 import { pathToFileURL } from 'node:url';
 import { OLDEST_BROWSER } from '../src/platform/chromium/find-browser.mjs';
 import { fingerprint, isBuilt, save } from './built.mjs';
+import { licencesOf, notePackages } from './licences.mjs';
 import { ensurePackages } from './prepare.mjs';
 import { projectRoot } from './runtime.mjs';
 import { step } from './steps.mjs';
@@ -70,6 +71,12 @@ export const EXTERNAL = [
   'silk-wasm',
 ];
 
+/** All others bring the text along in their folders. */
+const EXTERNAL_WITHOUT_LICENCE = ['node_modules/@picovoice/pvrecorder-node'];
+
+/** The licences of the packages that are in the programs. */
+export const LICENCES = 'packages.LICENSE';
+
 /** CommonJS packages inside an ES module still ask for `require`. */
 const REQUIRE = `import { createRequire as $createRequire } from 'node:module';
 const require = $createRequire(import.meta.url);`;
@@ -95,31 +102,41 @@ const TYPEFACES = ['hanken-grotesk', 'geist-mono'];
 export async function ensureBuilt({ development = false } = {}) {
   const sources = fingerprint(development ? 'development' : 'production');
   if (isBuilt(sources)) return;
-  const { stop } = await import('esbuild');
+  const { build: bundle, stop } = await import('esbuild');
   await step(
     'Building the application',
     save(sources, () =>
-      build({ programs: FROM_SOURCES, development, options: { sourcemap: 'linked' } }),
+      build({ bundle, programs: FROM_SOURCES, development, options: { sourcemap: 'linked' } }),
     ),
   );
   // The bundler's own process would stay as long as whoever builds.
   await stop();
 }
 
-/** The files of dist/ as they are installed. Names stay, since logs show them. */
+/**
+ * The files of dist/ as they are installed, and the licences of what is in them. Names stay, since
+ * logs show them.
+ */
 export async function buildInstalled(version) {
-  const { stop } = await import('esbuild');
+  const { build: bundler, stop } = await import('esbuild');
+  const { bundle, packages } = notePackages(bundler);
   const files = await build({
+    bundle,
     programs: INSTALLED,
     compiled: `process.env.WEXA_DESKTOP_DATA_DIR || join(homedir(), '.wexa-desktop'), 'compiled', '${version}'`,
     options: { minifyWhitespace: true, minifySyntax: true },
   });
   await stop();
-  return files;
+  return [...files, await licenceFile([...packages, ...EXTERNAL_WITHOUT_LICENCE])];
 }
 
-async function build({ programs, compiled, development = false, options }) {
-  const { build: bundle } = await import('esbuild');
+/** Beside the programs' folder. */
+export const licenceFile = async (packages) => ({
+  path: join(projectRoot, LICENCES),
+  contents: await licencesOf(packages),
+});
+
+async function build({ bundle, programs, compiled, development = false, options }) {
   const common = {
     absWorkingDir: projectRoot,
     outdir: 'dist',

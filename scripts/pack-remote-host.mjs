@@ -8,7 +8,8 @@ import process from 'node:process';
 import { pathToFileURL } from 'node:url';
 import { APP_VERSION } from '../src/shared/app/index.ts';
 import { REMOTE_HOST_TARGET, remoteHostBundle } from '../src/shared/racp/bundle.ts';
-import { buildPrograms, EXTERNAL, PROGRAMS } from './build.mjs';
+import { buildPrograms, EXTERNAL, licenceFile, PROGRAMS } from './build.mjs';
+import { notePackages } from './licences.mjs';
 import { layPackages } from './package/packages.mjs';
 import { run } from './package/tools.mjs';
 import { projectRoot } from './runtime.mjs';
@@ -63,8 +64,9 @@ done
 
 async function programFiles() {
   const { build, stop } = await import('esbuild');
+  const { bundle, packages } = notePackages(build);
   const files = await buildPrograms(
-    build,
+    bundle,
     {
       absWorkingDir: projectRoot,
       outdir: 'dist',
@@ -81,7 +83,7 @@ async function programFiles() {
     },
   );
   await stop();
-  return files;
+  return [...files, await licenceFile(packages)];
 }
 
 /** The packages that the programs load from node_modules. */

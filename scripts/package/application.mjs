@@ -10,7 +10,7 @@ import { layPackages } from './packages.mjs';
 const RESOURCES = ['icons', 'models', 'plugins', 'skills'];
 
 /** Named so that nobody ends the application by ending all of Node.js. */
-const RUNTIME = 'tessary-runtime';
+export const RUNTIME = 'tessary-runtime';
 
 export const runtimeName = (system) => (system.startsWith('win32') ? `${RUNTIME}.exe` : RUNTIME);
 

@@ -1,10 +1,11 @@
 // Packs for Linux: an archive that runs from any folder, and a package for Debian and its
 // relatives.
-import { cp, mkdir, rename, symlink, writeFile } from 'node:fs/promises';
+import { cp, mkdir, readFile, rename, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { APP_VERSION } from '../../src/shared/app/index.ts';
+import { LICENCES } from '../build.mjs';
 import { TRUST } from '../runtime.mjs';
-import { laySystem, MAIN_PROGRAM, runtimeName } from './application.mjs';
+import { laySystem, MAIN_PROGRAM, RUNTIME, runtimeName } from './application.mjs';
 import { run, sizeOf } from './tools.mjs';
 
 const starter = (system, program) => `#!/bin/sh
@@ -112,6 +113,14 @@ export async function packLinux({ programs, work, out, system, manifest }) {
   for (const [name, script] of Object.entries(SCRIPTS)) {
     await writeFile(await place(`DEBIAN/${name}`), script, { mode: 0o755 });
   }
+  const texts = [`${RUNTIME}.LICENSE`, LICENCES].map((name) =>
+    readFile(join(root, library, 'app', name), 'utf8'),
+  );
+  const copyright = `Tessary is not free. It contains these works of others.\n\n`;
+  await writeFile(
+    await place('usr/share/doc/tessary/copyright'),
+    copyright + (await Promise.all(texts)).join('\n\n'),
+  );
   const architecture = system.endsWith('x64') ? 'amd64' : 'arm64';
   await writeFile(await place('DEBIAN/control'), control(manifest, architecture, size));
   const debian = join(out, `tessary_${APP_VERSION}_${architecture}.deb`);

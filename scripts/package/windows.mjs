@@ -1,10 +1,44 @@
 // Packs for Windows: an archive that runs from any folder, and an installer for one user.
-import { cp } from 'node:fs/promises';
+import { cp, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { APP_ID, APP_NAME, APP_VERSION } from '../../src/shared/app/index.ts';
 import { projectRoot, TRUST } from '../runtime.mjs';
 import { laySystem, MAIN_PROGRAM, runtimeName } from './application.mjs';
 import { run, sizeOf } from './tools.mjs';
+
+/** The size that the installer has for the picture on its last page. */
+const [WIDTH, HEIGHT] = [164, 314];
+const ICON_SIZE = 96;
+const PAPER = '#fffdf7';
+
+/** The application's icon on paper, in the one format that the installer reads. */
+async function installerPicture() {
+  const { createCanvas, loadImage } = await import('@napi-rs/canvas');
+  const context = createCanvas(WIDTH, HEIGHT).getContext('2d');
+  context.fillStyle = PAPER;
+  context.fillRect(0, 0, WIDTH, HEIGHT);
+  const icon = await loadImage(join(projectRoot, 'resources/icons/icon.png'));
+  const left = (WIDTH - ICON_SIZE) / 2;
+  context.drawImage(icon, left, left, ICON_SIZE, ICON_SIZE);
+  const { data } = context.getImageData(0, 0, WIDTH, HEIGHT);
+  // Blue, green and red, from the lowest row on; each row takes a multiple of four bytes.
+  const row = WIDTH * 3;
+  const head = Buffer.alloc(54);
+  head.write('BM');
+  head.writeUInt32LE(head.length + row * HEIGHT, 2);
+  head.writeUInt32LE(head.length, 10);
+  head.writeUInt32LE(40, 14);
+  head.writeInt32LE(WIDTH, 18);
+  head.writeInt32LE(HEIGHT, 22);
+  head.writeUInt16LE(1, 26);
+  head.writeUInt16LE(24, 28);
+  const pixels = Buffer.alloc(row * HEIGHT);
+  for (let at = 0; at < WIDTH * HEIGHT; at += 1) {
+    const target = (HEIGHT - 1 - Math.floor(at / WIDTH)) * row + (at % WIDTH) * 3;
+    for (const part of [0, 1, 2]) pixels[target + part] = data[at * 4 + 2 - part];
+  }
+  return Buffer.concat([head, pixels]);
+}
 
 export async function packWindows({ programs, work, out, system, manifest }) {
   const folder = join(work, APP_NAME);
@@ -12,7 +46,10 @@ export async function packWindows({ programs, work, out, system, manifest }) {
   await cp(programs, app, { recursive: true });
   await laySystem(app, folder, system, manifest);
   const name = join(out, `tessary-${APP_VERSION}-windows-${system.split('-')[1]}`);
+  const picture = join(work, 'installer.bmp');
+  await writeFile(picture, await installerPicture());
   const settings = {
+    PICTURE: picture,
     NAME: APP_NAME,
     APP_ID,
     VERSION: APP_VERSION,

@@ -49,6 +49,10 @@ test.runIf(process.platform === 'linux' && process.arch === 'x64')(
       files.filter((file) => /\.test\.|service\.mjs|phone-connector|win32-x64\.node/.test(file)),
     ).toEqual([]);
 
+    // Those of what was bundled: others have theirs in their folders.
+    const licences = await readFile(join(folder, 'app/packages.LICENSE'), 'utf8');
+    expect(licences).toMatch(/^katex .*?^Permission is hereby granted/ms);
+
     await mkdir(join(home, '.wexa-desktop'));
     const variables = 'WEXA_DESKTOP_BOOT_PROBE=1\nWEXA_DESKTOP_KEY_STORE=none\n';
     await writeFile(join(home, '.wexa-desktop', 'environment'), variables);
