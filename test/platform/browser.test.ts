@@ -264,6 +264,40 @@ it('asks about new windows and other addresses, and stays', async () => {
   await eventually(() => expect(page.title).toBe('One'));
 });
 
+it.each([
+  { by: 'a handler in the markup', html: `<button onclick="open(at, 'x', 'width=300')">` },
+  { by: 'a link that keeps its opener', html: '<a target="_blank" rel="opener" href="AT">' },
+  {
+    by: 'a link that hides its press',
+    html: `<a target="_blank" href="AT" onclick="event.stopPropagation()">`,
+  },
+  { by: 'a form', html: '<form target="_blank" action="AT"><button>' },
+])('hears of the window that $by opens, also in a frame, and the page goes on', async (way) => {
+  const { page } = shell.windows.createView({ title: 'View' });
+  const wanted: string[] = [];
+  page.setWindowOpenHandler((address) => {
+    wanted.push(address);
+    return 'deny';
+  });
+  const address = 'https://example.com/new';
+  const html = `<script>at = '${address}'</script>${way.html.replace('AT', address)}x`;
+  const press = `document.querySelector('button, a').click()`;
+  await page.load(`data:text/html,${encodeURIComponent(html)}`);
+  await page.evaluate(press);
+  await eventually(() => expect(wanted).toHaveLength(1));
+  await page.evaluate(`new Promise((done) => {
+    const frame = document.createElement('iframe');
+    frame.onload = () => done(0);
+    frame.srcdoc = ${JSON.stringify(html)};
+    document.body.append(frame);
+  })`);
+  await page.evaluate(`frames[0].${press}`);
+  await eventually(() => expect(wanted).toHaveLength(2));
+  expect(wanted.map((one) => one.replace('?', ''))).toEqual([address, address]);
+  expect(await page.evaluate('1 + 1')).toBe(2);
+  page.close();
+});
+
 it('has edges to pull at, unless the window fills its screen', async () => {
   const window = await open({ frame: 'none' });
   const atEdge = () => window.page.evaluate('document.elementFromPoint(1, 200).localName');

@@ -124,11 +124,16 @@ export function createShell(options: ShellOptions): Shell {
           : undefined;
       },
       proxyCredentials: () => sessions.default.proxyCredentials,
-      sourceOf: (frameId) => pages.ofFrame(frameId),
+      sourceOf: (frameId) => pages.sourceOf(frameId),
     }),
-    onUnexpected({ id, address, isOpenedByPage }, { targets, process: browser }) {
+    onUnexpected(page, running) {
+      const { id, address, opener } = page;
+      const { targets, process: browser } = running;
+      if (opener !== undefined) {
+        pages.refuseWindow(page, opener, targets);
+        return;
+      }
       targets.close(id);
-      if (isOpenedByPage) return;
       // macOS hands links, and clicks on the dock, to any running copy of a program.
       if (isFileAddress(address)) leftNoticeClicked();
       else if (NEW_TAB.test(address)) application.activated();

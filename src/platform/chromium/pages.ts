@@ -4,7 +4,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page, PageOptions } from '../contract/pages.ts';
 import { Emitter } from '../support/emitter.ts';
 import { settleable } from '../support/settleable.ts';
-import type { NewTarget } from './browser/targets.ts';
+import type { NewTarget, Targets } from './browser/targets.ts';
+import type { TrafficSource } from './browser/traffic.ts';
 import type { OpenOptions, RunningBrowser } from './desktop/window-system.ts';
 import { BLANK_PAGE, isFileAddress } from './page/files.ts';
 import { ChromiumPage, type PageCollaborators } from './page/page.ts';
@@ -14,6 +15,20 @@ import { ChromiumSession } from './sessions.ts';
 const FIRST_ADDRESS_TIMEOUT_MS = 100;
 
 const PAINT_TIME = 200;
+
+/** How long a window that a page has opened may take to ask for its document. */
+const WINDOW_ASKS_MS = 500;
+
+const NOTHING_ALLOWED: TrafficSource = {
+  allows: () => false,
+  allowsScheme: () => false,
+  allowsDocument: () => false,
+  allowsRedirect: () => false,
+  allowsPicture: () => false,
+  keepsKey: () => false,
+  site: undefined,
+  signal: new AbortController().signal,
+};
 
 /** Once: when the page has painted, or should have but nobody lets it while it is hidden. */
 export function whenPainted(page: ChromiumPage, painted: () => void): void {
@@ -65,6 +80,8 @@ export interface PageCarrier<Native> {
 export class ChromiumPages {
   readonly #with: PagesOptions;
   readonly #frames = new Map<string, ChromiumPage>();
+  /** Windows that pages have opened, as long as they are there. */
+  readonly #refused = new Map<string, TrafficSource>();
   readonly #created = new Emitter<Page>();
   readonly onCreated = this.#created.event;
   readonly #saved = new Emitter<string>();
@@ -78,8 +95,36 @@ export class ChromiumPages {
   }
 
   /** The page that a frame belongs to. */
-  ofFrame(frameId: string): ChromiumPage | undefined {
-    return this.#frames.get(frameId);
+  sourceOf(frameId: string): TrafficSource | undefined {
+    return this.#frames.get(frameId) ?? this.#refused.get(frameId);
+  }
+
+  /**
+   * A page has opened a window by itself: it gets none, but the application hears of the address. That
+   * shows only when the window asks for its document, which never goes out.
+   */
+  refuseWindow({ id, session }: NewTarget, opener: string, targets: Targets): void {
+    const page = this.#frames.get(opener);
+    const hasAsked = settleable<void>();
+    const isGone = settleable<void>();
+    const refuse = async () => {
+      this.#refused.set(id, {
+        ...NOTHING_ALLOWED,
+        allowsDocument(address) {
+          page?.hasOpened(address);
+          hasAsked.resolve();
+          return false;
+        },
+      });
+      session.onEnded(isGone.resolve);
+      // Until then, the page that has opened it stands still.
+      session.post('Runtime.runIfWaitingForDebugger');
+      await Promise.race([hasAsked.promise, isGone.promise, sleep(WINDOW_ASKS_MS)]);
+      targets.close(id);
+      await isGone.promise;
+      this.#refused.delete(id);
+    };
+    this.#opening = this.#opening.then(refuse);
   }
 
   /** A page that shows a document of the application, if there is one. */

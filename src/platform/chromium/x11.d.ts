@@ -147,6 +147,7 @@ declare module 'x11' {
 
   export interface XDisplay {
     client: XClient;
+    resource_mask: number;
     screen: { root: number; pixel_width: number; pixel_height: number }[];
     min_keycode: number;
     max_keycode: number;

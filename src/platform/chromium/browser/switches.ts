@@ -14,6 +14,8 @@ const FEATURES_OFF = [
   // Once it has taken a profile down with its last window, the browser crashes as it ends.
   'DestroyProfileOnBrowserClose',
   'Translate',
+  // A window that floats over all others, with whatever a page puts into it.
+  'DocumentPictureInPictureAPI',
   'MediaRouter',
   'OptimizationHints',
   'AutofillServerCommunication',

@@ -9,10 +9,10 @@ export interface NewTarget {
 }
 
 /** A page that the browser has opened by itself, for a page or for the system. */
-export interface UnexpectedPage {
-  id: string;
+export interface UnexpectedPage extends NewTarget {
   address: string;
-  isOpenedByPage: boolean;
+  /** The frame of the page that has opened it, and stands still until it runs. */
+  opener: string | undefined;
 }
 
 /** Hears from the browser what happens to a page. */
@@ -51,8 +51,8 @@ export class Targets {
       };
       const expected = this.#expected;
       if (targetInfo.openerId || expected?.place !== placeOf(targetInfo.url)) {
-        const { targetId: id, url: address, openerId } = targetInfo;
-        onUnexpected({ id, address, isOpenedByPage: openerId !== undefined });
+        const { url: address, openerId, openerFrameId } = targetInfo;
+        onUnexpected({ ...target, address, opener: openerFrameId ?? openerId });
         return;
       }
       this.#expected = undefined;

@@ -386,6 +386,12 @@ export class ChromiumPage implements Page, TrafficSource {
     this.#windowOpen = handler;
   }
 
+  /** The page has opened a window for the address, which the browser allows once for each press. */
+  hasOpened(address: string): void {
+    this.pressedAt = Date.now();
+    this.#windowWanted(address);
+  }
+
   /** The page, or the user on it, wants another window for the address. */
   #windowWanted(address: string): void {
     if (this.#windowOpen(address) === 'external') {

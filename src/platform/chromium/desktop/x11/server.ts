@@ -7,6 +7,7 @@ const ATOMS = [
   'STRING',
   'WM_CHANGE_STATE',
   'WM_CLASS',
+  'WM_NAME',
   'WM_NORMAL_HINTS',
   'WM_SIZE_HINTS',
   'WM_STATE',
@@ -42,6 +43,7 @@ export class XServer {
   /** Whether somebody frames, moves and focuses the windows. */
   hasManager = false;
   readonly #atoms: ReadonlyMap<AtomName, number>;
+  readonly #namesOfProgram: number;
   readonly #listeners = new Map<number, (event: XEvent) => void>();
 
   private constructor(display: XDisplay, atoms: ReadonlyMap<AtomName, number>) {
@@ -50,6 +52,7 @@ export class XServer {
     this.root = screen?.root ?? 0;
     this.size = { width: screen?.pixel_width ?? 0, height: screen?.pixel_height ?? 0 };
     this.#atoms = atoms;
+    this.#namesOfProgram = display.resource_mask;
     this.client.on('event', (event) => {
       const about = event.name === 'CreateNotify' ? event.parent : event.wid;
       this.#listeners.get(about)?.(event);
@@ -95,6 +98,11 @@ export class XServer {
         ? eventMask.SubstructureNotify | eventMask.PropertyChange
         : eventMask.StructureNotify | eventMask.PropertyChange | eventMask.FocusChange;
     this.client.ChangeWindowAttributes(window, { eventMask: own });
+  }
+
+  /** The server gives each program a range of its own for the names of its windows. */
+  isOfSameProgram(window: number, other: number): boolean {
+    return ((window ^ other) & ~this.#namesOfProgram) === 0;
   }
 
   forget(window: number): void {

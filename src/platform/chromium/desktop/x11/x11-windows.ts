@@ -12,6 +12,9 @@ import { X11Window } from './x11-window.ts';
 
 const WINDOW_TIMEOUT_MS = 10_000;
 
+/** What the browser first calls the window of its developer tools. */
+const TOOLS_TITLE = 'DevToolsApp';
+
 export interface X11WindowsOptions extends Pick<X11ViewOptions, 'server' | 'focusOnPress'> {
   applicationName(): string;
   /** Pixels of the screen for one of the application's. */
@@ -36,6 +39,8 @@ export class X11Windows implements WindowSystem {
   /** New windows of whatever program, while one is expected. */
   readonly #examined = new Set<number>();
   readonly #windows = new Map<number, X11Window>();
+  /** The last window that was taken: the browser's others are known by it. */
+  #known = 0;
 
   constructor({ server, applicationName, scale, focusOnPress }: X11WindowsOptions) {
     this.#server = server;
@@ -126,7 +131,7 @@ export class X11Windows implements WindowSystem {
 
   #hear(event: XEvent): void {
     if (event.name === 'CreateNotify') {
-      if (this.#expected && !event.overrideRedirect) this.#examine(event.wid);
+      if (!event.overrideRedirect) this.#meet(event.wid);
     } else if (event.name !== 'PropertyNotify') return;
     else if (event.atom === this.#server.atom('_NET_ACTIVE_WINDOW')) this.#tellActive();
     else if (event.atom === this.#server.atom('_NET_SUPPORTING_WM_CHECK')) {
@@ -134,22 +139,39 @@ export class X11Windows implements WindowSystem {
     }
   }
 
-  /** Takes a new window off the screen when it is the one that was asked for. */
-  #examine(window: number): void {
+  /** Pages open windows, too, and the browser by itself: nobody sees one that was not asked for. */
+  #meet(window: number): void {
+    const isOurs = this.#server.isOfSameProgram(window, this.#known);
+    if (isOurs) this.#server.client.ReparentWindow(window, this.#limbo, 0, 0);
+    else if (this.#expected) this.#examined.add(window);
+    else return;
     const look = async () => {
       const names = (await this.#server.property(window, 'WM_CLASS')).toString();
       const expected = this.#expected;
       if (!expected || !names.includes(expected.mark)) return;
       this.#expected = undefined;
       this.#examined.delete(window);
+      this.#known = window;
       this.#server.client.ReparentWindow(window, this.#limbo, 0, 0);
       expected.take(window);
     };
-    this.#examined.add(window);
     this.#server.listen(window, ({ name, atom }) => {
-      if (name === 'PropertyNotify' && atom === this.#server.atom('WM_CLASS')) look();
+      if (name === 'DestroyNotify') this.#server.forget(window);
+      if (name !== 'PropertyNotify') return;
+      if (atom === this.#server.atom('WM_CLASS')) look();
+      else if (isOurs && atom === this.#server.atom('WM_NAME')) this.#showTools(window);
     });
     look();
+  }
+
+  async #showTools(window: number): Promise<void> {
+    const { client, root } = this.#server;
+    const title = await this.#server.property(window, 'WM_NAME');
+    if (title.toString() !== TOOLS_TITLE) return;
+    this.#server.forget(window);
+    client.UnmapWindow(window);
+    client.ReparentWindow(window, root, 0, 0);
+    client.MapWindow(window);
   }
 
   async #tellActive(): Promise<void> {

@@ -35,6 +35,8 @@ export function makeAppLike(
   last('dragover', refuseDrop);
   last('drop', refuseDrop);
   if (canBeClosed) last('beforeunload', refuse);
+  // A film can be anything that the page draws, and would float over all other windows.
+  last('enterpictureinpicture', () => window.document.exitPictureInPicture().catch(() => {}));
 
   // Typed text is none of anybody's business; what may be a command is asked about.
   const isCommand = ({ code, altKey, ctrlKey, metaKey }: PageKeyEvent) =>

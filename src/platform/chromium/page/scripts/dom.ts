@@ -102,6 +102,7 @@ export interface PageWindow extends PageNode {
   readonly top: unknown;
   readonly location: { readonly href: string; readonly origin: string };
   readonly document: PageNode & {
+    exitPictureInPicture(): Promise<void>;
     title: string;
     readonly visibilityState: string;
     /** Absent in documents that are no HTML. */

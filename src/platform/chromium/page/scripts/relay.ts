@@ -35,7 +35,8 @@ export function relay(
       } else if (kind === 'open') {
         const [open] = values as [(address: string) => void];
         window.open = (address = '') => {
-          open(new URL(String(address), window.location.href).href);
+          // Nothing is an empty page, and not this one again.
+          open(new URL(String(address || 'about:blank'), window.location.href).href);
           return null;
         };
       }
