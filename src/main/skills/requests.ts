@@ -1,5 +1,5 @@
 import type { ApplicationAppearanceState, MainWindowState } from '#main/core';
-import { type Backends, type IpcRegistrar, type MainEvents, stripWinLongPrefix } from '#main/core';
+import { type Backends, type IpcRegistrar, type MainEvents, showInFolder } from '#main/core';
 import { loadSubagentDefinitions, type SubagentDocument } from '#main/prompts';
 import type { Dialogs, SystemShell } from '#platform';
 import { CodedError } from '#shared/errors';
@@ -36,9 +36,9 @@ export function registerSkillsIpc(options: SkillsIpcOptions): void {
     return answer;
   }
 
-  function reveal(kind: string, item: { path: string } | undefined) {
+  async function reveal(kind: string, item: { path: string } | undefined) {
     if (!item) throw new CodedError('NOT_FOUND', `${kind} not found`);
-    system.showItemInFolder(stripWinLongPrefix(item.path));
+    await showInFolder(system, item.path);
     return { ok: true };
   }
 

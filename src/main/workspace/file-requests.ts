@@ -4,7 +4,7 @@ import {
   type Backends,
   type IpcRegistrar,
   type MainWindowState,
-  stripWinLongPrefix,
+  showInFolder,
 } from '#main/core';
 import type { Dialogs, RequestSender, SystemShell } from '#platform';
 import { CodedError } from '#shared/errors';
@@ -123,7 +123,7 @@ export function registerFileIpc(options: FileIpcOptions): void {
   registrar.handle('fsReveal', async ({ path }) => {
     const place = await resolveRealOpenablePath(path, await rootsFor(path));
     if (!place) throw invalid('path outside allowed roots');
-    system.showItemInFolder(stripWinLongPrefix(place));
+    await showInFolder(system, place);
     return { ok: true };
   });
   registrar.handle('fsOpen', async ({ path, mimeType }) => {

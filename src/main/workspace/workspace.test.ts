@@ -67,7 +67,7 @@ function setUp() {
     ends: { add: () => {} },
     network: { allowInsecureUserEndpointsEnabled: () => false, noteInsecureUserEndpoint() {} },
     sendToRenderer: () => {},
-    system: { openPath, showItemInFolder: () => {} },
+    system: { openPath, showItemInFolder: async () => {} },
     currentWorkspacePath: () => desktop.current,
     setCurrentWorkspacePath: (path) => {
       desktop.current = path;

@@ -80,7 +80,8 @@ export interface SystemShell {
   openExternal(url: string): Promise<void>;
   /** Opens a file or folder; answers what went wrong, or an empty text. */
   openPath(path: string): Promise<string>;
-  showItemInFolder(path: string): void;
+  /** Fails when the system has no program for it. */
+  showItemInFolder(path: string): Promise<void>;
   /** Fails when the system has no trash for that place. */
   trashItem(path: string): Promise<void>;
   /** Windows: writes a link file. False when it could not be written. */

@@ -228,7 +228,7 @@ export class MemorySystem implements SystemShell {
     this.opened.push(path);
     return '';
   }
-  showItemInFolder(path: string): void {
+  async showItemInFolder(path: string): Promise<void> {
     this.opened.push(path);
   }
   async trashItem(): Promise<void> {}

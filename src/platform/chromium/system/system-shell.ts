@@ -56,11 +56,11 @@ async function open(target: string): Promise<void> {
 }
 
 export function createSystemShell(getBus: () => DesktopBus | undefined): SystemShell {
-  const reveal = async (path: string) => {
-    if (process.platform === 'darwin') return launch('open', ['-R', path]);
-    if (process.platform === 'win32') return powershell(WINDOWS_REVEAL, path);
+  const reveal = async (path: string): Promise<void> => {
     const bus = getBus();
-    if (bus?.offers(FILE_MANAGER.service)) {
+    if (process.platform === 'darwin') await launch('open', ['-R', path]);
+    else if (process.platform === 'win32') await powershell(WINDOWS_REVEAL, path);
+    else if (bus?.offers(FILE_MANAGER.service)) {
       await bus.call(FILE_MANAGER, 'ShowItems', 'ass', [[pathToFileURL(path).href], '']);
     } else await open(dirname(path));
   };
@@ -76,10 +76,7 @@ export function createSystemShell(getBus: () => DesktopBus | undefined): SystemS
         return messageOf(error) || 'The file could not be opened.';
       }
     },
-    showItemInFolder(path) {
-      // A failure needs no message: the folder stays closed.
-      reveal(resolve(path)).catch(() => {});
-    },
+    showItemInFolder: (path) => reveal(resolve(path)),
     async trashItem(path) {
       const item = resolve(path);
       if (process.platform === 'darwin') await osascript(MAC_TRASH, item);

@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
-import { parentFolderPath } from '#renderer/commands';
+import { parentFolderPath, showErrorToast } from '#renderer/commands';
 import { api, formatBytes, useTranslator, windowBridge } from '#renderer/foundation';
 import {
   Button,
@@ -130,7 +130,7 @@ export function FileViewer({ file, onBack }: { file: ShownFile; onBack(): void }
         <TooltipButton
           className="icon-btn"
           tooltip={t(revealKey)}
-          onClick={() => api.fsReveal(file.path).catch(() => {})}
+          onClick={() => api.fsReveal(file.path).catch(showErrorToast)}
         >
           <OpenFolderIcon size={14} />
         </TooltipButton>

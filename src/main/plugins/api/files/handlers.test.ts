@@ -58,7 +58,7 @@ function bench(policy: PluginFsPolicy = { read: { root: 'workspace', scope: ['**
       pickDirectory: async () => state.folder,
     },
     openFile: async (path) => opened.push(path) > 0,
-    showInFolder: (path) => opened.push(path),
+    showInFolder: async (path) => void opened.push(path),
     trash: async (path) => rmSync(path, { recursive: true }),
     now: () => state.now,
   });

@@ -28,7 +28,7 @@ export interface PluginFileOptions extends RootOptions {
   consent: PluginConsent;
   /** Opens a file with the system's program for it; false when the user would rather not. */
   openFile(path: string): Promise<boolean>;
-  showInFolder(path: string): void;
+  showInFolder(path: string): Promise<void>;
   trash(path: string): Promise<void>;
   now?: () => number;
 }
