@@ -4,6 +4,7 @@ import type { Shell } from '../contract/index.ts';
 import { SystemApplication } from '../support/application.ts';
 import type { NotificationOutcomes } from '../support/notification-outcomes.ts';
 import { RequestTable } from '../support/page-requests.ts';
+import { localeEnvironment } from './browser/locale.ts';
 import { SharedBrowser } from './browser/shared-browser.ts';
 import { browserSwitches } from './browser/switches.ts';
 import { HeadlessWindows, VisibleWindows } from './desktop/protocol-windows.ts';
@@ -104,15 +105,20 @@ export function createShell(options: ShellOptions): Shell {
     async start() {
       await connectDesktop();
       const crashes = system.crashReporter.browserOptions(application.folder('crashDumps'));
-      const { locale, switches } = application;
+      const locale = await localeEnvironment();
+      const { switches } = application;
       return {
         switches: [
-          ...browserSwitches({ headless, locale, screen: UNKNOWN_SCREEN }),
+          ...browserSwitches({
+            headless,
+            locale: application.locale,
+            screen: UNKNOWN_SCREEN,
+          }),
           ...(server ? ['--ozone-platform=x11'] : []),
           ...crashes.args,
           ...switches,
         ],
-        env: crashes.env,
+        env: { ...locale, ...crashes.env },
       };
     },
     traffic: () => ({
