@@ -11,7 +11,15 @@ type PermissionHandler = (request: { permission: string; origin: string }) => bo
 /**
  * Permissions that pages can ask for. The browser refuses all of them until a handler allows them.
  */
-const PERMISSIONS = ['microphone', 'camera', 'geolocation', 'notifications', 'clipboard-read'];
+const PERMISSIONS = [
+  'microphone',
+  'camera',
+  'geolocation',
+  'notifications',
+  'clipboard-read',
+  'local-network',
+  'loopback-network',
+];
 
 /** A page of the session, as far as the session reaches into it. */
 export interface SessionPage {

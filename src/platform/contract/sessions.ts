@@ -5,8 +5,9 @@ export interface BrowserSession {
   /** Called for every request; false cancels it. A new filter takes the place of the old one. */
   setRequestFilter(filter: ((url: string) => boolean) | null): void;
   /**
-   * Whether pages of an origin may use "microphone", "camera", "geolocation", "notifications" or
-   * "clipboard-read". Asked when a document is about to load. Refused without a handler.
+   * Whether pages of an origin may use "microphone", "camera", "geolocation", "notifications",
+   * "clipboard-read", or servers of the user's network ("local-network") and of this computer
+   * ("loopback-network"). Asked when a document is about to load. Refused without a handler.
    */
   setPermissionHandler(
     handler: ((request: { permission: string; origin: string }) => boolean) | null,

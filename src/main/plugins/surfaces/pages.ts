@@ -119,7 +119,10 @@ export function createPluginPages(options: PluginPagesOptions): PluginPages {
       const name = `wexa-plugin-${pluginFolderName(run.id)}`;
       const session = options.sessions.of(`persist:${name}`);
       session.setPermissionHandler(
-        ({ permission }) => permission === 'microphone' && run.permissions.has('ui.microphone'),
+        ({ permission }) =>
+          // The page's policy names the hosts that the user has accepted, wherever they are.
+          /-network$/.test(permission) ||
+          (permission === 'microphone' && run.permissions.has('ui.microphone')),
       );
       const { locale, theme, widget, view, development } = PLUGIN_PAGE_ARGUMENTS;
       return {

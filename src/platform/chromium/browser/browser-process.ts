@@ -74,7 +74,13 @@ export class BrowserProcess {
   static async start(options: StartOptions): Promise<BrowserProcess> {
     const { path, folder, switches, env, firstProfile } = options;
     prepareProfile(folder, firstProfile.profile, firstProfile.proxy);
-    const child = spawn(path, [`--user-data-dir=${folder}`, ...switches], {
+    const args = [
+      `--user-data-dir=${folder}`,
+      // Else it opens the profile that was used last, whose settings are yet to be written.
+      `--profile-directory=${firstProfile.profile}`,
+      ...switches,
+    ];
+    const child = spawn(path, args, {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       // Keeps a browser that was built without keys from telling so in every window.
       env: { ...process.env, GOOGLE_API_KEY: 'no', ...env },

@@ -31,6 +31,10 @@ const DEVICES_AND_SERVICES = [
   'geolocation',
   'hid_guard',
   'idle_detection',
+  'local_fonts',
+  'local_network',
+  'local_network_access',
+  'loopback_network',
   'media_stream_camera',
   'media_stream_mic',
   'midi_sysex',
@@ -48,6 +52,11 @@ const PREFERENCES = {
   download_bubble: { partial_view_enabled: false },
   // Else the browser writes down what is typed into forms, and offers it in a menu of its own.
   autofill: { profile_enabled: false, credit_card_enabled: false },
+  // Nobody is asked about these either.
+  hardware: { screen_capture_enabled: false },
+  custom_handlers: { enabled: false },
+  // The browser would lay its offer over the page, and send the page's text to a service.
+  translate: { enabled: false },
   // A page that may reach no other host would reach them by hints to connect early.
   net: { network_prediction_options: 2 },
   profile: {

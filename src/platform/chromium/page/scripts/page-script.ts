@@ -188,6 +188,11 @@ export function pageScript(
   if (!port) throw new Error('the page has no end of the bridge');
   const crossing = tools.createCrossing(window, copies, port, options.outward, options.inward);
   crossing.offer('open', (address: string) => post(['open', address]));
+  // All others start a program, and the browser would ask about that over the page.
+  const isPage = (address: string) => /^(https?|file|blob|data|about|javascript):/.test(address);
+  window.navigation.addEventListener('navigate', (event: PageNavigateEvent) => {
+    if (!isPage(event.destination.url)) event.preventDefault();
+  });
   if (!bridge) return;
 
   // Both are documents that nobody was asked about, made by a script of the page.
