@@ -8,7 +8,7 @@ import {
   type MainProcessState,
   type SendToRenderer,
   type SessionProjects,
-  stripWinLongPrefix,
+  showInFolder,
 } from '#main/core';
 import type { Logger } from '#main/log';
 import { createMcpServerClient } from '#main/mcp';
@@ -39,7 +39,7 @@ import { createOneShot } from '#main/prompts';
 import { createFileOpener } from '#main/workspace';
 import type { Shell } from '#platform';
 import { resolveLocale } from '#shared/locales';
-import type { PluginEvent } from '#shared/plugins';
+import { BROWSER_PLUGIN_ID, type PluginEvent } from '#shared/plugins';
 import { textsIn } from '#shared/translations';
 import type { CurrentWorkspace } from './current-workspace.ts';
 import {
@@ -83,6 +83,9 @@ export interface PluginsOptions extends Omit<PluginDesktopOptions, 'audit' | 'co
   >;
 }
 
+/** A program that dies again within this time stays away until somebody wants it. */
+const CRASH_PAUSE_MS = 60_000;
+
 /** Hands plugins what they may work with. The runtime is made last, so all of that is there. */
 export function composePlugins(options: PluginsOptions): {
   plugins: PluginRuntime;
@@ -110,7 +113,7 @@ export function composePlugins(options: PluginsOptions): {
     writtenFilesFolder: join(dataDir, 'plugins', 'written'),
     consent,
     openFile: createFileOpener({ dialogs, system, state, dataDir }),
-    showInFolder: (path) => system.showItemInFolder(stripWinLongPrefix(path)),
+    showInFolder: (path) => showInFolder(system, path),
     trash: (path) => system.trashItem(path),
   });
 
@@ -152,6 +155,8 @@ export function composePlugins(options: PluginsOptions): {
     }),
   ];
 
+  /** When the browser's plugin was last brought back. */
+  let browserBackAt = Number.NEGATIVE_INFINITY;
   const plugins = createPluginRuntime({
     processes: shell.processes,
     hostEntry: options.hostEntry,
@@ -164,6 +169,12 @@ export function composePlugins(options: PluginsOptions): {
     onPluginCrash({ pluginId, name, ...data }) {
       const code = 'PLUGIN_CRASHED';
       logger.app('plugin', 'error', 'plugin host process crashed', { pluginId, code, data });
+      // To its users, the browser is a part of the application.
+      if (pluginId === BROWSER_PLUGIN_ID && performance.now() - browserBackAt > CRASH_PAUSE_MS) {
+        browserBackAt = performance.now();
+        void installed.settle('restart', pluginId).catch(() => {});
+        return;
+      }
       const message = texts().text('pluginNotice.crashed', { name });
       toast(message);
       installed.noteFault(pluginId, data.reason ? `${message} (${data.reason})` : message);

@@ -225,6 +225,7 @@ export function registerIpcHandlers(foundation: Foundation, parts: Parts): void 
     plugins: parts.plugins,
     ...parts.surfaces,
     browserTabs: parts.browserHost,
+    startAgain: (pluginId) => parts.installed.settle('restart', pluginId),
     state,
     pluginActiveInProject: workspace.pluginActiveInProject,
     currentWorkspacePath,

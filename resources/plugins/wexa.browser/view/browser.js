@@ -22,9 +22,12 @@ function partsOf(address) {
   const url = URL.parse(address);
   if (!url) return ['', address];
   if (url.protocol === 'file:') {
-    const path = decodeURI(url.pathname);
-    const name = path.slice(path.lastIndexOf('/') + 1);
-    return [name, ''];
+    const name = url.pathname.slice(url.pathname.lastIndexOf('/') + 1);
+    try {
+      return [decodeURI(name), ''];
+    } catch {
+      return [name, ''];
+    }
   }
   if (!/^https?:$/.test(url.protocol)) return ['', address];
   const rest = address.slice(address.indexOf(url.host) + url.host.length);
@@ -114,6 +117,10 @@ one('form').addEventListener('submit', (event) => {
   input.blur();
 });
 input.addEventListener('focus', () => input.select());
+// Without a page there is nothing else that the keyboard could be meant for.
+addEventListener('focus', () => {
+  if (!state.url) input.focus();
+});
 input.addEventListener('input', () => {
   isTyped = true;
 });

@@ -39,6 +39,8 @@ export interface PluginUiIpcOptions {
   panels: PluginPanelHost;
   views: PluginViewHost;
   browserTabs: BrowserTabs;
+  /** Runs a plugin that has ended, unless the user has switched it off. */
+  startAgain(pluginId: string): Promise<void>;
   state: Pick<ApplicationAppearanceState, 'updaterLocale'>;
   pluginActiveInProject(pluginId: string, projectPath?: string): boolean;
   currentWorkspacePath(): string | null;
@@ -99,7 +101,9 @@ export function registerPluginUiIpc(options: PluginUiIpcOptions): void {
       ),
   );
 
-  registrar.handle('pluginViewOpen', ({ pluginId, viewId, sessionId, tabId, location }) => {
+  registrar.handle('pluginViewOpen', async (wanted) => {
+    const { pluginId, viewId, sessionId, tabId, location, isAgain } = wanted;
+    if (isAgain && !plugins.getLoaded(pluginId)) await options.startAgain(pluginId);
     const run = plugins.getLoaded(pluginId);
     if (!run) throw new Error('plugin not loaded');
     if (!run.permissions.has('ui.view')) throw new Error('PERMISSION_DENIED: ui.view');

@@ -97,10 +97,15 @@ export function PluginViewTab({ tab, isLeaving }: PluginViewTabProps) {
     api.pluginViewSetVisible(pluginId, viewId, true, sessionId).catch(() => {});
   });
 
-  const open = useEffectEvent(async () => {
+  const open = useEffectEvent(async (isAgain = false) => {
     attempt.current += 1;
     const own = attempt.current;
-    const options = { tabId, ...(sessionId && { sessionId }), ...(location && { location }) };
+    const options = {
+      tabId,
+      ...(sessionId && { sessionId }),
+      ...(location && { location }),
+      isAgain,
+    };
     const next = await api.pluginViewOpen(pluginId, viewId, options).then(
       ({ isEmbedded }): ViewState => (isEmbedded ? 'shown' : 'apart'),
       (): ViewState => 'failed',
@@ -137,6 +142,13 @@ export function PluginViewTab({ tab, isLeaving }: PluginViewTabProps) {
   }, [pluginId, viewId]);
 
   const surface = useViewPlace(state === 'shown');
+  const isEmptyBrowser = isBrowserTab(tab) && !location;
+  useEffect(() => {
+    if (state !== 'shown' || !isEmptyBrowser) return;
+    // Whoever has just opened an empty browser goes on by typing an address.
+    const isInPanel = surface.current?.closest('.work-panel')?.contains(document.activeElement);
+    if (isInPanel) api.pluginViewFocus(pluginId, viewId).catch(() => {});
+  }, [state, isEmptyBrowser, pluginId, viewId, surface]);
   useEffect(() => {
     if (!isThere || isBlocked) return;
     show();
@@ -162,7 +174,7 @@ export function PluginViewTab({ tab, isLeaving }: PluginViewTabProps) {
   return (
     <WorkTabEmptyState title={t(note)}>
       {/* A window that is there already comes forward. */}
-      <Button onClick={() => (state === 'apart' ? show() : void open())}>
+      <Button onClick={() => (state === 'apart' ? show() : void open(true))}>
         {t('panel.pluginView.openAgain')}
       </Button>
     </WorkTabEmptyState>

@@ -78,6 +78,8 @@ export interface PluginRequests {
     sessionId?: string;
     tabId?: string;
     location?: string;
+    /** The user asks for it once more: a plugin that has ended is started for that. */
+    isAgain?: boolean;
   }): {
     ok: boolean;
     /** False where no page can be laid into the window: the view has one of its own then. */
