@@ -10,7 +10,7 @@ const REST_MS = 250;
 
 const DESCRIPTION = `Looks at a page of the web or of the project in the application's browser, where the user sees it too, and works in it. Start the project's server first if the page needs one.
 - open: goes to \`url\`, such as "localhost:5173" or "docs/index.html". Open it again to load it anew.
-- read: what is on the page, an element a line. Its mark ("e12") names it for click and fill, until the next answer.
+- read: what is on the page, an element a line. Its mark ("e12") names it for click and fill, as long as the page is there.
 - picture: what the page looks like; with \`whole\`, all of it.
 - console: what the page has logged, its errors and failed requests.
 - click and fill: need \`element\`; fill also needs \`text\`, for a combobox one of its options.
@@ -110,9 +110,13 @@ const ACTIONS = {
     return (await look(GLANCE)) + (await troubles());
   },
   async fill({ element, text = '' }, signal) {
+    const before = await wexa.browser.getState();
     await wexa.browser.fill(element, text);
+    await rest(REST_MS);
+    const now = await wexa.browser.getState();
+    if (now?.url === before?.url && !now?.isLoading) return `Filled.${await troubles()}`;
     await untilLoaded(signal);
-    return `Filled.${await troubles()}`;
+    return (await look(GLANCE)) + (await troubles());
   },
   async evaluate({ script }) {
     const value = await wexa.browser.evaluate(script);

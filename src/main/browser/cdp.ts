@@ -3,6 +3,7 @@ import type { Page, PageQuestion } from '#platform';
 import { CodedError } from '#shared/errors';
 import { record, recordsOf } from '#shared/values';
 import { type BrowserConsoleMessage, createConsoleLog } from './console-log.ts';
+import type { Marks } from './marks.ts';
 import { type FrameTree, flattenAxTree } from './page-tree.ts';
 
 export interface BrowserSnapshot {
@@ -97,10 +98,9 @@ const FILL = `function (text) {
 
 const failure = (code: string, message: string) => new CodedError(code, message);
 
-export function createBrowserCdp(page: Page): BrowserCdp {
+export function createBrowserCdp(page: Page, marks: Marks): BrowserCdp {
   const { debugger: protocol } = page;
   const messages = createConsoleLog();
-  let nodes: ReadonlyMap<string, number> = new Map();
   let attaching: Promise<void> | undefined;
   /** Calls that wait for the page. */
   let busy = 0;
@@ -121,7 +121,9 @@ export function createBrowserCdp(page: Page): BrowserCdp {
     if (busy > 0) answer(question);
   });
   page.onNavigated(({ url, isMainFrame, isInPage }) => {
-    if (isMainFrame && !isInPage && protocol.isAttached) messages.note('page', url);
+    if (!isMainFrame || isInPage) return;
+    marks.forget();
+    if (protocol.isAttached) messages.note('page', url);
   });
 
   async function send(method: string, params: object = {}): Promise<Record<string, unknown>> {
@@ -137,7 +139,7 @@ export function createBrowserCdp(page: Page): BrowserCdp {
   }
 
   async function enable(): Promise<void> {
-    nodes = new Map();
+    marks.forget();
     await protocol.attach();
     // Enabling a domain repeats its earlier messages.
     for (const domain of ['Runtime', 'Log', 'Page', 'DOM', 'Accessibility']) {
@@ -160,7 +162,7 @@ export function createBrowserCdp(page: Page): BrowserCdp {
   }
 
   function requireUid(uid: string): number {
-    const node = nodes.get(uid.trim());
+    const node = marks.elementOf(uid.trim());
     if (node !== undefined) return node;
     throw failure('INVALID_ARGUMENT', `unknown or stale uid "${uid}"; call snapshot first`);
   }
@@ -214,15 +216,14 @@ export function createBrowserCdp(page: Page): BrowserCdp {
     detach() {
       // Sending something would attach it again.
       clearTimeout(openFiles);
-      nodes = new Map();
+      marks.forget();
       protocol.detach();
     },
 
     async snapshot() {
       await attach();
-      const tree = flattenAxTree(await readFrames());
-      nodes = tree.nodes;
-      return { tree: tree.text, url: page.url, title: page.title };
+      const tree = flattenAxTree(await readFrames(), marks.of);
+      return { tree, url: page.url, title: page.title };
     },
 
     async screenshot({ fullPage }) {

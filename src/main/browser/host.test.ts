@@ -86,7 +86,7 @@ it('shows the page of the tab that is chosen, as it was left', async () => {
 });
 
 it('opens tabs where they were after the window has loaded anew, and forgets closed ones', async () => {
-  const { host, window, expectShown, pageOnScreen, dock } = one;
+  const { host, window, expectShown, pageOnScreen, openTab } = one;
   host.setChromeSession('a', '1', 'one.example');
   await expectShown('http://one.example/');
   pageOnScreen().navigate('http://one.example/next');
@@ -94,8 +94,9 @@ it('opens tabs where they were after the window has loaded anew, and forgets clo
 
   window.page.reload();
   await expectShown();
-  dock.set(VIEW);
-  host.setGuestHole(BROWSER, HOLE);
+  // The window has to make a tab for what the agent opens before the user comes back.
+  await go('agent.example', 'a');
+  expect(openTab).toHaveBeenCalledWith('a', 'agent.example');
   host.setChromeSession('a', '1', 'one.example');
   await expectShown('http://one.example/next');
 

@@ -15,6 +15,7 @@ import type { BrowserState } from '#shared/ipc';
 import { BROWSER_PLUGIN_ID } from '#shared/plugins';
 import { trimmed } from '#shared/values';
 import { type BrowserCdp, createBrowserCdp } from './cdp.ts';
+import { createMarks } from './marks.ts';
 import { BrowserPane, type PaneOptions } from './pane.ts';
 import { asRect, clampGuestBounds, type Hole } from './placement.ts';
 
@@ -75,6 +76,8 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   const { events, dock, contributions } = options;
   let pages: BrowserPage[] = [];
   const cdpByPage = new WeakMap<Page, BrowserCdp>();
+  /** How many elements of each session's pages the agent has been told of. */
+  const marked = new Map<string | undefined, number>();
   /** The last address of each tab, also when its page is gone. */
   const locations = new Map<string, string>();
   /** The tab of each session that was last on screen. */
@@ -158,21 +161,22 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     for (const { pane } of ended) pane.dispose();
   }
 
-  /** Each tab opens at its last location when the browser is back. */
-  function disposeGuest(): void {
-    hole = undefined;
+  /** The window has no tabs any more. Those that come back open at their last location. */
+  function forgetTabs(): void {
+    selectedTabs.clear();
     end(pages);
   }
 
   events.mainWindow.event((next) => {
     window = next;
-    if (!next) disposeGuest();
-    else next.page.onLoadStarted(disposeGuest);
+    if (!next) forgetTabs();
+    else next.page.onLoadStarted(forgetTabs);
   });
   dock.onChange(applyGuest);
   contributions.onChange((kinds) => {
     if (kinds.includes('plugins') && !contributions.find('plugins', BROWSER_PLUGIN_ID)) {
-      disposeGuest();
+      hole = undefined;
+      end(pages);
     }
   });
 
@@ -185,11 +189,17 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   }
 
   function cdpOf(tab: BrowserTab): BrowserCdp {
-    const { page, isShowable } = pageOf(tab)?.pane ?? {};
+    const { sessionId, pane } = pageOf(tab) ?? {};
+    const { page, isShowable } = pane ?? {};
     if (!page || !isShowable) {
       throw new CodedError('UNAVAILABLE', 'browser guest is not available');
     }
-    const cdp = cdpByPage.get(page) ?? createBrowserCdp(page);
+    const nextMark = () => {
+      const number = (marked.get(sessionId) ?? 0) + 1;
+      marked.set(sessionId, number);
+      return number;
+    };
+    const cdp = cdpByPage.get(page) ?? createBrowserCdp(page, createMarks(nextMark));
     cdpByPage.set(page, cdp);
     return cdp;
   }

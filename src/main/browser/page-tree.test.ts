@@ -24,29 +24,22 @@ it('writes a line for each element that means something, and knows what stands b
   ];
   const checked = [{ name: 'checked', value: { value: 'true' } }];
   const frame = [node('1', 'checkbox', 'Tips', [], { properties: checked, backendDOMNodeId: 91 })];
-  const { text, nodes } = flattenAxTree([{ nodes: page }, { nodes: frame, owner: 90 }]);
-  expect(text).toBe(
+  expect(flattenAxTree([{ nodes: page }, { nodes: frame, owner: 90 }], (id) => `e${id}`)).toBe(
     [
-      '- e1 RootWebArea "Tides"',
-      '  - e2 heading "High\\n\\"water\\""',
-      '  - e3 textbox "Pier" = "7"',
-      '  - e4 Generic',
-      '  - e5 Iframe',
-      '    - e6 checkbox "Tips" (checked)',
+      '- RootWebArea "Tides"',
+      '  - e30 heading "High\\n\\"water\\""',
+      '  - e50 textbox "Pier" = "7"',
+      '  - Generic',
+      '  - e90 Iframe',
+      '    - e91 checkbox "Tips" (checked)',
     ].join('\n'),
   );
-  expect([...nodes]).toEqual([
-    ['e2', 30],
-    ['e3', 50],
-    ['e5', 90],
-    ['e6', 91],
-  ]);
-  expect(flattenAxTree([]).text).toBe('(empty)');
+  expect(flattenAxTree([], String)).toBe('(empty)');
 });
 
 it('writes a page with any number of boxes in one another', () => {
   const nodes = Array.from({ length: 200_000 }, (_, index) =>
     node(`${index}`, 'group', '', [`${index + 1}`]),
   );
-  expect(flattenAxTree([{ nodes }]).text).toMatch(/- e200000 group$/);
+  expect(flattenAxTree([{ nodes }], String)).toMatch(/( {2}){100}- group$/);
 });

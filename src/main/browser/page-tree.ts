@@ -1,12 +1,5 @@
 import { record, recordsOf, trimmed } from '#shared/values';
 
-/** The elements of a page as text, a line for each. */
-export interface PageTree {
-  text: string;
-  /** The element behind the mark of each line. */
-  nodes: ReadonlyMap<string, number>;
-}
-
 /** The accessibility tree of one frame, as the browser gives it. */
 export interface FrameTree {
   nodes: unknown;
@@ -65,12 +58,17 @@ function statesOf({ properties }: Node): string {
   return names.length > 0 ? `(${names.join(', ')})` : '';
 }
 
-/** Writes a page's elements. Those that mean nothing by themselves are left out. */
-export function flattenAxTree(frames: readonly FrameTree[]): PageTree {
+/**
+ * Writes a page's elements, a line for each, with the mark that it gets. Those that mean nothing by
+ * themselves are left out.
+ */
+export function flattenAxTree(
+  frames: readonly FrameTree[],
+  markOf: (element: number) => string,
+): string {
   const all = new Map(joinFrames(frames).map((node) => [node.nodeId, node]));
   const children = new Set([...all.values()].flatMap(childrenOf));
   const lines: string[] = [];
-  const nodes = new Map<string, number>();
 
   /** Frames nest without a limit, so this keeps a list of its own. */
   const waiting = [...all.keys()]
@@ -89,11 +87,10 @@ export function flattenAxTree(frames: readonly FrameTree[]): PageTree {
     const isRepeated = role === 'StaticText' && name === above;
     const isLine = node.ignored !== true && !isSilent && !isRepeated;
     if (isLine) {
-      const uid = `e${lines.length + 1}`;
+      const { backendDOMNodeId: element } = node;
       const value = trimmed(String(valueIn(node.value) ?? ''));
-      if (typeof node.backendDOMNodeId === 'number') nodes.set(uid, node.backendDOMNodeId);
       const words = [
-        uid,
+        typeof element === 'number' && markOf(element),
         role,
         name && JSON.stringify(name),
         value && `= ${JSON.stringify(value)}`,
@@ -104,5 +101,5 @@ export function flattenAxTree(frames: readonly FrameTree[]): PageTree {
     const below = { depth: isLine ? depth + 1 : depth, above: isLine ? name : above };
     for (const child of childrenOf(node).toReversed()) waiting.push({ id: child, ...below });
   }
-  return { text: lines.join('\n') || '(empty)', nodes };
+  return lines.join('\n') || '(empty)';
 }
