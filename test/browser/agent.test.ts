@@ -1,4 +1,7 @@
+import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdir, readFile, symlink, writeFile } from 'node:fs/promises';
+import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
@@ -128,6 +131,27 @@ it('fills in a form within a frame, and tells what can not be filled', async () 
   expect(clicked).toContain('combobox = \\"South\\"');
 });
 
+it('finds each element by the mark that the agent knows, and none of another page', async () => {
+  const form = `<input aria-label="Name"><input type="password" aria-label="Password">
+    <input aria-label="Language"><button onclick="location = 'danger.html'">Save</button>`;
+  await writeFile(join(project, 'account.html'), form);
+  await writeFile(join(project, 'danger.html'), form.replaceAll('Save', 'Delete account'));
+  const opened = await look('open', { url: 'account.html' });
+  const marks = ['Name', 'Password', 'Language'].map((name) =>
+    markOf(opened, `textbox \\\\"${name}`),
+  );
+  for (const [index, element] of marks.entries()) {
+    await look('fill', { element, text: `text ${index}` });
+  }
+  const script = `[...document.querySelectorAll('input')].map(({ value }) => value).join()`;
+  expect(await look('evaluate', { script })).toContain('text 0,text 1,text 2');
+  const save = markOf(opened, 'button');
+  expect(await look('click', { element: save })).toContain('Delete account');
+  for (const element of [...marks, save]) {
+    expect(await look('click', { element })).toContain('unknown or stale');
+  }
+});
+
 it('shows a page its own files, and none of another project', async () => {
   const other = join(whole.folder, 'other');
   await mkdir(other);
@@ -157,11 +181,50 @@ it('shows a page its own files, and none of another project', async () => {
   expect(await look('evaluate', { script: measure })).toContain('70,30,undefined,string');
 });
 
-it('gets out of a page whose script has no end', async () => {
-  await writeFile(join(project, 'endless.html'), '<h1>Endless</h1>');
-  await look('open', { url: 'endless.html' });
-  await look('evaluate', { script: 'setTimeout(() => { for (;;); })' });
-  expect(await look('open', { url: 'endless.html' })).toContain('Endless');
+it.each(['for (;;);', `for (;;) alert('again')`])(
+  'gets out of a page that runs %s',
+  async (loop) => {
+    await writeFile(join(project, 'endless.html'), '<h1>Endless</h1>');
+    await look('open', { url: 'endless.html' });
+    await look('evaluate', { script: `setTimeout(() => { ${loop} })` });
+    expect(await look('open', { url: 'endless.html' })).toContain('Endless');
+  },
+);
+
+it('goes elsewhere at once while a server keeps silent, and knows the way back', async () => {
+  const silent = createServer().listen(0, '127.0.0.1');
+  await once(silent, 'listening');
+  const { port } = silent.address() as AddressInfo;
+  for (const name of ['first', 'second']) await writeFile(join(project, `${name}.html`), name);
+  const go = (url: string) =>
+    whole.application.invokeInternal('browserNavigate', { url, sessionId });
+  await go('first.html');
+  const hanging = go(`http://127.0.0.1:${port}/`);
+  await once(silent, 'connection');
+  const start = performance.now();
+  expect(await go('second.html')).not.toBeNull();
+  // Pages that hang are given five seconds.
+  expect(performance.now() - start).toBeLessThan(4_000);
+  expect(await hanging).toBeNull();
+  const state = () => go('');
+  await vi.waitFor(async () => expect(await state()).toMatchObject({ canGoBack: true }));
+  silent.close();
+});
+
+it('is there again when its program has died', async () => {
+  await writeFile(join(project, 'plain.html'), '<h1>Plain</h1>');
+  const { plugins } = whole.application;
+  const former = plugins.getLoaded('wexa.browser');
+  const children = execFileSync('pgrep', ['-P', `${process.pid}`, '-f', 'wexa.browser'], {
+    encoding: 'utf8',
+  });
+  for (const child of children.trim().split('\n')) process.kill(Number(child), 'SIGKILL');
+  await vi.waitFor(() => {
+    const run = plugins.getLoaded('wexa.browser');
+    expect(run).not.toBe(former);
+    expect(run?.state).toBe('running');
+  });
+  expect(await look('open', { url: 'plain.html' })).toContain('Plain');
 });
 
 it('loads a page of the project anew when one of its files changes', async () => {

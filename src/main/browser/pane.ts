@@ -5,6 +5,7 @@ import type {
   EmbeddedView,
   KeyCombination,
   Page,
+  PageQuestion,
   Rectangle,
   ShellWindow,
   SystemShell,
@@ -55,6 +56,8 @@ const PATIENCE_MS = 15_000;
 const SILENCE_MS = 5_000;
 /** A page may be busy for so long before anything is said about it. */
 const REST_MS = 500;
+/** A page that asks more often than this does not let go. */
+const MAX_QUESTIONS = 3;
 /** Size of a page that was never on screen, so that the agent can look at it all the same. */
 const UNSEEN: Rectangle = { x: 0, y: 0, width: 1280, height: 800 };
 const PAPER = '#ffffff';
@@ -69,6 +72,28 @@ const reasonOf = (words: string) => /\bERR_\w+/.exec(words)?.[0] ?? words;
 const FILES_OF_PAGE = `[...document.querySelectorAll('link[href], [src]')].map(
   ({ href, src }) => src || href,
 )`;
+
+/** Whether a page lets another document come in its place. It may ask its user something before. */
+async function letsGo(page: Page, withinMs: number): Promise<boolean> {
+  // While the browser waits for a server, the page that still stands there answers nothing.
+  page.stop();
+  let stopAnswering = () => {};
+  const asksAgainAndAgain = new Promise<false>((resolve) => {
+    let asked = 0;
+    const answer = ({ type }: PageQuestion) => {
+      asked += 1;
+      if (asked > MAX_QUESTIONS) resolve(false);
+      else page.answer(type === 'beforeunload');
+    };
+    stopAnswering = page.onQuestion(answer);
+    if (page.question) answer(page.question);
+  });
+  try {
+    return await Promise.race([page.responds(withinMs), asksAgainAndAgain]);
+  } finally {
+    stopAnswering();
+  }
+}
 
 /** One page of the built-in browser. It shows the web, and files of one folder. */
 export class BrowserPane {
@@ -237,16 +262,16 @@ export class BrowserPane {
   }
 
   async #reload(page: Page): Promise<void> {
-    const isAwake = await page.responds(REST_MS);
+    const isFree = await letsGo(page, REST_MS);
     if (this.page !== page) return;
-    if (isAwake) page.reload();
+    if (isFree) page.reload();
     else await this.navigateAndWait(page.url);
   }
 
   /** Takes away a page whose scripts run without an end: no other document could come in its place. */
   async #endHanging(): Promise<void> {
     const { page } = this;
-    if (!page || !this.#hasDocument || (await page.responds(SILENCE_MS))) return;
+    if (!page || !this.#hasDocument || (await letsGo(page, SILENCE_MS))) return;
     if (this.page === page) this.#discard();
   }
 
