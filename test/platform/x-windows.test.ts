@@ -1,11 +1,12 @@
 import { execFileSync, spawn, spawnSync } from 'node:child_process';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
-import type { Shell, WindowOptions } from '#platform';
+import type { ProxyRules, Shell, WindowOptions } from '#platform';
 import { createShell } from '#platform/chromium';
 import { startTestBus, type TestBus } from '#test/desktop-bus';
 import { eventually } from '#test/eventually';
 import { pageFolder } from '#test/pages';
+import { startProxy } from '#test/proxy';
 import { buildDisplayWorker, startXServer } from '#test/x-server';
 import { findBrowser } from '../../src/platform/chromium/find-browser.mjs';
 import type { ChromiumPage } from '../../src/platform/chromium/page/page.ts';
@@ -175,6 +176,26 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     desktop?.signal(path, NOTIFICATIONS, 'ActionInvoked', 'us', 7, 'default');
     await eventually(() => expect(clicked).toHaveBeenCalled());
     window.destroy();
+  });
+
+  it('follows a proxy that was changed since its last start', async () => {
+    const { seen, proxyUrl, targetUrl } = await startProxy();
+    const visit = async (proxy: ProxyRules) => {
+      const other = createShell({ applicationPath: files.path(''), endProcess() {} });
+      other.application.setFolder('userData', files.path('proxied'));
+      await other.application.whenReady();
+      const session = other.sessions.of('persist:web');
+      await session.setProxy(proxy);
+      await other.windows.createView({ session }).page.load(`${targetUrl}/`);
+      await other.dispose();
+    };
+    await visit({ mode: 'direct' });
+    expect(seen).toEqual([]);
+    await visit({ mode: 'custom', rules: proxyUrl, bypass: '<-loopback>' });
+    expect(seen).toContain(`${targetUrl}/`);
+    const before = seen.length;
+    await visit({ mode: 'direct' });
+    expect(seen).toHaveLength(before);
   });
 
   it('moves by its drag region', async () => {

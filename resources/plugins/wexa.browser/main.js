@@ -71,7 +71,8 @@ const REASONS = {
   ERR_CONNECTION_REFUSED: 'nothing answers there. Is the server running, and on this port?',
   ERR_NAME_NOT_RESOLVED: 'there is no such file in the project, and no such host.',
   ERR_TIMED_OUT: 'the server takes too long to answer.',
-  ERR_ABORTED: 'there is no page, only a file to save or an empty answer.',
+  ERR_ABORTED:
+    "there is no page, but a file or an empty answer. A click on a file's link saves it to the user's downloads.",
   LOCAL_FILE_NOT_ALLOWED: 'there is no such file in the project.',
   INVALID_URL: 'this is neither an address of the web nor a file of the project.',
 };

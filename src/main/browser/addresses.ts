@@ -2,7 +2,7 @@ import { realpathSync } from 'node:fs';
 import { isAbsolute, resolve } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { resolveLocalFile } from '#main/workspace';
-import { pathIsWithin } from '#node/files';
+import { isOnOtherServer, pathIsWithin } from '#node/files';
 
 const SCHEME = /^[a-z][a-z0-9+.-]*:/i;
 /** "localhost:3000" would be read as a scheme. */
@@ -39,7 +39,9 @@ export async function targetOf(text: string, root: string | undefined): Promise<
 export function fileWithin(url: string, root: string | undefined): string | undefined {
   if (!root || !isFileAddress(url)) return undefined;
   try {
-    const path = realpathSync(fileURLToPath(url));
+    const named = fileURLToPath(url);
+    if (isOnOtherServer(named, root)) return undefined;
+    const path = realpathSync(named);
     return pathIsWithin(realpathSync(resolve(root)), path) ? path : undefined;
   } catch {
     return undefined;

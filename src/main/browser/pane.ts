@@ -65,8 +65,9 @@ const ABORTED = 'ERR_ABORTED';
 
 const withoutAnchor = (url: string) => url.replace(/#.*/s, '');
 
-/** The browser's name of a failure, such as "ERR_CONNECTION_REFUSED", else its words. */
-const reasonOf = (words: string) => /\bERR_\w+/.exec(words)?.[0] ?? words;
+/** The browser's name of a failure, such as "ERR_CONNECTION_REFUSED" or "HTTP 500", else its words. */
+const reasonOf = (words: string) =>
+  /\bERR_\w+/.exec(words)?.[0] ?? words.replace(/^net::HTTP ERROR /, 'HTTP ');
 
 /** Runs in the page of a local file. */
 const FILES_OF_PAGE = `[...document.querySelectorAll('link[href], [src]')].map(

@@ -1,7 +1,7 @@
 import { realpath, stat } from 'node:fs/promises';
 import { extname, isAbsolute, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { pathIsWithin } from '#node/files';
+import { isOnOtherServer, pathIsWithin, wayToServer } from '#node/files';
 
 /** A "file:" address, or a text that reads like a path. */
 function pathOf(text: string): string | undefined {
@@ -18,7 +18,9 @@ export async function resolveLocalFile(text: string, root: string): Promise<stri
   try {
     const path = pathOf(text);
     if (!path) return null;
-    const [folder, file] = await Promise.all([realpath(root), realpath(resolve(root, path))]);
+    const place = resolve(root, path);
+    if (await wayToServer(place, (way) => isOnOtherServer(way, root))) return null;
+    const [folder, file] = await Promise.all([realpath(root), realpath(place)]);
     return pathIsWithin(folder, file) && (await stat(file)).isFile() ? file : null;
   } catch {
     return null;

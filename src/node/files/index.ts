@@ -2,3 +2,4 @@ export * from './path-is-within.ts';
 export * from './regular-file.ts';
 export * from './replace-file.ts';
 export * from './scratch-folder.ts';
+export * from './servers.ts';

@@ -1,10 +1,10 @@
 import { lstat, readlink, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
-import { pathIsWithin } from '#node/files';
+import { pathIsWithin, withoutDevicePrefix } from '#node/files';
 import { CodedError } from '#shared/errors';
 import type { ToolSession } from '../ports.ts';
-import { placeOnStrangeServer, withoutDevicePrefix } from './servers.ts';
+import { placeOnStrangeServer } from './servers.ts';
 
 /** A file or folder that a call names, with every link on the way to it followed. */
 export interface Place {

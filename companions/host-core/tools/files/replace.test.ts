@@ -2,10 +2,10 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSy
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { withoutDevicePrefix } from '#node/files';
 import { createDrafts } from './drafts.ts';
 import { fromGitBash } from './places.ts';
 import { createReplaceFile } from './replace.ts';
-import { withoutDevicePrefix } from './servers.ts';
 
 const { refusals } = vi.hoisted(() => ({ refusals: { left: 0, code: '' } }));
 

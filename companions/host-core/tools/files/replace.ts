@@ -1,11 +1,10 @@
 import { mkdir, open, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { readRegularFile } from '#node/files';
+import { readRegularFile, withoutDevicePrefix } from '#node/files';
 import { CodedError } from '#shared/errors';
 import { isInUse, onceReleased } from '#shared/files';
 import { MAX_HOST_STDIN_LINE_BYTES } from '#shared/rpc';
 import type { Drafts } from './drafts.ts';
-import { withoutDevicePrefix } from './servers.ts';
 
 /**
  * Puts new content in place of a file in one step: readers see the old bytes or the new ones, and

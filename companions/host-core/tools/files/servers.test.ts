@@ -1,9 +1,9 @@
 import { mkdirSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
+import { isOnOtherServer, shareOf, wayToServer } from '#node/files';
 import { toolBench } from '../bench.ts';
 import type * as servers from './servers.ts';
-import { shareOf, wayToServer } from './servers.ts';
 
 /** Folders called "server" stand for servers, which only Windows reaches by a path. */
 const isOnServer = (path: string) => path.split('/').includes('server');
@@ -12,7 +12,7 @@ vi.mock('./servers.ts', async (original) => {
   const real = await original<typeof servers>();
   return {
     ...real,
-    placeOnStrangeServer: (_: unknown, path: string) => real.wayToServer(path, isOnServer),
+    placeOnStrangeServer: (_: unknown, path: string) => wayToServer(path, isOnServer),
   };
 });
 
@@ -27,6 +27,13 @@ it.each([
 ])('knows the share of %s', (path, share) => {
   expect(shareOf(path, 'win32')).toBe(share);
   expect(shareOf(path, 'linux')).toBeUndefined();
+});
+
+it('tells another server from that of the folder', () => {
+  const isOther = (path: string, folder: string) => isOnOtherServer(path, folder, 'win32');
+  expect(isOther('\\\\evil.example\\share\\x.png', 'C:\\work')).toBe(true);
+  expect(isOther('\\\\nas\\work\\x.png', '\\\\NAS\\work\\project')).toBe(false);
+  expect(isOther('C:\\work\\x.png', 'C:\\work')).toBe(false);
 });
 
 it.skipIf(process.platform === 'win32')(

@@ -59,6 +59,7 @@ header h1 { flex: 1; min-width: 0; font: var(--type-heading); overflow-wrap: any
   height: var(--ds-control); min-width: 0; padding: 0 10px; border: 1px solid var(--ds-outline);
   border-radius: var(--ds-radius-control); background: var(--ds-paper-raised); user-select: text;
 }
+.files input::-webkit-calendar-picker-indicator { display: none !important; }
 .files input:focus { border-color: var(--ds-accent); outline: 1px solid var(--ds-accent); outline-offset: 0; }
 .files .wide { flex: 1; }
 /* Boxes begin on the rule, so that what is typed in them begins with all other words. */
