@@ -17,7 +17,7 @@ import { record } from '#shared/values';
 export interface BrowserCompositionOptions {
   shell: Pick<Shell, 'windows' | 'sessions' | 'system'>;
   events: Pick<MainEvents, 'mainWindow' | 'browser' | 'sessions'>;
-  state: Pick<ApplicationAppearanceState, 'keybindings' | 'updaterLocale'>;
+  state: Pick<ApplicationAppearanceState, 'keybindings' | 'pluginKeybindings' | 'updaterLocale'>;
   dock: DockedPlace;
   contributions: Contributions;
   backends: Backends;
@@ -63,7 +63,7 @@ export function composeBrowser(options: BrowserCompositionOptions): BrowserHost 
     windows: shell.windows,
     session,
     system: { openPath: (path) => shell.system.openPath(path), openExternal: safeOpenExternal },
-    windowKeys: () => windowKeys(options.state.keybindings),
+    windowKeys: () => windowKeys(options.state),
     getScratchDir: (sessionId) => scratchFolder(dataDir, sessionId),
     async getFileRoot(sessionId) {
       const project = sessionId && (await options.projectOfSession(sessionId));

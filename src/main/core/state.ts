@@ -90,6 +90,8 @@ export interface ApplicationAppearanceState {
   developerMode: boolean;
   /** The shortcuts that the user has changed. */
   keybindings: KeybindingOverrides | undefined;
+  /** The keys of plugins' commands, as the page has them. */
+  pluginKeybindings: readonly string[];
 }
 
 /**
@@ -148,6 +150,7 @@ export function createMainProcessState(systemIsDark: boolean): MainProcessState 
     appliedMenuSettings: null,
     developerMode: false,
     keybindings: undefined,
+    pluginKeybindings: [],
   };
 }
 

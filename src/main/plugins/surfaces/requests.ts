@@ -41,7 +41,7 @@ export interface PluginUiIpcOptions {
   browserTabs: BrowserTabs;
   /** Runs a plugin that has ended, unless the user has switched it off. */
   startAgain(pluginId: string): Promise<void>;
-  state: Pick<ApplicationAppearanceState, 'updaterLocale'>;
+  state: Pick<ApplicationAppearanceState, 'updaterLocale' | 'pluginKeybindings'>;
   pluginActiveInProject(pluginId: string, projectPath?: string): boolean;
   currentWorkspacePath(): string | null;
 }
@@ -134,7 +134,8 @@ export function registerPluginUiIpc(options: PluginUiIpcOptions): void {
     return { ok: true };
   });
 
-  registrar.handle('pluginViewSetVisible', ({ visible, sessionId, ...name }) => {
+  registrar.handle('pluginViewSetVisible', ({ visible, sessionId, keys, ...name }) => {
+    if (keys) state.pluginKeybindings = keys;
     if (visible && isBrowser(name) && sessionId) browserTabs.setChromeSession(sessionId);
     views.setVisible(name, visible === true);
     return { ok: true };

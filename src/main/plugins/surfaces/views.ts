@@ -56,7 +56,7 @@ export interface PluginViewHostOptions {
   pages: PluginPages;
   dock: Dock;
   events: Pick<MainEvents, 'mainWindow'>;
-  state: Pick<ApplicationAppearanceState, 'pluginPanelTheme' | 'keybindings'>;
+  state: Pick<ApplicationAppearanceState, 'pluginPanelTheme' | 'keybindings' | 'pluginKeybindings'>;
   openExternal(url: string): Promise<void>;
   /** The page has died or hangs, or its user has closed the window that it had to itself. */
   onLost(name: ViewName, loss: PageLoss | 'closed'): void;
@@ -222,7 +222,7 @@ export function createPluginViewHost(options: PluginViewHostOptions): PluginView
       if (live !== shown) detachVisible();
       touch(live);
       if (!window || window.isDestroyed) return;
-      live.view.page.reserveKeys(windowKeys(state.keybindings));
+      live.view.page.reserveKeys(windowKeys(state));
       if (live !== shown) window.views.add(live.view);
       shown = live;
       place();

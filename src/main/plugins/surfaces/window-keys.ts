@@ -1,6 +1,7 @@
 import process from 'node:process';
+import type { ApplicationAppearanceState } from '#main/core';
 import type { KeyCombination } from '#platform';
-import { KEYBOARD_SHORTCUTS, type KeybindingOverrides, resolveKeybinding } from '#shared/keys';
+import { KEYBOARD_SHORTCUTS, resolveKeybinding } from '#shared/keys';
 
 function pressOf(binding: string): KeyCombination {
   const parts = binding.split('+');
@@ -23,11 +24,14 @@ const WAY_BACK = 'F6';
  * The keys that mean the same everywhere in the window, also while a page laid into it has the
  * keyboard. Keys without a modifier belong to who types.
  */
-export function windowKeys(overrides: KeybindingOverrides | undefined): KeyCombination[] {
+export function windowKeys({
+  keybindings,
+  pluginKeybindings,
+}: Pick<ApplicationAppearanceState, 'keybindings' | 'pluginKeybindings'>): KeyCombination[] {
   const bindings = KEYBOARD_SHORTCUTS.map((shortcut) =>
-    resolveKeybinding(shortcut, overrides, process.platform),
+    resolveKeybinding(shortcut, keybindings, process.platform),
   );
-  return [...bindings, 'Mod+Q', WAY_BACK]
+  return [...bindings, ...pluginKeybindings, 'Mod+Q', WAY_BACK]
     .filter((binding) => binding !== null && /\+|^F\d/.test(binding))
     .map((binding) => pressOf(String(binding)));
 }

@@ -26,8 +26,12 @@ export const extensionRequests = {
     viewId: string,
     options?: { sessionId?: string; tabId?: string },
   ) => invoke('pluginViewClose', { pluginId, viewId, ...options }),
-  pluginViewSetVisible: (pluginId: string, viewId: string, visible: boolean, sessionId?: string) =>
-    invoke('pluginViewSetVisible', { pluginId, viewId, visible, sessionId }),
+  pluginViewSetVisible: (
+    pluginId: string,
+    viewId: string,
+    visible: boolean,
+    more?: { sessionId: string | undefined; keys: string[] },
+  ) => invoke('pluginViewSetVisible', { pluginId, viewId, visible, ...more }),
   pluginViewFocus: (pluginId: string, viewId: string) =>
     invoke('pluginViewFocus', { pluginId, viewId }),
 

@@ -1,5 +1,6 @@
 import './plugin-view.css';
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { pluginShortcutsIn } from '#renderer/commands';
 import { api, useTranslator } from '#renderer/foundation';
 import { type Box, Button, TooltipButton, useAnyModalOpen, watchFloating } from '#renderer/kit';
 import {
@@ -94,7 +95,10 @@ export function PluginViewTab({ tab, isLeaving }: PluginViewTabProps) {
   const isThere = state === 'shown' || state === 'apart';
   const isBlocked = isLeaving || isCovered || (isModalOpen && state === 'shown');
   const show = useEffectEvent(() => {
-    api.pluginViewSetVisible(pluginId, viewId, true, sessionId).catch(() => {});
+    const { plugins, workspace } = useAppStore.getState();
+    const shortcuts = pluginShortcutsIn(plugins, workspace?.path);
+    const keys = shortcuts.flatMap(({ binding }) => binding || []);
+    api.pluginViewSetVisible(pluginId, viewId, true, { sessionId, keys }).catch(() => {});
   });
 
   const open = useEffectEvent(async (isAgain = false) => {

@@ -14,7 +14,7 @@ const TOOL_SUMMARY_ARG_KEYS: Record<ToolKind, string[]> = {
   fetch: ['url', 'query'],
   fork: ['prompt', 'task', 'description', 'name'],
   delegate: ['description', 'agent'],
-  use: ['command', 'cmd', ...PATH_KEYS, 'url', 'query', 'pattern', 'prompt'],
+  use: ['command', 'cmd', ...PATH_KEYS, 'url', 'query', 'pattern', 'prompt', 'action'],
 };
 
 const SUMMARY_MAX_LENGTH = 220;

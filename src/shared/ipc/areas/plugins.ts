@@ -99,6 +99,8 @@ export interface PluginRequests {
     viewId: string;
     visible: boolean;
     sessionId?: string;
+    /** Those of plugins' commands, which work while the view has the keyboard, too. */
+    keys?: string[];
   }): { ok: boolean };
   /** Gives the view the keyboard; with the built-in browser, the web page if there is one. */
   pluginViewFocus(request: { pluginId: string; viewId: string }): { ok: boolean };

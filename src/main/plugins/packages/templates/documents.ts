@@ -133,7 +133,7 @@ All of this hangs on the global \`wexa\` of \`main.js\`, and answers with a prom
 
 ${bullets(apiLines())}
 
-A page makes those calls that it may by \`pluginBridge.invoke(name, { … })\`, always with one object. What the plugin writes by \`console.log\` stands in \`logs/app/plugin.log\` in the application's data folder.
+A page makes those calls that it may by \`pluginBridge.invoke(name, { … })\`, always with one object. It asks its user in the page itself: the windows of \`alert\` and \`confirm\` are too wide for a view. What the plugin writes by \`console.log\` stands in \`logs/app/plugin.log\` in the application's data folder.
 
 ### What the manifest can contribute
 

@@ -114,6 +114,10 @@ export class X11Windows implements WindowSystem {
     // The browser names its windows after the addresses that they open with.
     const mark = new URL(address).host || 'text_html';
     this.#expected = { mark, take: appeared.resolve };
+    // After its end, the server may give the names of its windows to any other program.
+    browser.process.ended.then(() => {
+      this.#known = 0;
+    });
     try {
       const target = browser.targets.expect(address, take);
       await browser.process.openApplicationWindow(address, session);
