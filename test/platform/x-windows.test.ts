@@ -198,6 +198,22 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     expect(seen).toHaveLength(before);
   });
 
+  it('refuses what a page may not have without asking the user', async () => {
+    const { targetUrl } = await startProxy();
+    const { page } = shell.windows.createView({ session: shell.sessions.of('persist:asking') });
+    await page.load(`${targetUrl}/`);
+    const ask = (wish: string) =>
+      page.evaluate(`Promise.race([
+        ${wish}.then((given) => given.length, ({ name }) => name),
+        new Promise((done) => setTimeout(done, 5000, 'the user is asked')),
+      ])`);
+    expect(await ask('navigator.mediaDevices.getDisplayMedia()')).toBe('NotAllowedError');
+    expect(await ask('queryLocalFonts()')).toBe(0);
+    await page.evaluate(`void (location = 'vscode://anything')`);
+    expect(await page.evaluate('location.href')).toBe(`${targetUrl}/`);
+    page.close();
+  });
+
   it('moves by its drag region', async () => {
     const window = await open();
     await eventually(() => expect(window.isFocused).toBe(true));
