@@ -155,17 +155,16 @@ it('moves a project among its like, by the pointer and by keys', async () => {
 it('shows no card of a row that has moved under a resting pointer', async () => {
   const { page } = gallery;
   const isShown = async () => (await page.$('.sidebar-session-hover-card')) !== null;
-  await page.hover(row('cache'));
+  await page.hover(row('map'));
   await page.evaluate(`{
     const room = document.createElement('div');
     room.style.height = '28px';
-    document.querySelector('${row('cache')}').parentElement.prepend(room);
+    document.querySelector('${row('cache')}').closest('[data-sidebar-session-row]').before(room);
   }`);
   await new Promise((passed) => setTimeout(passed, 900));
   expect(await isShown()).toBe(false);
   const { x, y } = (await (await page.$(row('cache')))?.boundingBox()) ?? { x: 0, y: 0 };
-  await page.mouse.move(x + 60, y - 10);
-  await page.mouse.move(x + 62, y - 11);
+  await page.mouse.move(x + 30, y + 10);
   await page.waitForSelector('.sidebar-session-hover-card.is-open');
 });
 

@@ -40,12 +40,15 @@ export function useHoverCard<Request extends HoverRequest>() {
   const showing = useRef<ReturnType<typeof setTimeout>>(undefined);
   const hiding = useRef<ReturnType<typeof setTimeout>>(undefined);
 
-  const hide = () => {
+  const close = () => {
     clearTimeout(showing.current);
     clearTimeout(hiding.current);
     wanted.current = undefined;
-    passing.current = undefined;
     setCard(undefined);
+  };
+  const hide = () => {
+    passing.current = undefined;
+    close();
   };
   const show = (request: Request, event: PointerEvent | FocusEvent) => {
     const { x, y } = pointer.current;
@@ -55,7 +58,7 @@ export function useHoverCard<Request extends HoverRequest>() {
   };
   const open = (request: Request) => {
     if (wanted.current?.target === request.target) return clearTimeout(hiding.current);
-    hide();
+    close();
     wanted.current = request;
     showing.current = setTimeout(() => {
       // No card opens during a drag: it would cover the rows between which something is dropped.
@@ -66,7 +69,7 @@ export function useHoverCard<Request extends HoverRequest>() {
   const scheduleHide = () => {
     passing.current = undefined;
     clearTimeout(hiding.current);
-    hiding.current = setTimeout(hide, HIDE_DELAY_MS);
+    hiding.current = setTimeout(close, HIDE_DELAY_MS);
   };
 
   const hideNow = useEffectEvent(hide);
