@@ -227,6 +227,15 @@ it('lets a fork read the files that its messages name, also once the first chat 
     return outcome === 'asks' ? outcome : outcome.ok;
   };
   expect(await reads(fork.id, notes)).toBe(true);
+  // Neither begins with the message any more that they had in common.
+  const inPlaceOf = { fromMessageId: 'm1' };
+  await host.call('session.appendMessage', {
+    sessionId: first.id,
+    message: message('m2'),
+    inPlaceOf,
+  });
+  await host.call('session.replaceMessages', { sessionId: later.id, messages: [message('m3')] });
+  expect(await reads(fork.id, notes)).toBe(true);
   await host.call('session.delete', { id: first.id });
   for (const { id } of [fork, later]) {
     const own = await host.call('session.getScratchPath', { sessionId: id });

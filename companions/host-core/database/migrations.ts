@@ -287,6 +287,17 @@ export const MIGRATIONS: readonly string[] = [
   CREATE INDEX sync_records_here ON sync_records (category) WHERE here IS NOT NULL;
   `,
   'ALTER TABLE collaboration_messages ADD COLUMN permission_mode TEXT',
+  // Until now, forks were told by their first message, at the place 0.
+  `
+  ALTER TABLE sessions ADD COLUMN family INTEGER;
+  UPDATE sessions SET family = alike.family
+  FROM (
+    SELECT s.number, MIN(s.number) OVER (PARTITION BY m.id) AS family
+    FROM sessions s JOIN messages m ON m.key = s.number * 4194304
+  ) alike
+  WHERE alike.number = sessions.number AND alike.family < alike.number;
+  CREATE INDEX sessions_by_family ON sessions (family) WHERE family IS NOT NULL;
+  `,
 ];
 
 /**

@@ -48,6 +48,7 @@ export function createForking(
             thinkingLevel: source.thinkingLevel ?? undefined,
             projectPath: source.projectPath ?? undefined,
           });
+          sessions.noteFork(fork.number, source.number);
           transcript.rewrite(fork.number, 0, transcript.tail(source.number, 0).slice(0, last + 1));
           compactions.copy(source.number, fork.number);
           revisions.copy(source.number, fork.number);

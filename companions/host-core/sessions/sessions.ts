@@ -35,7 +35,8 @@ export type SessionFields = Pick<
 export interface RemovedSession {
   id: string;
   number: number;
-  firstMessageId: string | null;
+  /** The number of the session that it and its forks go back to. */
+  family: number;
 }
 
 /** The rows of all sessions. Titles and project names are kept findable here. */
@@ -54,6 +55,8 @@ export interface Sessions {
   change(number: number, fields: Partial<SessionFields>): void;
   /** Takes the session away with everything that belongs to it. */
   remove(number: number): void;
+  /** Notes that one session began as a copy of the other. */
+  noteFork(fork: number, source: number): void;
   /** Told of every session that is about to be taken away, within the transaction that does it. */
   onRemoved(listener: (session: RemovedSession) => void): void;
   /** The oldest fork that is left of a removed session. It names the same files and changes. */
@@ -103,31 +106,31 @@ export function createSessions({ database }: Core, indexing: Indexing): Sessions
     VALUES (@id, @title, @project, @mode, @permissionMode, @planningState, @providerId,
       @modelId, @thinkingLevel, @source, @createdAt, @updatedAt)`);
   const removalListeners: ((session: RemovedSession) => void)[] = [];
-  const firstMessage = database.prepare<[number], { id: string }>(
-    'SELECT id FROM messages WHERE key = ?',
-  );
   const removeMessages = database.prepare<[number, number]>(
     'DELETE FROM messages WHERE key >= ? AND key < ?',
   );
   const remove = database.prepare<[number]>('DELETE FROM sessions WHERE number = ?');
-  // A fork has a higher number and begins with the same message.
+  // Its messages can't tell: they may all be edited or deleted, here and there.
+  const family = database
+    .prepare<[number], number>('SELECT COALESCE(family, number) FROM sessions WHERE number = ?')
+    .pluck();
+  const setFamily = database.prepare<[number, number]>(
+    'UPDATE sessions SET family = ? WHERE number = ?',
+  );
   const heir = database
     .prepare<RemovedSession, string>(`
-      SELECT id FROM sessions s WHERE number > @number AND EXISTS (
-        SELECT 1 FROM messages m WHERE m.session = s.number AND m.id = @firstMessageId)
-      ORDER BY number LIMIT 1`)
+      SELECT id FROM sessions WHERE family = @family AND number > @number ORDER BY number LIMIT 1`)
     .pluck();
   const origins = database
     .prepare<Omit<RemovedSession, 'id'>, string>(`
-      SELECT id FROM sessions s WHERE number < @number AND EXISTS (
-        SELECT 1 FROM messages m WHERE m.session = s.number AND m.id = @firstMessageId)
+      SELECT id FROM sessions WHERE (number = @family OR family = @family) AND number < @number
       ORDER BY number`)
     .pluck();
   const running = database.prepare<[number]>(
     "SELECT 1 FROM turns WHERE session = ? AND status = 'running' LIMIT 1",
   );
 
-  const firstMessageOf = (number: number) => firstMessage.get(messageKey(number, 0))?.id ?? null;
+  const familyOf = (number: number) => family.get(number) ?? number;
   const find = (id: string) => byId.get(id);
   const get = (id: string) => {
     const session = find(id);
@@ -167,17 +170,17 @@ export function createSessions({ database }: Core, indexing: Indexing): Sessions
     },
     remove(number) {
       const [from, to] = [messageKey(number, 0), messageKey(number + 1, 0)];
-      const firstMessageId = firstMessageOf(number);
       const { id } = byNumber.get(number) ?? {};
       if (id === undefined) return;
-      for (const listener of removalListeners) listener({ id, number, firstMessageId });
+      for (const listener of removalListeners) listener({ id, number, family: familyOf(number) });
       indexing.remove(from, to);
       removeMessages.run(from, to);
       remove.run(number);
     },
+    noteFork: (fork, source) => void setFamily.run(familyOf(source), fork),
     onRemoved: (listener) => void removalListeners.push(listener),
     heirOf: (gone) => heir.get(gone),
-    originsOf: ({ number }) => origins.all({ number, firstMessageId: firstMessageOf(number) }),
+    originsOf: ({ number }) => origins.all({ number, family: familyOf(number) }),
     isRunning,
     requireIdle(session) {
       if (!isRunning(session.number)) return;
