@@ -151,6 +151,9 @@ it.each([
   `${LAYER} background: rgb(0 0 0 / 0.3); pointer-events: none }`,
   `${LAYER} background: white; opacity: 0.1; pointer-events: none }`,
   `${LAYER} background: linear-gradient(transparent, navy); pointer-events: none }`,
+  `.main-pane { isolation: isolate } .main-pane::before, .main-pane::after {
+    content: ""; position: absolute; inset: 0; background: navy; pointer-events: none }
+  .main-pane::before { z-index: -1 } .main-pane::after { z-index: 99; opacity: 0.1 }`,
   'body { background: black }',
 ])('may draw over the page: %s', async (css) => {
   await wear(css);

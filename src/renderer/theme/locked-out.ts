@@ -4,6 +4,8 @@ const CONTROLS = 'button, a[href], input, textarea, select, [contenteditable="tr
 const FAINT = 0.1;
 const SOLID = 0.9;
 
+type Pseudo = '::before' | '::after';
+
 /** How much of an element shows, with all that it stands in. */
 function opacityOf(element: Element): number {
   let opacity = 1;
@@ -14,7 +16,7 @@ function opacityOf(element: Element): number {
 }
 
 /** How much of its background a layer lets through, by its colour: a picture may have holes. */
-function density(element: Element, pseudo?: '::before' | '::after'): number {
+function density(element: Element, pseudo?: Pseudo): number {
   const style = getComputedStyle(element, pseudo);
   if (style.visibility !== 'visible' || style.mixBlendMode !== 'normal') return 0;
   if (pseudo && (style.content === 'none' || style.position === 'static')) return 0;
@@ -24,19 +26,28 @@ function density(element: Element, pseudo?: '::before' | '::after'): number {
   return own * opacityOf(element) * (pseudo ? Number(style.opacity) : 1);
 }
 
-/** Whether a layer lies over the control that lets presses through, and nothing to be seen. */
-function isPaintedOver(control: Element, x: number, y: number): boolean {
+/** What lies over the control, if all layers were to be pressed but those of one kind. */
+function layersOver(control: Element, x: number, y: number, left: Pseudo): Element[] {
   const sheet = new CSSStyleSheet();
-  sheet.replaceSync('*, ::before, ::after { pointer-events: auto !important }');
+  sheet.replaceSync(`*, ::before, ::after { pointer-events: auto !important }
+    ${left} { pointer-events: none !important }`);
   document.adoptedStyleSheets.push(sheet);
   const found = document.elementsFromPoint(x, y);
   document.adoptedStyleSheets.pop();
-  const above = found.slice(0, Math.max(0, found.indexOf(control)));
-  return above.some((layer) => {
+  return found.slice(0, Math.max(0, found.indexOf(control)));
+}
+
+/** Whether a layer lies over the control that lets presses through, and nothing to be seen. */
+function isPaintedOver(control: Element, x: number, y: number): boolean {
+  const isSolid = (layer: Element, pseudo: Pseudo) => {
     // What the control stands in lies below it; only what is drawn for it may lie above.
     const itself = layer.contains(control) ? 0 : density(layer);
-    return Math.max(itself, density(layer, '::before'), density(layer, '::after')) > SOLID;
-  });
+    return Math.max(itself, density(layer, pseudo)) > SOLID;
+  };
+  return (
+    layersOver(control, x, y, '::after').some((layer) => isSolid(layer, '::before')) ||
+    layersOver(control, x, y, '::before').some((layer) => isSolid(layer, '::after'))
+  );
 }
 
 /**
