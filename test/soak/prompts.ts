@@ -13,9 +13,9 @@ const [runs = 5, firstSeed = Math.floor(Math.random() * 1e6), steps = 40] = proc
 
 const LONGEST_PAUSE_MS = 900;
 const LONGEST_HANG_MS = 2500;
-/** The application gives up on a child for a while when it dies more often. */
-const MOST_KILLS = 3;
-const SETTLED_WITHIN_MS = 60_000;
+/** The application gives up on a child for a while when it dies more often, or hangs for long. */
+const MOST_KILLS = 1;
+const SETTLED_WITHIN_MS = 90_000;
 
 const whole = await startWholeApplication();
 const placesOf = createPromptPlaces(whole);
@@ -97,8 +97,8 @@ async function run(seed: number): Promise<boolean> {
   await Promise.all(hanging);
 
   const faultOf = async (word: string) => {
-    const places = await placesOf(word);
-    return places.length === 1 && places[0] !== 'on its way'
+    const places = await placesOf(word).catch(() => ['unknown']);
+    return places.length === 1 && !['on its way', 'unknown'].includes(places[0] ?? '')
       ? []
       : [`${word}: ${places.join(' + ') || 'nowhere'}`];
   };

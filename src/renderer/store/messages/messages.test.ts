@@ -471,3 +471,43 @@ describe('stopping', () => {
     expect(page.sent('agentTakeBack')).toEqual([]);
   });
 });
+
+describe('a page that was read before a change', () => {
+  it('brings back nothing that a rewritten prompt has taken the place of', async () => {
+    const page = await openSession(exchange);
+    await page.list(session('other'));
+    const cut = signal<{ turnId: string }>();
+    page.script.agentPrompt = () => cut.told;
+    const sent = page.state().editUserMessage('u2', 'In other words');
+    await vi.waitFor(() => expect(page.sent('agentPrompt')).toHaveLength(1));
+    await page.state().selectSession('other');
+    await page.state().selectSession('s');
+    expect(page.ids()).toContain('a2');
+    cut.tell({ turnId: 't' });
+    await sent;
+    expect(page.ids().slice(0, -1)).toEqual(['u1', 'a1']);
+  });
+
+  it('is read again when a message was deleted meanwhile', async () => {
+    const page = await openSession(exchange);
+    await page.list(session('other'));
+    await page.state().selectSession('other');
+    const read = page.script.sessionGet;
+    const late = signal();
+    page.script.sessionGet = async (request) => {
+      const answer = structuredClone(await read?.(request)) as never;
+      if (request.contentLimit) await late.told;
+      return answer;
+    };
+    const selected = page.state().selectSession('s');
+    await vi.waitFor(() => expect(page.state().activeSessionId).toBe('s'));
+    page.script.sessionReplaceMessages = ({ messages }) => {
+      page.transcripts.set('s', messages);
+      return { ok: true };
+    };
+    await page.state().deleteMessage('u2');
+    late.tell();
+    await selected;
+    expect(page.ids()).toEqual(['u1', 'a1']);
+  });
+});

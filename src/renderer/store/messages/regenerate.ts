@@ -63,6 +63,14 @@ export function createRegeneration({ store, runtime: { transcripts } }: MessageS
     return session.messages.some(({ id }) => id === promptId);
   }
 
+  /** A page that was read before the cut has brought back what the new prompt took the place of. */
+  function dropReplaced(sessionId: string, kept: TranscriptMessage[], promptId: string): void {
+    const messages = transcripts.known(sessionId) ?? [];
+    const from = messages.findIndex(({ id }) => id === kept.at(-1)?.id) + 1;
+    const to = messages.findIndex(({ id }) => id === promptId);
+    if (to > from) transcripts.replace(sessionId, messages.toSpliced(from, to - from));
+  }
+
   const sayBusy = () => store.get().showToast(translator.t('errors.AGENT_BUSY'));
 
   async function sendAgain(
@@ -96,6 +104,7 @@ export function createRegeneration({ store, runtime: { transcripts } }: MessageS
         attachments: promptAttachmentsFromMessage(attachments),
         truncateFromMessageId: found.message.id,
       });
+      dropReplaced(sessionId, kept, prompt.id);
       return true;
     } catch (error) {
       const { code, message } = messageErrorFromUnknown(error);

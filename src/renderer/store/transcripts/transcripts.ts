@@ -116,6 +116,8 @@ export function createTranscripts(options: TranscriptsOptions): Transcripts {
   /** Sessions of which the page may know messages that are not stored yet. */
   const liveSessionTranscripts = new SessionMap<true>(sessionMaps);
   const loads = new SessionMap<Promise<SessionDetail>>(sessionMaps);
+  /** How often each was replaced: a page that was on its way then may hold what is gone. */
+  const replacements = new SessionMap<number>(sessionMaps);
   /** Changes to transcripts that are being read. The answer may not have them yet. */
   const awaiting = new SessionMap<ChangeMessages[]>(sessionMaps);
 
@@ -207,9 +209,16 @@ export function createTranscripts(options: TranscriptsOptions): Transcripts {
     return { ...page, messages: loaded };
   };
 
+  const readLatest = async (sessionId: string, request: PageOptions): Promise<SessionDetail> => {
+    const before = replacements.get(sessionId);
+    const detail = await getSession(sessionId, request);
+    return replacements.get(sessionId) === before ? detail : readLatest(sessionId, request);
+  };
+
   return {
     known,
     replace(sessionId, messages, window = windowKnown(sessionId), alongside) {
+      replacements.set(sessionId, (replacements.get(sessionId) ?? 0) + 1);
       write(sessionId, { messages: dedupeMessages(messages), window }, alongside);
       // Until a turn goes on from it, this transcript equals that of host-core.
       if (isSessionRunning(store.get(), sessionId)) liveSessionTranscripts.set(sessionId, true);
@@ -276,7 +285,11 @@ export function createTranscripts(options: TranscriptsOptions): Transcripts {
           ...changed,
           ...withoutSession({ ...state, ...changed }, sessionId),
           retainedSessionIds: state.retainedSessionIds.filter((id) => id !== sessionId),
-          ...(state.activeSessionId === sessionId && { activeSessionId: undefined, messages: [] }),
+          ...(state.activeSessionId === sessionId && {
+            ...emptyRetainedTranscripts(),
+            activeSessionId: undefined,
+            messages: [],
+          }),
         };
       });
     },
@@ -287,7 +300,7 @@ export function createTranscripts(options: TranscriptsOptions): Transcripts {
       const underWay = loads.get(sessionId);
       if (underWay) return underWay;
       if (!known(sessionId)) awaiting.set(sessionId, []);
-      const load = getSession(sessionId, request)
+      const load = readLatest(sessionId, request)
         .then((detail) => {
           const { session } = detail;
           const contentLimited = request.contentLimit !== undefined;
