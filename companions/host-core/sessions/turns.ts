@@ -172,6 +172,7 @@ export function createTurnHandlers(
         // A turn that the user has stopped is no news.
         const kind = status === 'completed' && !errorCode ? 'task.completed' : 'task.failed';
         return {
+          ...(errorCode && { errorCode }),
           ...(recovered && { recovered }),
           ...(createNotification &&
             !wasStopped(status, errorCode) && {

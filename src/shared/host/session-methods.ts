@@ -116,6 +116,8 @@ export interface SessionMethods {
   /** Opens a turn. The answered id is the turn's only identity from then on. */
   'session.beginTurn': (params: BeginTurnRequest) => { turnId: string };
   'session.endTurn': (params: EndTurnRequest) => {
+    /** Why the turn counts as failed, also when the agent has come to an end. */
+    errorCode?: string;
     notification?: NotificationRecord;
     recovered?: TranscriptMessage;
   };

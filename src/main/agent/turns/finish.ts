@@ -119,11 +119,13 @@ export function createTurnFinishing(options: TurnFinishingOptions, onMissed: () 
         choices.createNotification ??
         (!submittedPlan && coordination.shouldCreateTaskNotification(sessionId));
 
+      /** The agent has come to an end, but nobody has answered what it needed to know. */
+      let lacksAnswer = false;
       const end: Report = {
         sessionId,
         failure: 'endTurn failed',
         async send(host) {
-          const { notification, recovered } = await host.call('session.endTurn', {
+          const answer = await host.call('session.endTurn', {
             turnId,
             status: reason,
             errorCode,
@@ -131,6 +133,8 @@ export function createTurnFinishing(options: TurnFinishingOptions, onMissed: () 
             ...(usage && { usage }),
             ...(choices.recoverInflight && { recoverInflight: true }),
           });
+          const { notification, recovered } = answer;
+          lacksAnswer = answer.errorCode === 'PERMISSION_TIMEOUT';
           if (notification) options.events.notifications.emit({ notification });
           if (recovered) {
             const event = { type: 'message_end', message: recovered } as const;
@@ -152,7 +156,8 @@ export function createTurnFinishing(options: TurnFinishingOptions, onMissed: () 
       return () => {
         const ended = { sessionId, turnId, reason };
         options.events.turns.emit(ended);
-        tellEngine(ended, errorCode);
+        if (lacksAnswer) tellEngine({ ...ended, reason: 'error' }, 'PERMISSION_TIMEOUT');
+        else tellEngine(ended, errorCode);
         if (wasHeard) end.heard?.();
       };
     });

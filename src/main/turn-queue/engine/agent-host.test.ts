@@ -380,6 +380,40 @@ describe('a start that goes wrong', () => {
     await vi.waitFor(() => expect(delivered).toEqual(['now', 'b']));
   });
 
+  it('rests behind a turn that has failed, until the user lets it go on', async () => {
+    const { engine, push, end, delivered, waiting } = setUp();
+    for (const text of ['port it', 'delete the old one', 'commit']) await push(text);
+    await end('failed');
+    // Back ends that are there again are no reason to go on.
+    engine.retry();
+    engine.kick('s');
+    await end();
+    expect([delivered, waiting()]).toEqual([['port it'], ['delete the old one', 'commit']]);
+    await engine.startTurn(USER, {
+      sessionId: 's',
+      admission: 'reject_if_busy',
+      input: { text: 'continue' },
+      context: { requestId: 'r' },
+    });
+    await end();
+    await end();
+    expect(delivered).toEqual(['port it', 'continue', 'delete the old one', 'commit']);
+  });
+
+  it('rests also when it turns out late that a turn had no answer', async () => {
+    const { engine, options, push, delivered } = setUp();
+    const { id } = await push('ask first');
+    await push('then this');
+    const runtimeId = engine.runtimeIdOf(id);
+    options.runtime.isBusy = () => true;
+    engine.endTurn('s', runtimeId, 'completed');
+    engine.endTurn('s', runtimeId, 'failed');
+    options.runtime.isBusy = () => false;
+    engine.kick('s');
+    await new Promise(setImmediate);
+    expect(delivered).toEqual(['ask first']);
+  });
+
   it('passes over the message of another session, whose sender learns of it', async () => {
     const { engine, options, push, end, delivered } = setUp();
     await push('now');

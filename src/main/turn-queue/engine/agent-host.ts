@@ -316,7 +316,7 @@ export class AgentHost {
       cursor: session.events.cursor,
       detach,
     };
-    if (isAllowed(principal, 'turn/start')) session.resume();
+    if (isAllowed(principal, 'turn/start')) session.attended();
     return attachment;
   }
 

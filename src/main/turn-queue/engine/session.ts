@@ -45,9 +45,10 @@ export class HostedSession {
   #active?: HostedTurn;
   /**
    * Why the queue stands still although the session is free: somebody has to look at it first,
-   * since it comes from an earlier run or sign-in; or its first turn could not start.
+   * since it comes from an earlier run or sign-in; its first turn could not start; or the turn
+   * before it has failed, on whose work it may build.
    */
-  #hold?: 'resting' | 'failed';
+  #hold?: 'resting' | 'failed' | 'unfinished';
   /** Done when the latest turn out of the queue runs, or could not start. */
   #delivery?: Promise<void>;
   /** How many have run out of it. */
@@ -232,6 +233,11 @@ export class HostedSession {
     void this.deliverNext();
   }
 
+  /** Somebody who may start turns has come to the session, and need not know that one has failed. */
+  attended(): void {
+    if (this.#hold !== 'unfinished') this.resume();
+  }
+
   /** Tries the first turn again: the obstacle may be gone. */
   retry(): void {
     if (this.#hold === 'failed') this.#hold = undefined;
@@ -307,14 +313,18 @@ export class HostedSession {
     };
     this.#active = turn;
     this.turns.add(runtimeId, turn);
-    if (this.#hold === 'failed') this.#hold = undefined;
+    this.#goOn();
     this.events.publish('turn.started', { turn: this.view(turn) });
   }
 
   /** A turn has ended where the agent runs. Telling it twice does no harm. */
   ended(runtimeId: string, status: RacpTurnEnd, error?: RacpRemoteError): void {
     if (this.#active?.runtimeId === runtimeId) this.#close(this.#active, status, error);
-    else this.#lastEnd = { runtimeId, status, ...(error && { error }) };
+    else {
+      this.#lastEnd = { runtimeId, status, ...(error && { error }) };
+      // It may turn out only when a turn is recorded that it has not done its work.
+      if (!this.#active) this.#restAfter(status);
+    }
   }
 
   /**
@@ -339,6 +349,23 @@ export class HostedSession {
       planningState === 'awaiting_approval' ||
       this.ports.runtime.isBusy(this.id)
     );
+  }
+
+  /** A turn runs: the queue follows it in its order, unless nobody has looked at it yet. */
+  #goOn(): void {
+    if (this.#hold !== 'resting') this.#hold = undefined;
+  }
+
+  /**
+   * What the user has queued may need what the turn before it was to do. A prompt that was sent ahead
+   * is meant to start in any case.
+   */
+  #restAfter(status: RacpTurnEnd): void {
+    // An agent that does not stop is ended, and a failure is the first that is told of it.
+    if (status === 'interrupted' && this.#hold === 'unfinished') this.#hold = undefined;
+    const { first } = this.#queue;
+    const isMeantToFollow = !first?.input.sessionMessageId && first?.priority === undefined;
+    if (status === 'failed' && first && isMeantToFollow) this.#hold ??= 'unfinished';
   }
 
   #queueChanged(): void {
@@ -395,7 +422,7 @@ export class HostedSession {
     });
     turn.runtimeId = turnId;
     this.turns.add(turnId, turn);
-    if (this.#hold === 'failed') this.#hold = undefined;
+    this.#goOn();
     this.events.publish('turn.started', { turn: this.view(turn) });
     const end = this.#lastEnd;
     if (end?.runtimeId !== turnId) return;
@@ -506,6 +533,7 @@ export class HostedSession {
 
   #close(turn: HostedTurn, status: RacpTurnEnd, error?: RacpRemoteError): void {
     this.#active = undefined;
+    this.#restAfter(status);
     this.#finish(turn, status, error);
   }
 
