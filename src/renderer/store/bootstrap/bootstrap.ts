@@ -188,6 +188,7 @@ export function createBootstrap({ store, runtime }: BootstrapOptions): Bootstrap
         sessionOutcomes: latestSessionOutcomes(inbox.notifications),
       }),
     }));
+    store.get().resumeDeletions();
     if (store.get().notifications !== inbox.notifications) {
       void store
         .get()

@@ -1,9 +1,12 @@
 import { api } from '#renderer/foundation';
 import type { TranscriptMessage } from '#shared/chat';
+import { record } from '#shared/values';
 import { withoutRecordKey } from '../keyed.ts';
 import { isPendingProposal } from '../rules/proposals.ts';
 import { isSessionRunning } from '../rules/running.ts';
 import { SessionMap } from '../session-maps.ts';
+import type { BySession } from '../state.ts';
+import { readStored, writeStored } from '../storage.ts';
 import type { AppStore, StateChange } from '../store-access.ts';
 import { EMPTY_HISTORY_WINDOW } from '../transcripts/history-window.ts';
 import type { MessageActions } from './message-actions.ts';
@@ -11,6 +14,8 @@ import type { MessageSliceOptions } from './message-slice-options.ts';
 
 /** How long a message can be taken back, and longer while a turn runs. */
 const TAKE_BACK_MS = 6000;
+/** The messages that are out of sight and still stored, by their sessions. */
+const STORED = 'wexa.desktop.deletedMessages';
 
 /** The position behind a message and, for a prompt, all that has come of it. */
 export function endOfExchange(messages: readonly TranscriptMessage[], position: number): number {
@@ -36,12 +41,12 @@ export interface DeletionOptions extends Pick<MessageSliceOptions, 'store' | 'ru
 
 type DeletionActions = Pick<
   MessageActions,
-  'deleteMessage' | 'deleteMessageSoon' | 'takeBackDeletion' | 'settleDeletion'
+  'deleteMessage' | 'deleteMessageSoon' | 'takeBackDeletion' | 'settleDeletion' | 'resumeDeletions'
 >;
 
 /**
  * Deletes messages: at once, or a little after they are out of sight. Until then they are stored as
- * they were, so nothing is lost when the application ends meanwhile.
+ * they were. When the page ends before, the next one sees to it.
  */
 export function createDeletion(options: DeletionOptions): DeletionActions {
   const { store, runtime, withoutErrorOf, showError } = options;
@@ -88,10 +93,13 @@ export function createDeletion(options: DeletionOptions): DeletionActions {
     }
   }
 
+  const setDeleted = (deletedMessages: BySession<string>) => {
+    store.set({ deletedMessages });
+    writeStored(STORED, deletedMessages);
+  };
+
   const showAgain = (sessionId: string) =>
-    store.set((state) => ({
-      deletedMessages: withoutRecordKey(state.deletedMessages, sessionId),
-    }));
+    setDeleted(withoutRecordKey(store.get().deletedMessages, sessionId));
 
   const settleLater = (sessionId: string) =>
     timers.set(
@@ -129,10 +137,17 @@ export function createDeletion(options: DeletionOptions): DeletionActions {
       if (!sessionId || isSessionRunning(store.get())) return;
       if (isPendingProposal(pendingPlans[sessionId])) return;
       await settleDeletion(sessionId);
-      store.set((state) => ({
-        deletedMessages: { ...state.deletedMessages, [sessionId]: messageId },
-      }));
+      setDeleted({ ...store.get().deletedMessages, [sessionId]: messageId });
       settleLater(sessionId);
+    },
+    resumeDeletions() {
+      const stored = Object.entries(record(readStored(STORED)) ?? {});
+      const left = stored.filter(
+        (entry): entry is [string, string] => typeof entry[1] === 'string',
+      );
+      if (left.length === 0) return;
+      setDeleted({ ...Object.fromEntries(left), ...store.get().deletedMessages });
+      for (const [sessionId] of left) if (!timers.has(sessionId)) settleLater(sessionId);
     },
     takeBackDeletion(sessionId) {
       if (!timers.has(sessionId)) return;

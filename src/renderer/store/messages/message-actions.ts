@@ -34,6 +34,8 @@ export interface MessageActions {
   takeBackDeletion(sessionId: string): void;
   /** Deletes at once what is out of sight: what comes next must not build on it. */
   settleDeletion(sessionId: string): Promise<void>;
+  /** Deletes soon what an earlier page has left out of sight. */
+  resumeDeletions(): void;
   /** Takes back what the agent did to one file. */
   rollbackWorkspaceChange(
     messageId: string,

@@ -200,6 +200,25 @@ describe('the transcript', () => {
     expect(page.sent('sessionReplaceMessages')).toEqual([]);
   });
 
+  it('is gone also when the page ends before that', async () => {
+    const stored = new Map<string, string>();
+    vi.stubGlobal('localStorage', {
+      getItem: (key: string) => stored.get(key) ?? null,
+      setItem: (key: string, text: string) => stored.set(key, text),
+      removeItem: (key: string) => stored.delete(key),
+    });
+    const earlier = await openSession(exchange);
+    await earlier.state().deleteMessageSoon('u2');
+    const next = await openSession(exchange);
+    next.state().resumeDeletions();
+    expect(next.state().deletedMessages).toEqual({ s: 'u2' });
+    await next.state().settleDeletion('s');
+    expect(next.ids()).toEqual(['u1', 'a1']);
+    const later = await openSession(exchange);
+    later.state().resumeDeletions();
+    expect(later.state().deletedMessages).toEqual({});
+  });
+
   it('is gone before the agent is asked anything else', async () => {
     const page = await openSession(exchange);
     await page.state().deleteMessageSoon('u2');
