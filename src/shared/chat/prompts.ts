@@ -22,6 +22,8 @@ export interface AgentPromptRequest {
   sessionMessageId?: string;
   /** The entry of the session's queue that this prompt was: it goes when the prompt is stored. */
   queuedId?: string;
+  /** It was ready to wait: who asks for something else just now may not have seen it begin. */
+  mayHaveWaited?: true;
 }
 
 export interface PromptAttachment {

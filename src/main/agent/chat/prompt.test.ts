@@ -112,9 +112,12 @@ it('replaces the running turn and its prompt', async () => {
   expect(turns.detail('event message_end')).toMatchObject({ message: stored });
 });
 
-it('does not replace a prompt of the queue that has just begun', async () => {
+it.each([
+  ['of the queue', { queuedId: 'q' }],
+  ['that found the session free', { mayHaveWaited: true as const }],
+])('does not replace a prompt %s that has just begun', async (_, row) => {
   const turns = createTurns();
-  await turns.invoke('agentPrompt', { ...prompt, queuedId: 'q' });
+  await turns.invoke('agentPrompt', { ...prompt, ...row });
   const regenerated = turns.invoke('agentPrompt', { ...prompt, truncateFromMessageId: 'root' });
   await expect(regenerated).rejects.toMatchObject({ errorCode: 'AGENT_BUSY' });
   expect(turns.steps).not.toContain('agent.abort');

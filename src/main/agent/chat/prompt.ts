@@ -147,7 +147,8 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
       throw busy();
     }
     const turnId = await beginTurn(sessionId, launch, delivery?.origin.messageId);
-    if (request.queuedId || delivery) deliveredTurns.set(sessionId, turnId);
+    const { queuedId, mayHaveWaited } = request;
+    if (queuedId || mayHaveWaited || delivery) deliveredTurns.set(sessionId, turnId);
     try {
       const { content, ...typed } = delivery
         ? { content: delivery.content }
@@ -167,7 +168,6 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
         ...(delivery && { sessionMessage: delivery.origin }),
         ...(sidecarParams.mode !== 'agent' && { planning: sidecarParams.mode }),
       };
-      const { queuedId } = request;
       const message = await storePrompt({ sessionId, message: given, turnId, queuedId }, cut);
       for (const type of ['message_start', 'message_end'] as const) {
         options.emitAgentEvent({ sessionId, ts: Date.now(), event: { type, message } });

@@ -93,7 +93,7 @@ it('starts a prompt at once in a free session, and queues the next', async () =>
     createdAt: expect.stringMatching(/^\d{4}-/),
   });
   await expect(bridge.queue.push(push('b'))).resolves.toMatchObject({ content: 'b', position: 1 });
-  expect(calls).toEqual([['prompt', push('a', { attachments })]]);
+  expect(calls).toMatchObject([['prompt', push('a', { attachments })]]);
   await expect(bridge.queue.push({ sessionId: 'x', content: 'a' })).rejects.toMatchObject({
     errorCode: 'NOT_FOUND',
     message: 'session x is unknown',
@@ -113,7 +113,8 @@ it.each([
   calls.length = 0;
   session.permissionMode = test.now;
   await end('agent_end');
-  const later = push('later', { ...test.runs, queuedId: expect.any(String) });
+  const queued = { queuedId: expect.any(String), mayHaveWaited: true };
+  const later = push('later', { ...test.runs, ...queued } as object);
   expect(calls).toEqual([['prompt', later]]);
 });
 

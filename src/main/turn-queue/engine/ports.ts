@@ -25,6 +25,8 @@ export interface PromptRequest extends Omit<TurnInput, 'text'> {
   content: string;
   /** The turn's record in the queue store: it goes in the same step in which the text is stored. */
   queuedId?: string;
+  /** True for a turn that was ready to wait, whether it had to or not. */
+  mayHaveWaited?: true;
   /** The permission mode with which the turn was admitted; it must not do more. */
   effectivePermissionMode: PermissionMode;
 }

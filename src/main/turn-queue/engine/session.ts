@@ -27,6 +27,7 @@ interface AdmittedTurn extends HostedTurn {
   /** Set on turns that were moved to the front. */
   priority?: number;
   isStored?: boolean;
+  mayWait?: boolean;
   /** The turn could not start, and its text may or may not have reached the transcript. */
   isInDoubt?: boolean;
 }
@@ -157,6 +158,7 @@ export class HostedSession {
         status: 'queued',
         ...(input.messageId && { messageId: input.messageId }),
         input,
+        mayWait,
         limit: permissionMode,
         permissionMode:
           (principal.pairedDevice && stricterPermission(summary.permissionMode, permissionMode)) ||
@@ -418,6 +420,7 @@ export class HostedSession {
       content,
       ...input,
       ...(turn.isStored && { queuedId: turn.id }),
+      ...(turn.mayWait && { mayHaveWaited: true }),
       effectivePermissionMode: turn.permissionMode,
     });
     turn.runtimeId = turnId;
