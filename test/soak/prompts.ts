@@ -52,10 +52,11 @@ async function run(seed: number): Promise<boolean> {
   const log: string[] = [];
   const hanging: Promise<void>[] = [];
   let kills = 0;
+  let words = 0;
 
   const prompt = async (options?: { steer: boolean }) => {
-    // No word is part of another.
-    const word = `quay${seed}x${written.length}x`;
+    // No word is part of another, nor written twice: the page may be lost before it has answered.
+    const word = `quay${seed}x${words++}x`;
     const slowly = draw(3) === 0 ? `be slow for ${1 + draw(4)} seconds, then ` : '';
     if (await write(`\n${slowly}say ${word}`, options)) written.push(word);
   };

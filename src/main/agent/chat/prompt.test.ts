@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import type { TranscriptMessage } from '#shared/chat';
+import { CodedError } from '#shared/errors';
 import { createTurns, failing } from '#test/turns';
 
 const prompt = { sessionId: 's', content: 'hello' };
@@ -231,4 +232,25 @@ it('puts the new prompt in the place of the old one also when the agent dies mea
   const again = turns.invoke('agentPrompt', { ...prompt, truncateBefore: 0 });
   await expect(again).rejects.toThrow('sidecar unavailable');
   expect(turns.detail('session.appendMessage')).toMatchObject({ message: { content: 'hello' } });
+});
+
+it('is stored once, also when the agent had no time for it at first', async () => {
+  const turns = createTurns();
+  const messageId = '11111111-1111-4111-8111-111111111111';
+  const stored: TranscriptMessage[] = [];
+  turns.host.answers['session.get'] = () => ({ session: { id: 's', messages: stored } });
+  turns.host.answers['session.appendMessage'] = ({ message, replace }) => {
+    if (stored.length > 0 && !replace) throw new CodedError('CONFLICT', 'messages.id');
+    stored.splice(0, 1, message);
+    return { ok: true };
+  };
+  turns.sidecarAnswers['agent.prompt'] = failing('AGENT_BUSY');
+  const request = { ...prompt, messageId };
+  await expect(turns.invoke('agentPrompt', request)).rejects.toMatchObject({
+    errorCode: 'AGENT_BUSY',
+  });
+  turns.sidecarAnswers['agent.prompt'] = { turnId: 't' };
+  await turns.invoke('agentPrompt', { ...request, queuedId: 'q' });
+  expect(turns.detail('session.appendMessage')).toMatchObject({ queuedId: 'q', replace: true });
+  expect(stored).toMatchObject([{ id: messageId }]);
 });

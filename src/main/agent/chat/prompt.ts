@@ -21,7 +21,7 @@ import {
   sessionOf,
 } from './command-options.ts';
 import { createPromptExpansion, type PromptExpansionOptions } from './expansion.ts';
-import { userMessage } from './user-message.ts';
+import { isSamePrompt, userMessage } from './user-message.ts';
 
 export interface PromptCommandOptions extends ChatCommandOptions, PromptExpansionOptions {
   dataDir: string;
@@ -95,9 +95,21 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
     }
   }
 
+  /** A prompt that was stored when the agent had no time for it comes again. */
+  async function isStored({ sessionId: id, message }: AppendMessageRequest): Promise<boolean> {
+    const request = { id, messageAround: message.id, messageLimit: 1 };
+    const { session } = await host().call('session.get', request);
+    return session?.messages.some((stored) => isSamePrompt(stored, message)) === true;
+  }
+
   async function storePrompt(request: AppendMessageRequest, inPlaceOf: CutPoint | undefined) {
     if (inPlaceOf) return replacePrompt(request, inPlaceOf);
-    await host().call('session.appendMessage', request);
+    try {
+      await host().call('session.appendMessage', request);
+    } catch (error) {
+      if (!(await isStored(request))) throw error;
+      await host().call('session.appendMessage', { ...request, replace: true });
+    }
     return request.message;
   }
 
