@@ -371,3 +371,18 @@ it('keeps what only the agent reads of a reply, whatever the page does with the 
     expect(context.messages.map((stored) => stored.replay)).toEqual([undefined, replay]);
   }
 });
+
+it('gives a prompt back only as long as nothing has come of it', async () => {
+  const sessionId = await newSession('u1', 'a1', 'u2');
+  const takeBack = (messageId: string) =>
+    host.call('session.takeBackPrompt', { sessionId, messageId });
+  await append(sessionId, message('blank', '', { role: 'assistant', status: 'aborted' }));
+  expect(await takeBack('u1')).toEqual({ takenBack: false });
+  expect(await takeBack('u2')).toEqual({ takenBack: true });
+  expect(await ids(sessionId)).toEqual(['u1', 'a1']);
+  // The answer may have been lost.
+  expect(await takeBack('u2')).toEqual({ takenBack: true });
+  const again = { role: 'user', revisionRootId: 'u1', revisionCount: 2 } as const;
+  await append(sessionId, message('u3', 'again', again));
+  expect(await takeBack('u3')).toEqual({ takenBack: false });
+});

@@ -1,7 +1,7 @@
 import { CodedError } from '#shared/errors';
+import { REMOTE_SESSION_PREFIX } from '#shared/sessions';
 import { record } from '#shared/values';
 
-const REMOTE_PREFIX = 'remote:';
 const APPROVAL_ID_DELIMITER = '#racp-approval:';
 
 /** A session of another machine by the name that it has in this window. */
@@ -15,12 +15,12 @@ export function makeRemoteSessionId(hostKey: string, hostSessionId: string): str
   if (hostKey.includes(':')) {
     throw new CodedError('INVALID_ARGUMENT', "remote hostKey must not contain ':'");
   }
-  return `${REMOTE_PREFIX}${hostKey}:${hostSessionId}`;
+  return `${REMOTE_SESSION_PREFIX}${hostKey}:${hostSessionId}`;
 }
 
 /** Looks at the beginning only: the rest need not be well formed. */
 export const isRemoteSessionId = (value: unknown): value is string =>
-  typeof value === 'string' && value.startsWith(REMOTE_PREFIX);
+  typeof value === 'string' && value.startsWith(REMOTE_SESSION_PREFIX);
 
 export function parseRemoteSessionId(sessionId: string): RemoteSessionId | undefined {
   const [, hostKey, hostSessionId] = /^remote:([^:]+):(.+)$/s.exec(sessionId) ?? [];

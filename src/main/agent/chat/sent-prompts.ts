@@ -1,6 +1,8 @@
 import { askAgain } from '#main/core';
 import type { PersistenceOutbox } from '#main/outbox';
 import type { SentPromptRequest } from '#shared/chat';
+import { CodedError } from '#shared/errors';
+import { REMOTE_SESSION_PREFIX } from '#shared/sessions';
 import type { TurnAbort } from './abort.ts';
 import { type ChatCommandOptions, sessionOf } from './command-options.ts';
 
@@ -55,6 +57,10 @@ export function createSentPrompts(options: SentPromptOptions, turns: TurnAbort) 
     async findPrompt(request: SentPromptRequest): Promise<{ found: boolean }> {
       const { messageId } = request;
       const prompt = { sessionId: sessionOf(request), messageId };
+      // The machine that could tell is not connected yet.
+      if (prompt.sessionId.startsWith(REMOTE_SESSION_PREFIX)) {
+        throw new CodedError('HOST_DISCONNECTED', 'The other machine does not answer');
+      }
       await arrivingPrompts.settled(messageId);
       const isSaid = persistenceOutbox.held().some(({ message }) => message.id === messageId);
       // A prompt goes from the queue into the transcript, so that is the order to look.
