@@ -65,6 +65,7 @@ export {
   useAnyOverlayOpen,
   useEscape,
 } from './overlays.tsx';
+export { pageSelection } from './page-selection.ts';
 export { Disclosure, EmptyState, ListRow, Notice, PanelCard } from './panels.tsx';
 export { type PickItem, PickList, usePickList } from './pick-list.tsx';
 export { PointMenu } from './point-menu.tsx';

@@ -12,7 +12,7 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react';
-import { TooltipButton } from '#renderer/kit';
+import { pageSelection, TooltipButton } from '#renderer/kit';
 import { useDisclosureAnchorNotifier } from '../scrolling/disclosure-anchor.ts';
 
 /** The user's choice for a row. */
@@ -91,8 +91,8 @@ export interface DisclosureState {
 function isInUse(element: HTMLElement | null): boolean {
   if (!element) return false;
   if (element.contains(document.activeElement)) return true;
-  const selection = document.getSelection();
-  if (!selection || selection.isCollapsed) return false;
+  const selection = pageSelection();
+  if (!selection) return false;
   return element.contains(selection.anchorNode) || element.contains(selection.focusNode);
 }
 
