@@ -167,7 +167,10 @@ export class Connection {
 
   async changePassword(current: string, next: string): Promise<void> {
     const mode = this.#options.memory.get('connection')?.remoteMode ?? 'strict';
-    this.#keep(await changeVaultPassword(await this.folder(), current, next, mode));
+    const { memory } = this.#options;
+    const { old, ...open } = await changeVaultPassword(await this.folder(), current, next, mode);
+    this.#keep(open);
+    memory.set('oldKeyFiles', [...(memory.get('oldKeyFiles') ?? []), ...old]);
   }
 
   disconnect(): void {

@@ -20,7 +20,11 @@ export type SyncFailure =
   | 'LIMIT_EXCEEDED'
   | 'DAMAGED'
   | 'SET_BACK'
-  | 'UNUSABLE';
+  | 'UNUSABLE'
+  /** The other devices use the vault in another mode. */
+  | 'MODE'
+  /** The vault was written by a newer version of the program. */
+  | 'NEWER';
 
 /** The page tells failures apart by the code within the text. */
 export class SyncError extends CodedError {

@@ -12,6 +12,10 @@ export interface Remembered {
   device: string;
   /** The file with the wrapped key, to be put back where it is lost. */
   keyFile: { name: string; content: string };
+  /** Key files that were replaced, with an older password perhaps. They never count again. */
+  oldKeyFiles: string[];
+  /** How far the server's clock is ahead of this device's. */
+  clockAhead: number;
   /** The heads that were read, and those that did not open, with their length. */
   heads: Record<string, Head>;
   unread: Record<string, number>;
@@ -20,6 +24,8 @@ export interface Remembered {
   seen: Record<string, number>;
   /** The categories that have met what the others share. */
   met: ConfigSyncCategory[];
+  /** The folders where things were last compared with their records, by category. */
+  places: Partial<Record<ConfigSyncCategory, string>>;
   /** When the packs were last listed, by the server's clock. */
   packsListedAt: number;
   /** The heads that this device has written itself. */

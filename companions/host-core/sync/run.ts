@@ -145,9 +145,10 @@ async function receive(options: RunOptions, unread = new Set<string>()): Promise
     }
   };
   const ofCategories = (wanted: readonly ConfigSyncCategory[]) =>
-    packs.flatMap(([name, [category]]): [string, ConfigSyncCategory][] =>
-      wanted.includes(category) ? [[name, category]] : [],
-    );
+    packs.flatMap(([name, [of]]): [string, ConfigSyncCategory][] => {
+      const category = wanted.find((one) => one === of);
+      return category ? [[name, category]] : [];
+    });
   await fetchAll(ofCategories(categories).filter(([name]) => !joined.has(name)));
   // Deleted things had forgotten their members, which other packs may still know.
   if (cameBack.size > 0) await fetchAll(ofCategories([...cameBack]));

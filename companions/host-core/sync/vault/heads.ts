@@ -1,6 +1,5 @@
 import * as z from 'zod';
 import type { ConfigSyncCategory } from '#shared/host';
-import { CATEGORIES } from '../categories.ts';
 import { latest } from '../record.ts';
 import { isVaultName } from './names.ts';
 
@@ -12,7 +11,8 @@ const KEPT_DAYS = 90;
 
 const name = z.string().refine(isVaultName);
 const time = z.number().int().nonnegative();
-const category = z.enum(CATEGORIES);
+/** A newer version may share more. What this one does not know stays in its heads. */
+const category = z.string().regex(/^[a-z][a-zA-Z]{0,31}$/);
 
 const head = z.object({
   /** By device, how many heads it has written. The highest that the writer has read. */

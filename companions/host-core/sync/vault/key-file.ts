@@ -80,7 +80,7 @@ export function readKeyFile(content: string): KeyFile | undefined {
   try {
     const given = JSON.parse(content);
     if (/^TSYNC\d+$/.test(given.format) && given.format !== FORMAT) {
-      throw new SyncError('UNSUPPORTED', 'the vault was made by a newer version');
+      throw new SyncError('NEWER', 'the vault was made by a newer version');
     }
     const file = keyFile.parse(given);
     return given.sha256 === sumOf(file) ? file : undefined;

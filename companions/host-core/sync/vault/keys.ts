@@ -32,29 +32,49 @@ async function keyFiles(folder: RemoteFolder): Promise<KeyFileAt[] | undefined> 
   return listed && files.flat().sort((a, b) => (a.name < b.name ? -1 : 1));
 }
 
-/** Of two keys, which two devices wrote at once, the same one counts for all. */
-function soundOne(files: readonly KeyFileAt[]) {
-  for (const at of files) {
-    const file = readKeyFile(at.content);
-    if (file) return { at, file };
-  }
-  return undefined;
+interface SoundKeyFile {
+  at: KeyFileAt;
+  file: NonNullable<ReturnType<typeof readKeyFile>>;
 }
 
-function counting(files: readonly KeyFileAt[]) {
-  const found = soundOne(files);
-  if (found) return found;
-  throw new SyncError('DAMAGED', 'the key file of the vault is damaged');
+/**
+ * The whole files of the key that counts, first the one that is used. Of two keys, which two devices
+ * wrote at once, the same one counts for all.
+ */
+function soundOnes(files: readonly KeyFileAt[], old: readonly string[]): SoundKeyFile[] {
+  const sound = files.flatMap((at) => {
+    const file = old.includes(at.name) ? undefined : readKeyFile(at.content);
+    return file ? [{ at, file }] : [];
+  });
+  return sound.filter(({ file }) => file.vault === sound[0]?.file.vault);
 }
 
 /** The key that a vault is closed with now; nothing while there is none that is whole. */
-export async function currentKey(folder: RemoteFolder) {
-  return soundOne((await keyFiles(folder)) ?? []);
+export async function currentKey(folder: RemoteFolder, old: readonly string[] = []) {
+  return soundOnes((await keyFiles(folder)) ?? [], old)[0];
+}
+
+/**
+ * Opens one of the files with the password. There are two while the password is changed, and where
+ * that was broken off.
+ */
+async function openOne(files: readonly KeyFileAt[], password: string) {
+  const sound = soundOnes(files, []);
+  if (sound.length === 0) throw new SyncError('DAMAGED', 'the key file of the vault is damaged');
+  for (const [index, { at, file }] of sound.entries()) {
+    try {
+      return { key: await unwrapKey(file, password), file: at };
+    } catch (error) {
+      const isOther = error instanceof SyncError && error.failure === 'PASSWORD';
+      if (!isOther || index === sound.length - 1) throw error;
+    }
+  }
+  throw new SyncError('PASSWORD', 'the vault has another password');
 }
 
 function requireMode(found: ConfigSyncRemoteMode, mode: ConfigSyncRemoteMode): void {
   if (found === mode) return;
-  throw new SyncError('INVALID', `the other devices use this vault in the mode "${found}"`);
+  throw new SyncError('MODE', `the other devices use this vault in the mode "${found}"`);
 }
 
 async function putKey(folder: RemoteFolder, content: string): Promise<KeyFileAt> {
@@ -87,9 +107,10 @@ export async function enterVault(
       files = await keyFiles(folder);
     }
   }
-  const { at, file } = counting(files ?? []);
-  requireMode(file.mode, mode);
-  return { key: await unwrapKey(file, password), file: at };
+  // Said first, since it needs no password.
+  const [first] = soundOnes(files ?? [], []);
+  if (first) requireMode(first.file.mode, mode);
+  return openOne(files ?? [], password);
 }
 
 /** Takes a vault that is open along to another place, or finds it there already. */
@@ -108,19 +129,33 @@ export async function bringVault(
   return { key, file: await putKey(folder, file.content) };
 }
 
-/** Closes the vault with another password. Nothing but the key file changes. */
+/**
+ * Closes the vault with another password. Nothing but the key file changes. Names the files that no
+ * longer count: from the moment that the new one is there, the password is changed.
+ */
 export async function changeVaultPassword(
   folder: RemoteFolder,
   current: string,
   next: string,
   mode: ConfigSyncRemoteMode,
-): Promise<OpenVault> {
+): Promise<OpenVault & { old: string[] }> {
   const files = (await keyFiles(folder)) ?? [];
-  const { file } = counting(files);
-  const key = await unwrapKey(file, current);
-  await putKey(folder, await wrapKey(key, next, mode));
-  for (const { name } of files) await folder.remove('keys', name);
-  const [left] = (await keyFiles(folder)) ?? [];
-  if (!left) throw new SyncError('SERVER', 'the key file was not kept');
-  return { key, file: left };
+  const { key } = await openOne(files, current);
+  const file = await putKey(folder, await wrapKey(key, next, mode));
+  const old = files.map(({ name }) => name);
+  await removeKeys(folder, old);
+  return { key, file, old };
+}
+
+/** What is left of them when the line breaks is removed another time. */
+export async function removeKeys(folder: RemoteFolder, names: readonly string[]): Promise<void> {
+  for (const name of names) {
+    for (let attempt = 0; attempt < 2; attempt += 1) {
+      const isGone = await folder.remove('keys', name).then(
+        () => true,
+        () => false,
+      );
+      if (isGone) break;
+    }
+  }
 }

@@ -5,7 +5,7 @@ import type { Memory } from '../memory.ts';
 import { isWithin, latest } from '../record.ts';
 import type { RemoteFile, RemoteFolder, VaultFolder } from './folder.ts';
 import { type Head, KEPT_MS, mergeHeads, nextHead, readHead } from './heads.ts';
-import { currentKey } from './keys.ts';
+import { currentKey, removeKeys } from './keys.ts';
 import { randomName } from './names.ts';
 import {
   MAX_PACK_BYTES,
@@ -41,6 +41,8 @@ export interface Written {
 const MAX_HEAD_BYTES = 1024 * 1024;
 const SEALED_EXTRA_BYTES = 64 * 1024;
 const DAY_MS = 24 * 60 * 60_000;
+/** A password is changed now and then, and a backup of the server is not kept for ever. */
+const MAX_OLD_KEYS = 50;
 /** A server may need a moment to show what it was given. */
 const LATE_LISTINGS = 3;
 const MISSING_PAUSE_MS = 20_000;
@@ -66,7 +68,7 @@ export class Vault {
     const { key } = this.#options;
     const vault = vaultOf(sealed);
     if (isOfLaterFormat(sealed)) {
-      throw new SyncError('UNSUPPORTED', 'the vault was written by a newer version');
+      throw new SyncError('NEWER', 'the vault was written by a newer version');
     }
     // Two devices may have begun the vault at once. The files of the one whose key does not count
     // are nobody's matter.
@@ -238,21 +240,36 @@ export class Vault {
     this.#hasLookedForKey = true;
     const { folder, memory, key } = this.#options;
     const own = memory.get('keyFile');
+    const old = memory.get('oldKeyFiles') ?? [];
     const listed = (await folder.list('keys')) ?? [];
-    const [first] = listed.sort((a, b) => (a.name < b.name ? -1 : 1));
-    const length = own && Buffer.byteLength(own.content);
-    if (first?.name === own?.name && (first?.bytes ?? length) === length) return;
-    const current = first && (await currentKey(folder));
+    const length = Buffer.byteLength(own?.content ?? '');
+    const isThere = own
+      ? listed.some(({ name, bytes = length }) => name === own.name && bytes === length)
+      : listed.length === 0;
+    const others = listed.filter(({ name }) => name !== own?.name);
+    if (isThere && others.length === 0) return;
+    const current = await currentKey(folder, old);
     if (current && current.file.vault !== key.id) {
       throw new SyncError('LOCKED', 'the vault has another key now');
     }
-    if (current) memory.set('keyFile', current.at);
-    else if (own) {
+    // Another device has changed the password. A server that is set back may bring this file again.
+    if (current && !isThere) {
+      memory.set('keyFile', current.at);
+      if (own) memory.set('oldKeyFiles', [...old, own.name].slice(-MAX_OLD_KEYS));
+    } else if (!current && own) {
       const name = randomName();
       await folder.put('keys', name, Buffer.from(own.content));
-      for (const damaged of listed) await folder.remove('keys', damaged.name);
       memory.set('keyFile', { name, content: own.content });
+      await removeKeys(
+        folder,
+        others.map((damaged) => damaged.name),
+      );
+      return;
     }
+    await removeKeys(
+      folder,
+      others.flatMap(({ name }) => (old.includes(name) ? name : [])),
+    );
   }
 
   /** A list of heads that was out of date would make rubbish of all that came since. */
