@@ -1,108 +1,104 @@
-// Three devices share providers and preferences over a real server, and are paused or killed at random
-// moments while they do. At the end all have the same, nothing is lost, and nothing is back that was deleted.
-// node scripts/soak.mjs sync [SYNCHRONISATIONS] [SEED]
-import { deepStrictEqual, ok } from 'node:assert/strict';
+// Somebody works at three devices that share what they set up: writes, renames and deletes, closes
+// projects, goes back, while folders are away, files are half written and programs are killed. In the
+// end nothing is gone that a person made, unless a person deleted that very thing.
+// node scripts/soak.mjs sync [HISTORIES] [FIRST SEED]
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import process from 'node:process';
-import { setTimeout as wait } from 'node:timers/promises';
-import type { HostCore } from '#test/host-core';
-import { connectionTo, endAll, joinVault, server, startDevice } from '#test/sync-devices';
-import { removeServers, type ServerName } from '#test/webdav-servers';
+import SqliteDatabase from 'better-sqlite3';
+import { messageOf } from '#shared/errors';
+import { type Act, actsOf, copyFolder, Desks, live } from '#test/sync-desks';
+import { connectionTo, endAll, joinVault, later, startDevice } from '#test/sync-devices';
+import { removeServers, type ServerName, startWebDavServer } from '#test/webdav-servers';
 
-const [count = 200, seed = 1] = process.argv.slice(2).map(Number);
+const [count = 50, firstSeed = 1] = process.argv.slice(2).map(Number);
 const serverName = (process.env.SYNC_SERVER ?? 'webdav-server') as ServerName;
-
-let state = seed;
-/** The same numbers for the same seed. */
-function draw(below: number): number {
-  state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
-  return Math.floor((state / 2 ** 32) * below);
-}
-
 const mode = serverName === 'webdav-server' ? 'appendOnly' : 'strict';
-const connection = { ...connectionTo(await server(serverName), mode), includeSecrets: false };
-const devices = [0, 1, 2].map(() => startDevice());
-for (const device of devices) await joinVault(device, connection);
+const SIDE_BY_SIDE = 3;
+const MOST_TRIES = 40;
+/** Starting the programs takes longer than a history. */
+const IN_ONE_LIFE = 10;
 
-const alive = new Map<string, string>();
-const deleted = new Set<string>();
-const fields = {
-  vendorKey: 'custom',
-  authKind: 'api_key',
-  baseUrl: 'https://models.test/v1',
-  apiStyle: 'chat_completions',
-  models: [{ id: 'm' }],
-} as const;
+const folder = mkdtempSync(join(tmpdir(), 'desks-'));
+const running = await startWebDavServer(serverName);
+later(running.stop);
 
-const providersOf = async (device: HostCore) =>
-  (await device.call('providers.list', {})).providers
-    .map(({ id, name, enabled }) => ({ id, name, enabled }))
-    .sort((a, b) => (a.id < b.id ? -1 : 1));
+/** Devices that have joined an empty vault: each history begins with a copy of them. */
+const connection = { ...connectionTo(running.url, mode), directory: 'first' };
+const first = [0, 1, 2].map((place) => startDevice(join(folder, `first-${place}`)));
+for (const device of first) await joinVault(device, connection);
+for (const device of first) await device.end();
 
-/** Only the device that has made a provider changes its name, so that no two want different things. */
-async function change(device: HostCore, place: number): Promise<void> {
-  const own = [...alive].filter(([, name]) => name.startsWith(`device ${place} `));
-  const [id, name] = own[draw(own.length || 1)] ?? [];
-  const what = draw(4);
-  if (!id || !name || what < 2) {
-    const made = `device ${place} ${alive.size + deleted.size}`;
-    const { provider } = await device.call('providers.create', {
-      ...fields,
-      models: [{ id: 'm' }],
-      name: made,
-    });
-    alive.set(provider.id, made);
-  } else if (what === 2) {
-    await device.call('providers.update', { id, name: `${name}+` });
-    alive.set(id, `${name}+`);
-  } else {
-    await device.call('providers.delete', { id });
-    alive.delete(id);
-    deleted.add(id);
-  }
-  await device.call('settings.set', { theme: draw(2) ? 'dark' : 'light' });
-}
+let lives = 0;
 
-let kills = 0;
-const perform = async (place: number, times: number) => {
-  for (let round = 0; round < times; round += 1) {
-    let device = devices[place] as HostCore;
-    await change(device, place);
-    const run = device.call('configSync.syncNow').catch(() => {});
-    const fate = draw(4);
-    if (fate === 0) {
-      await wait(draw(150));
-      for (const paused of [true, false]) await device.call('configSync.pause', { paused });
-    } else if (fate > 1) {
-      await wait(draw(150));
-      await device.kill();
-      kills += 1;
-      device = startDevice(device.dataDir);
-      devices[place] = device;
+/**
+ * Some histories one after the other, at the same desks. Answers how many of them went well, and what
+ * the next one has lost.
+ */
+async function play(histories: readonly (readonly Act[])[]): Promise<[number, string[]]> {
+  const name = `life-${++lives}`;
+  copyFolder(join(running.folder, 'first'), join(running.folder, name));
+  const folders = first.map(({ dataDir }, place) => {
+    const copy = copyFolder(dataDir, join(folder, `${name}-${place}`));
+    const database = new SqliteDatabase(join(copy, 'host-core.sqlite'));
+    const set = "UPDATE sync_vault SET value = json_set(value, '$.directory', ?) WHERE name = ?";
+    database.prepare(set).run(name, 'connection');
+    database.close();
+    return copy;
+  });
+  const desks = new Desks(folders, { ...connection, directory: name });
+  try {
+    for (const [index, acts] of histories.entries()) {
+      const lost = await live(desks, acts).catch((error) => [messageOf(error)]);
+      if (lost.length > 0) return [index, lost];
     }
-    await run;
+    return [histories.length, []];
+  } finally {
+    await desks.end();
+    for (const copy of folders) rmSync(copy, { recursive: true, force: true });
   }
-};
-const started = performance.now();
-await Promise.all(devices.map((_, place) => perform(place, Math.ceil(count / devices.length))));
+}
 
-for (let round = 0; round < 3; round += 1) {
-  for (const device of devices) await device.call('configSync.syncNow');
+/** The fewest acts that still lose something, as far as a few tries tell. */
+async function shortened(acts: readonly Act[]): Promise<readonly Act[]> {
+  let left = acts;
+  let tries = 0;
+  for (let size = Math.ceil(left.length / 2); size >= 1; size = Math.floor(size / 2)) {
+    for (let at = 0; at < left.length && tries < MOST_TRIES; tries += 1) {
+      const fewer = [...left.slice(0, at), ...left.slice(at + size)];
+      if ((await play([fewer]))[1].length > 0) left = fewer;
+      else at += size;
+    }
+  }
+  return left;
 }
-const newcomer = startDevice();
-await joinVault(newcomer, connection);
-const [first = [], ...others] = await Promise.all([...devices, newcomer].map(providersOf));
-for (const other of others) deepStrictEqual(other, first, 'devices differ');
-for (const [id, name] of alive) {
-  ok(
-    first.some((provider) => provider.id === id && provider.name === name),
-    `${name} is lost`,
-  );
-}
-for (const { id, name } of first) ok(!deleted.has(id), `${name} is back`);
+
+const started = performance.now();
+const seeds = Array.from({ length: count }, (_, index) => firstSeed + index);
+let broken = 0;
+await Promise.all(
+  Array.from({ length: SIDE_BY_SIDE }, async () => {
+    while (seeds.length > 0) {
+      const some = seeds.splice(0, IN_ONE_LIFE);
+      const [whole, lost] = await play(some.map(actsOf));
+      const seed = some[whole];
+      if (seed === undefined) continue;
+      broken += 1;
+      seeds.unshift(...some.slice(whole + 1));
+      console.log(
+        `seed ${seed}, after ${some.slice(0, whole).join(' ') || 'none'}: lost ${lost.join(', ')}`,
+      );
+      const told = await shortened(some.slice(0, whole + 1).flatMap(actsOf));
+      console.log(told.map(({ what, numbers }) => `  ${what} ${numbers.join(' ')}`).join('\n'));
+    }
+  }),
+);
 const seconds = ((performance.now() - started) / 1000).toFixed(0);
 console.log(
-  `${count} synchronisations over ${serverName}, ${kills} kills, ${seconds} s: ` +
-    `${first.length} providers on all devices, ${deleted.size} deleted, nothing lost`,
+  `${count - broken} of ${count} histories over ${serverName} lost nothing, in ${seconds} s`,
 );
 await endAll();
 removeServers();
+rmSync(folder, { recursive: true, force: true });
+process.exitCode = broken === 0 ? 0 : 1;

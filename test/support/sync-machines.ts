@@ -8,7 +8,11 @@ import type { Changes, Members } from '../../companions/host-core/sync/record.ts
 import { restore, synchronise } from '../../companions/host-core/sync/run.ts';
 import { Settler } from '../../companions/host-core/sync/settler.ts';
 import { readRecord } from '../../companions/host-core/sync/stored-record.ts';
-import type { AllThings, StoredThings } from '../../companions/host-core/sync/things/things.ts';
+import {
+  type AllThings,
+  found,
+  type StoredThings,
+} from '../../companions/host-core/sync/things/things.ts';
 import type { RemoteFolder, VaultFolder } from '../../companions/host-core/sync/vault/folder.ts';
 import type { VaultKey } from '../../companions/host-core/sync/vault/seal.ts';
 import { Vault } from '../../companions/host-core/sync/vault/vault.ts';
@@ -110,8 +114,9 @@ function modelThings(database: Database, category: ConfigSyncCategory): StoredTh
     mayYield: () => category === 'application',
     guarded: (wanted) => (category === 'mcp' ? Object.keys(wanted) : []),
     label: (key, values) => `${key} ${JSON.stringify(values)}`,
-    read: () => new Map(all.all(prefix).map(({ key, members }) => [key, JSON.parse(members)])),
-    find: (key) => JSON.parse(find.get(key) ?? 'null') ?? undefined,
+    lacks: () => undefined,
+    read: () => all.all(prefix).map(({ key, members }) => [key, found(JSON.parse(members))]),
+    look: (key) => found(JSON.parse(find.get(key) ?? 'null') ?? undefined),
     write(key, wanted) {
       if (wanted) put.run(key, JSON.stringify(wanted));
       else remove.run(key);
@@ -157,8 +162,8 @@ export class Machine {
     this.settler = new Settler({ database: this.#database, ledger: this.ledger, things, changes });
   }
 
-  /** Told what was known before an older revision came back. */
-  onRestored: (before: Map<string, string>) => void = () => {};
+  /** Told which values stood here before an older revision came back. */
+  onRestored: (before: readonly string[]) => void = () => {};
 
   backup(): Buffer {
     return this.#database.serialize();
@@ -231,7 +236,9 @@ export class Machine {
       const revisions = Object.values(memory.get('heads') ?? {}).flatMap((head) => head.revisions);
       if (goBackTo >= 0 && revisions.length > 0) {
         await synchronise(options);
-        const before = this.states();
+        const before = [...this.things().values()].flatMap((members) =>
+          Object.values(members).map(String),
+        );
         await restore(options, pick(revisions, goBackTo).name).catch((error) => {
           if (!(error instanceof SyncError)) throw error;
         });

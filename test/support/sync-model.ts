@@ -4,7 +4,6 @@ import type { ConfigSyncCategory, ConfigSyncRemoteMode } from '#shared/host';
 import { MIGRATIONS } from '../../companions/host-core/database/migrations.ts';
 import { migrate } from '../../companions/host-core/database/open.ts';
 import { CATEGORIES } from '../../companions/host-core/sync/categories.ts';
-import { readRecord } from '../../companions/host-core/sync/stored-record.ts';
 import { newVaultKey } from '../../companions/host-core/sync/vault/key-file.ts';
 import { copyOf, DAY_MS, Machine, pick, Server } from './sync-machines.ts';
 
@@ -63,20 +62,21 @@ class History {
   remove(machine: Machine, key: string): void {
     const now = machine.things().get(key);
     if (!now) return;
-    for (const value of [...Object.values(now), ...machine.valuesOf(key)]) {
-      this.replaced.add(String(value));
-    }
+    for (const value of Object.values(now)) this.replaced.add(String(value));
     machine.set(key, undefined);
   }
 
   async decide(machine: Machine, number: number): Promise<boolean> {
     await machine.capture();
+    await machine.settler.settle(machine.categories);
     const approvals = machine.settler.approvals();
     const shown = approvals[number % (approvals.length || 1)];
     if (!shown) return false;
     const key = shown.id.split('#')[0] ?? '';
     const now = Object.values(machine.things().get(key) ?? {}).map(String);
-    const all = machine.valuesOf(key);
+    // What a third device wants is not shown yet, and stays.
+    const seen = `${shown.sides?.here} ${shown.sides?.there}`.match(/v\d+/g) ?? [];
+    const all = shown.reason === 'conflict' ? seen : machine.valuesOf(key);
     // What one user forbids on one device stays different there.
     const mayReject = shown.reason === 'conflict' && number % 2 === 0;
     machine.settler.decide(shown.id, shown.digest, mayReject ? 'reject' : 'approve');
@@ -188,12 +188,7 @@ const STEPS = {
   async goBack(history: History, [machine, when]: readonly number[]) {
     const own = history.machine(machine);
     own.onRestored = (before) => {
-      for (const state of before.values()) {
-        const { members } = readRecord(state);
-        for (const { value } of Object.values(members).flat()) {
-          if (value !== undefined) history.replaced.add(String(value));
-        }
-      }
+      for (const value of before) history.replaced.add(value);
     };
     await own.synchronise(0, { goBackTo: when ?? 0 });
   },

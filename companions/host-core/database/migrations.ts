@@ -298,6 +298,28 @@ export const MIGRATIONS: readonly string[] = [
   WHERE alike.number = sessions.number AND alike.family < alike.number;
   CREATE INDEX sessions_by_family ON sessions (family) WHERE family IS NOT NULL;
   `,
+  `
+  CREATE TABLE sync_folders (
+    key TEXT PRIMARY KEY,
+    id TEXT NOT NULL UNIQUE,
+    path TEXT NOT NULL
+  ) WITHOUT ROWID;
+  INSERT OR IGNORE INTO sync_folders
+    SELECT r.key, s.id, r.path FROM sync_projects s
+      JOIN project_group_roots r ON r.group_id = s.project_group AND r.position = 0;
+  INSERT OR IGNORE INTO sync_folders
+    SELECT p.key, s.id, p.path FROM sync_projects s JOIN projects p ON p.id = s.project;
+  DROP TABLE sync_projects;
+
+  -- What belongs to a project is away from the moment that it is closed, and not deleted.
+  CREATE TRIGGER sync_project_closed AFTER DELETE ON projects BEGIN
+    UPDATE sync_records SET asked = json_set(coalesce(asked, '{}'), '$.isAway', json('true'))
+    WHERE here IS NOT NULL AND key IN (
+      SELECT kind.value || sync_folders.id FROM sync_folders, json_each('["memory:", "instructions:"]') kind
+      WHERE sync_folders.key = OLD.key
+    );
+  END;
+  `,
 ];
 
 /**

@@ -12,6 +12,8 @@ export interface Choice {
   enabled?: boolean;
   scope?: ActivationScope;
   source?: 'imported';
+  /** Moved from here into the folder of a project: other devices keep theirs. */
+  isElsewhere?: true;
   /** A digest of a project's server at the time when the user agreed to it. */
   agreedTo?: string;
 }

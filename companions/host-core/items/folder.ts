@@ -169,6 +169,7 @@ export function createItemFolder<Content extends object>(
       choices.change(free, to, { enabled, source });
       await documents.remove(document);
       choices.forget(id, from);
+      if (to.level === 'project') choices.change(id, from, { isElsewhere: true });
       return known(moved, to);
     },
 

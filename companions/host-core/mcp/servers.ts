@@ -163,20 +163,32 @@ export function createMcpServers(
     throw new CodedError('INVALID_ARGUMENT', 'A built-in server can only be switched off');
   }
 
-  /** Values are sealed first: no moment has them in a file. */
+  /**
+   * Values are sealed first: no moment has them in a file. An empty one is kept only where somebody
+   * has emptied it, and not where the server runs something else from now on.
+   */
   async function save(id: string, server: Definition, place: Place, enabled?: boolean) {
-    const values = valuesOf(server);
-    const names = Object.fromEntries(Object.keys(values).map((name) => [name, '']));
+    const values = Object.entries(valuesOf(server));
+    const names = Object.fromEntries(values.map(([name]) => [name, '']));
     const text = `${JSON.stringify(withValues(server, names), null, 2)}\n`;
     const choice = { enabled, agreedTo: fingerprint(server) };
+    const before = secrets.read(secretOf(id, place)) ?? '';
+    const isSame = choices.of(id, place).agreedTo === choice.agreedTo;
+    const entered = isSame && before ? JSON.parse(before) : {};
+    const kept = values.filter(([name, value]) => value || Object.hasOwn(entered, name));
     const isKnown = await servers.find(id, place);
     secrets.write(
       secretOf(id, place),
-      Object.keys(values).length > 0 ? JSON.stringify(values) : '',
+      kept.length > 0 ? JSON.stringify(Object.fromEntries(kept)) : '',
     );
-    return isKnown
-      ? servers.change(id, place, () => text, choice)
-      : servers.create(id, text, place, choice);
+    try {
+      return isKnown
+        ? await servers.change(id, place, () => text, choice)
+        : await servers.create(id, text, place, choice);
+    } catch (error) {
+      secrets.write(secretOf(id, place), before);
+      throw error;
+    }
   }
 
   const list = async (place: Place) => {

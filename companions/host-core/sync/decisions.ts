@@ -1,19 +1,39 @@
 import {
   type Changes,
+  covers,
   deleted,
+  deletedAt,
   type Here,
+  type IsReplaced,
   isAlive,
   isInDoubt,
   isSame,
+  isWithin,
+  join,
+  type Members,
+  NEVER,
   newest,
   replaceMembers,
   revive,
   type SharedRecord,
+  seenIn,
   valuesOf,
 } from './record.ts';
-import { type Answer, newestValues } from './settle.ts';
+import { type Answer, newestValues, sideOf } from './settle.ts';
 
-/** The record with a change that replaces all sides of its conflict. */
+/** Stands for those versions that say the same as these values. */
+const standingFor = ({ members }: SharedRecord, values: Members): Here =>
+  Object.fromEntries(
+    Object.entries(members).map(([name, versions]) => {
+      const equal = versions.filter(({ value }) => isSame(value, values[name]));
+      return [name, { stands: seenIn(equal) }];
+    }),
+  );
+
+/**
+ * The record with a change that replaces the two sides that the user has seen. What a third device
+ * wants is asked about next.
+ */
 export function decided(
   record: SharedRecord,
   here: Here | undefined,
@@ -21,37 +41,94 @@ export function decided(
   changes: Changes,
 ): SharedRecord {
   const mine = valuesOf(here);
+  const isMine: IsReplaced = (name, { dot }) => covers(here?.[name]?.stands ?? {}, dot);
   if (isInDoubt(record)) {
-    if (answer === 'approve' ? here : !here) return deleted(record);
+    const best = newestValues(record);
+    if (answer === 'approve' ? here : !here) {
+      return deletedAt(record, here ?? standingFor(record, best), changes);
+    }
+    if (!here) {
+      return revive(record, best, changes, (name, { value }) => isSame(value, best[name]));
+    }
     const members = Object.entries(record.members).flatMap(([name, versions]) => {
-      const best = newest(versions)?.value;
-      const isOne = versions.every(({ value }) => isSame(value, best));
-      const value = mine && !isOne ? mine[name] : best;
+      const isOne = versions.every(({ value }) => isSame(value, best[name]));
+      const value = isOne ? best[name] : mine?.[name];
       return value === undefined ? [] : [[name, value] as const];
     });
-    return revive(record, Object.fromEntries(members), changes);
+    const kept = Object.fromEntries(members);
+    return revive(
+      record,
+      kept,
+      changes,
+      (name, known) => isMine(name, known) || isSame(known.value, kept[name]),
+    );
   }
-  const rivals = Object.entries(record.members).flatMap(([name, versions]) => {
-    const others = versions.filter(({ value }) => !isSame(value, mine?.[name]));
-    const isOne = versions.every(({ value }) => isSame(value, versions[0]?.value));
-    const value = answer === 'approve' ? newest(others)?.value : mine?.[name];
-    return isOne ? [] : [[name, value] as const];
+  const sides = new Map(
+    Object.entries(record.members).flatMap(([name, versions]) => {
+      const { value: own } = sideOf(here?.[name], versions);
+      const others = versions.filter(({ value }) => !isSame(value, own));
+      return others.length > 0 ? [[name, { own, other: newest(others)?.value }] as const] : [];
+    }),
+  );
+  const chosen = [...sides].map(
+    ([name, { own, other }]) => [name, answer === 'approve' ? other : own] as const,
+  );
+  return replaceMembers(record, new Map(chosen), changes, (name, known) => {
+    const { own, other } = sides.get(name) ?? {};
+    return isMine(name, known) || isSame(known.value, own) || isSame(known.value, other);
   });
-  return replaceMembers(record, new Map(rivals), changes);
 }
 
-/** Brings back an older state of a record, as a change of today. */
-export function restored(record: SharedRecord, old: SharedRecord, changes: Changes): SharedRecord {
-  if (!isAlive(old)) return isAlive(record) ? deleted(record) : record;
-  const members = newestValues(old);
-  if (!isAlive(record)) return revive(record, members, changes);
+/** Whether the record says just what is in force here, and nobody anything else. */
+function isAllHere({ members, gone, floor }: SharedRecord, here: Here | undefined): boolean {
+  return (
+    isWithin(gone, floor) &&
+    Object.entries(members).every(
+      ([name, versions]) =>
+        here !== undefined &&
+        versions.every(({ dot }) => covers(here[name]?.stands ?? {}, dot)) &&
+        isSame(newest(versions)?.value, here[name]?.value),
+    )
+  );
+}
+
+export interface Restored {
+  record: SharedRecord;
+  /** It goes from this device. Others keep it until somebody agrees there. */
+  isWithdrawn?: true;
+}
+
+/**
+ * Brings back an older state of a thing, as a change of today. Nothing where others want something
+ * that this device has not: going back replaces what stood here.
+ */
+export function restored(
+  record: SharedRecord,
+  here: Here | undefined,
+  old: SharedRecord,
+  changes: Changes,
+): Restored | undefined {
+  if (!isAlive(record)) {
+    return isAlive(old) ? { record: revive(record, newestValues(old), changes) } : undefined;
+  }
+  if (!isAllHere(record, here)) return undefined;
+  const members = isAlive(old) ? newestValues(old) : {};
   const names = new Set([...Object.keys(record.members), ...Object.keys(members)]);
-  const changed = [...names].filter((name) => {
-    const versions = record.members[name] ?? [];
-    return !versions.length || versions.some(({ value }) => !isSame(value, members[name]));
-  });
-  if (changed.length === 0) return record;
-  return replaceMembers(record, new Map(changed.map((name) => [name, members[name]])), changes);
+  if (!isAlive(old)) {
+    // A change that this deletion has not seen leaves the thing in doubt for all others.
+    const [name = ''] = names;
+    const again = new Map([[name, here?.[name]?.value]]);
+    const kept = join(replaceMembers(record, again, changes), {
+      ...NEVER,
+      gone: deleted(record).gone,
+    });
+    return { record: kept, isWithdrawn: true };
+  }
+  const changed = [...names].filter((name) => !isSame(here?.[name]?.value, members[name]));
+  if (changed.length === 0) return undefined;
+  return {
+    record: replaceMembers(record, new Map(changed.map((name) => [name, members[name]])), changes),
+  };
 }
 
 /** Returns, for everybody, to the state in force here, after a restored one was not allowed. */

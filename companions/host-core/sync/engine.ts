@@ -23,6 +23,8 @@ export interface EngineOptions extends Pick<Core, 'notify' | 'now'> {
   settler: Settler;
   memory: Memory;
   ids: ProjectIds;
+  /** Told how far the server's clock is ahead: changes of all devices are dated by it. */
+  onClock(aheadMs: number): void;
   /** Settles once secrets can be read. */
   opening(): Promise<void> | undefined;
 }
@@ -88,9 +90,9 @@ export class SyncEngine {
     const { connection, ledger, memory } = this.#options;
     if (!connection.key()) return;
     await captureMet({ ledger, memory, categories: connection.categories() });
-    if (!this.#countChanges()) return;
+    const isChanged = this.#countChanges();
     this.announce();
-    if (!this.#failure) this.#schedule(RUN_AFTER_CHANGE_MS);
+    if (isChanged && !this.#failure) this.#schedule(RUN_AFTER_CHANGE_MS);
   }
 
   #countChanges(): boolean {
@@ -162,7 +164,9 @@ export class SyncEngine {
     }
     let next: number | undefined = REGULAR_MS;
     try {
-      const { wasSetBack } = await work(await this.#runOptions(isAsked));
+      const options = await this.#runOptions(isAsked);
+      const { wasSetBack } = await work(options);
+      this.#options.onClock(options.folder.now() - Date.now());
       this.#failure = undefined;
       this.#attempt = 0;
       memory.set('lastSuccessAt', now().toISOString());
@@ -211,6 +215,7 @@ export class SyncEngine {
     const lastError = memory.get('lastError');
     const lastSuccessAt = memory.get('lastSuccessAt');
     const { records, secrets, excluded } = ledger.counts();
+    const { leftOut } = ledger;
     const count = (...reasons: string[]) =>
       approvals.filter(({ reason }) => reasons.includes(reason)).length;
     const { endpoint, username, directory, deviceLabel, remoteMode, categories } = stored;
@@ -231,6 +236,7 @@ export class SyncEngine {
       includeSecrets,
       includeMemory,
       pendingApprovals: approvals,
+      leftOut,
       ...(!memory.get('isSettledIn') && {
         preview: {
           supported: records - excluded,
@@ -319,6 +325,8 @@ export class SyncEngine {
     const work = this.#inTurn(async () => {
       const categories = connection.categories();
       await captureMet({ ledger, memory, categories });
+      // A question that is another one by now is asked anew.
+      await settler.settle(categories);
       const keys = settler.decide(id, digest, answer);
       await settler.settle(categories);
       this.#countChanges();
@@ -341,8 +349,8 @@ export class SyncEngine {
         const isShared = (id: string) => ledger.knows(`project:${id}`);
         const { kept, other } = ids.bind(logicalId, folders, isShared);
         if (other) ledger.change(`project:${other}`, 'same', kept);
+        ledger.rescope(logicalId);
       });
-      settler.reconsider();
       await settler.settle(connection.categories());
     });
     this.#schedule(RUN_AFTER_CHANGE_MS);

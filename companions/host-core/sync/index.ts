@@ -3,6 +3,7 @@ import * as z from 'zod';
 import { MAX_SKILL_DOCUMENT_BYTES } from '#shared/catalogues';
 import { MAX_SUBAGENT_DOCUMENT_BYTES } from '#shared/documents';
 import type { ConfigSyncMethods, ConfigSyncState, McpMethods } from '#shared/host';
+import { SUBAGENT_DEFAULT_TOOLS } from '#shared/subagents';
 import type { Core } from '../core.ts';
 import { createChoices } from '../items/choices.ts';
 import { createDocuments } from '../items/documents.ts';
@@ -97,17 +98,25 @@ export function createSync(core: Core, options: SyncOptions): Sync {
     projects: projectThings(ids, groups),
     providers: providerThings(core, options),
     plugins: pluginThings(options.plugins),
-    mcp: serverThings(servers, ids, join(agentsFolder, 'servers')),
+    mcp: serverThings({
+      handlers: servers,
+      ids,
+      secrets,
+      choices: createChoices(core, 'server'),
+      folder: join(agentsFolder, 'servers'),
+    }),
     skills: documentThings({
       ...documentsOf('skill'),
       prefix: 'skill:',
       toolsField: 'allowed-tools',
+      usualTools: [],
       maxBytes: MAX_SKILL_DOCUMENT_BYTES,
     }),
     subagents: documentThings({
       ...documentsOf('subagent'),
       prefix: 'agent:',
       toolsField: 'tools',
+      usualTools: SUBAGENT_DEFAULT_TOOLS,
       maxBytes: MAX_SUBAGENT_DOCUMENT_BYTES,
     }),
     instructions: instructionThings(core, { ids, groups, file: options.instructionsFile }),
@@ -123,9 +132,10 @@ export function createSync(core: Core, options: SyncOptions): Sync {
   // A new name for each run keeps the changes of a copied or restored device apart.
   const run = randomName(10);
   let count = 0;
+  let clockAhead = memory.get('clockAhead') ?? 0;
   const changes = {
     next: () => [run, ++count] as const,
-    now: () => core.now().getTime(),
+    now: () => Math.max(0, core.now().getTime() + clockAhead),
   };
   const ledger = new Ledger({ database, things, changes });
   const settler = new Settler({ database, ledger, things, changes });
@@ -135,6 +145,10 @@ export function createSync(core: Core, options: SyncOptions): Sync {
     notify: core.notify,
     now: core.now,
     opening: options.opening,
+    onClock(aheadMs) {
+      clockAhead = Math.round(aheadMs);
+      memory.set('clockAhead', clockAhead);
+    },
     connection: vault,
     ledger,
     settler,

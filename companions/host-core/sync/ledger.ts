@@ -1,18 +1,23 @@
 import type { Database } from 'better-sqlite3';
 import { CodedError } from '#shared/errors';
-import type { ConfigSyncCategory } from '#shared/host';
+import type { ConfigSyncCategory, ConfigSyncLeftOut } from '#shared/host';
+import { legible } from '#shared/legible';
+import { record as objectOf } from '#shared/values';
 import { restored } from './decisions.ts';
+import { createMemory, type Memory, type Remembered } from './memory.ts';
 import {
   type Changes,
   first,
   type Here,
   isAlive,
+  isSame,
   join,
   type Members,
   NEVER,
   note,
   replaceMembers,
   type SharedRecord,
+  valuesOf,
 } from './record.ts';
 import {
   type Asked,
@@ -26,9 +31,10 @@ import {
   textOfHere,
   WHOLE,
 } from './rows.ts';
+import { newestValues } from './settle.ts';
 import { inSlices } from './slices.ts';
 import { readRecord, writeRecord } from './stored-record.ts';
-import type { AllThings } from './things/things.ts';
+import type { AllThings, Hindrance, Known, Standing } from './things/things.ts';
 import type { PackRecord } from './vault/packs.ts';
 
 export interface LedgerOptions {
@@ -38,6 +44,12 @@ export interface LedgerOptions {
 }
 
 type Begun = (category: ConfigSyncCategory, record: PackRecord) => void;
+
+/**
+ * Whether a thing had changed when it was compared with its record. One that stands "apart" was not
+ * compared, so that nothing of the record comes into force here.
+ */
+export type Taken = 'same' | 'changed' | 'apart';
 
 const MAX_RECORD_BYTES = 1024 * 1024;
 export const MAX_RECORDS = 100_000;
@@ -65,14 +77,19 @@ export class Ledger {
   readonly #changes: Changes;
   readonly #database: Database;
   readonly #statements: ReturnType<typeof prepareRows>;
+  readonly #memory: Memory;
   /** The state of each thing when it was last compared with its record. */
   readonly #found = new Map<string, string>();
+  readonly #hindrances = new Map<string, ConfigSyncLeftOut[]>();
+  #places: Remembered['places'];
 
   constructor({ database, things, changes }: LedgerOptions) {
     this.#database = database;
     this.#things = things;
     this.#changes = changes;
     this.#statements = prepareRows(database);
+    this.#memory = createMemory(database);
+    this.#places = this.#memory.get('places') ?? {};
     this.atOnce = database.transaction((work: () => void) => work());
     for (const row of this.#statements.asked.all()) this.#noteQuestions(row);
     for (const key of this.#statements.keys.all()) this.unsettled.add(key);
@@ -89,62 +106,151 @@ export class Ledger {
   ): Promise<void> {
     for (const category of categories) {
       const things = this.#things[category];
-      const missing = new Set(this.#statements.here.all(category));
-      const look = (key: string, found?: Members) => {
-        const text = found ? JSON.stringify(found) : '';
-        if (this.#found.get(key) === text) return;
-        this.note(category, key, found, joins, begun);
-        // A thing that is only hidden may be gone at the next look, so its absence is not noted.
-        if (found || !things.isHidden?.(key)) this.#found.set(key, text);
+      const place = things.place?.();
+      const left = new Set(this.#statements.here.all(category));
+      const seen = new Set<string>();
+      const look = (key: string, standing: Standing) => {
+        seen.add(key);
+        const text = standing.is === 'here' ? JSON.stringify(standing) : '';
+        if (text && this.#found.get(key) === text) return;
+        this.take(category, key, standing, { joins, begun });
+        this.#found.set(key, text);
       };
-      await inSlices(this.#database, await things.read(), ([key, found]) => {
-        missing.delete(key);
-        look(key, found);
+      await inSlices(this.#database, await things.read(this.known), ([key, standing]) => {
+        left.delete(key);
+        look(key, standing);
       });
-      await inSlices(this.#database, missing, (key) => look(key));
+      if (things.isStored) {
+        await inSlices(this.#database, left, (key) => look(key, things.look(key, this.known)));
+      } else {
+        for (const key of left) look(key, await things.look(key, this.known));
+      }
+      for (const [key, [hindered]] of this.#hindrances) {
+        if (hindered?.category === category && !seen.has(key)) this.#hindrances.delete(key);
+      }
+      // From now on, what is missing in this folder was taken away from it.
+      if (place !== undefined && place !== this.#places[category]) {
+        this.#places = { ...this.#places, [category]: place };
+        this.#memory.set('places', this.#places);
+      }
     }
   }
 
-  /** Takes up a thing as it is `found` here. False when its record knows that already. */
-  note(
+  /** The members of a thing as they are in force here, or else as others have them. */
+  readonly known: Known = (key) => {
+    const row = this.#statements.get.get(key);
+    return row && (valuesOf(parseHere(row)) ?? newestValues(readRecord(row.state)));
+  };
+
+  /**
+   * Takes up a thing as it stands here. These two rules hold for all that is shared:
+   * - Deleted is only what somebody has taken away from where it stood: the place can be read, it is
+   *   the same as before, and what the thing belongs to is there.
+   * - Others replace and delete only what was compared with its record.
+   */
+  take(
     category: ConfigSyncCategory,
     key: string,
-    found: Members | undefined,
-    joins = false,
-    begun?: Begun,
-  ): boolean {
+    standing: Standing,
+    { joins = false, begun }: { joins?: boolean; begun?: Begun | undefined } = {},
+  ): Taken {
+    this.#hindrances.delete(key);
+    if (standing.is === 'here') return this.#compare(category, key, standing, joins, begun);
+    const row = this.#statements.get.get(key);
+    const here = row && parseHere(row);
+    const { isAway, ...asked } = row ? parseAsked(row) : {};
+    if (standing.is === 'closed') {
+      this.#hinder(category, key, standing.why);
+      if (row && isAway) this.save(row, { record: readRecord(row.state), here }, asked);
+      return 'apart';
+    }
+    if (!row || !here) return 'same';
+    const record = readRecord(row.state);
+    if (standing.is === 'away' || this.#things[category].lacks(key, valuesOf(here) ?? {})) {
+      if (!isAway) this.save(row, { record, here }, { ...asked, isAway: true });
+      return 'apart';
+    }
+    const place = this.#places[category];
+    const isElsewhere =
+      standing.is === 'missing' && standing.from && place && standing.from !== place;
+    if (isAway || isElsewhere || standing.is === 'dropped') {
+      // Like something new, also for the user who has to allow it.
+      const { answers: _, ...rest } = asked;
+      this.save(row, { record, here: undefined }, rest);
+    } else {
+      this.save(
+        row,
+        note({ record, here }, undefined, this.#changes, () => false),
+        asked,
+      );
+    }
+    return 'changed';
+  }
+
+  /** Takes up the user's changes to a thing that is here. */
+  #compare(
+    category: ConfigSyncCategory,
+    key: string,
+    { members, withheld = {} }: Standing & { is: 'here' },
+    joins: boolean,
+    begun: Begun | undefined,
+  ): Taken {
     const things = this.#things[category];
     const row = this.#statements.get.get(key);
-    if (!row) return found !== undefined && this.#begin(category, key, found, begun);
-    const before = { record: readRecord(row.state), here: parseHere(row) };
-    const asked = parseAsked(row);
-    if (!found && before.here && things.isHidden?.(key)) return false;
-    if (found && !before.here && !isAlive(before.record) && (joins || asked.isUnshared)) {
-      return this.save(row, before, { ...asked, isUnshared: true });
+    const { isAway, ...asked } = row ? parseAsked(row) : {};
+    const before = row && { record: readRecord(row.state), here: parseHere(row) };
+    const found = { ...members };
+    for (const [name, why] of Object.entries(withheld)) {
+      this.#hinder(category, key, why, name);
+      const value = before?.here?.[name]?.value;
+      if (value !== undefined) found[name] = value;
     }
-    if (!found && before.here && things.whenGone === 'released') {
-      const answers = { released: 'reject' } as const;
-      return this.save(row, { ...before, here: undefined }, { ...asked, answers });
+    if (!before?.here && Object.keys(found).length === 0) return 'same';
+    if (!row || !before) return this.#begin(category, key, found, begun);
+    // What came in its place while it was away adds to it, and takes nothing away.
+    if (isAway && !isSame(found, valuesOf(before.here))) before.here = undefined;
+    if (!before.here && !isAlive(before.record) && (joins || asked.isUnshared)) {
+      this.save(row, before, { ...asked, isUnshared: true });
+      return 'changed';
     }
-    const present = !found && before.here && things.whenGone === 'emptied' ? {} : found;
     const mayYield = (member: string) => things.mayYield?.(member) ?? false;
-    const after = note(before, present, this.#changes, mayYield);
-    if (after.record === before.record && after.here === before.here && !asked.isUnshared) {
-      return false;
+    const after = note(before, found, this.#changes, mayYield);
+    const isUnchanged = after.record === before.record && after.here === before.here;
+    if (isUnchanged && !asked.isUnshared && !isAway) return 'same';
+    // Whoever has gone back to a time without it wants it again.
+    const { isUnshared: _, isWithdrawn: __, ...rest } = asked;
+    if (writeRecord(after.record).length > MAX_RECORD_BYTES) {
+      this.#hinder(category, key, 'tooLong');
+      return 'apart';
     }
-    const { isUnshared: _, ...rest } = asked;
-    // Too large to travel: it stays as it is, here.
-    if (writeRecord(after.record).length > MAX_RECORD_BYTES) return false;
-    return this.save(row, after, rest);
+    this.save(row, after, rest);
+    return 'changed';
+  }
+
+  /** Notes that a thing, or a part of it, stays out of all that is shared. */
+  #hinder(category: ConfigSyncCategory, key: string, why: Hindrance, part = ''): void {
+    if (why === 'own') return;
+    const name = this.#things[category].label(key, {}) || key.slice(key.indexOf(':') + 1);
+    const label = [name, part.slice(part.indexOf(':') + 1)].filter(Boolean).join('/');
+    const known = this.#hindrances.get(key) ?? [];
+    this.#hindrances.set(key, [...known, { category, label: legible(label), why }]);
+  }
+
+  /** All that is here and can't travel. */
+  get leftOut(): ConfigSyncLeftOut[] {
+    return [...this.#hindrances.values()].flat();
   }
 
   /** Takes up something new, in which nobody else has a say yet. */
-  #begin(category: ConfigSyncCategory, key: string, found: Members, begun?: Begun): boolean {
+  #begin(category: ConfigSyncCategory, key: string, found: Members, begun?: Begun): Taken {
     const state = writeRecord(first(found, this.#changes));
-    if (state.length > MAX_RECORD_BYTES) return false;
+    if (state.length > MAX_RECORD_BYTES) {
+      this.#hinder(category, key, 'tooLong');
+      return 'apart';
+    }
     this.put({ key, category, state, packs: '', here: WHOLE, asked: null });
     begun?.(category, { key, state });
-    return true;
+    return 'changed';
   }
 
   /** Stores a record that has changed, which is then to be settled. */
@@ -192,12 +298,12 @@ export class Ledger {
   /** The thing as it was when it was last compared with its record. */
   lastFound(key: string): Members | undefined {
     const text = this.#found.get(key);
-    return text ? JSON.parse(text) : undefined;
+    return text ? JSON.parse(text).members : undefined;
   }
 
-  /** The thing was compared with its record, and is like this. */
-  compared(key: string, found: Members | undefined): void {
-    if (found) this.#found.set(key, JSON.stringify(found));
+  /** The thing was compared with its record, and stands like this. */
+  compared(key: string, standing: Standing): void {
+    if (standing.is === 'here') this.#found.set(key, JSON.stringify(standing));
     else this.#found.delete(key);
   }
 
@@ -289,16 +395,38 @@ export class Ledger {
   ): Promise<void> {
     const keys = new Set([...this.#statements.keysOf.all(category), ...records.keys()]);
     await inSlices(this.#database, keys, (key) => {
-      const row = this.#statements.get.get(key);
-      const record = row ? readRecord(row.state) : NEVER;
       const old = records.get(key) ?? NEVER;
-      const next = restored(record, old, this.#changes);
-      if (next === record) return;
+      // A project stays where its folder is, and a secret goes with what it belongs to.
+      if (!isAlive(old) && (category === 'projects' || category === 'credentials')) return;
+      const row = this.#statements.get.get(key);
+      const { answers: _, isAway, ...asked } = row ? parseAsked(row) : {};
       const here = row && parseHere(row);
-      const { answers: _, ...asked } = row ? parseAsked(row) : {};
-      const state = writeRecord(next);
-      this.save({ key, category, state, packs: HELD }, { record: next, here }, asked);
+      const record = row ? readRecord(row.state) : NEVER;
+      if (isAway || this.#hindrances.has(key)) return;
+      const next = restored(record, here, old, this.#changes);
+      if (!next) return;
+      const state = writeRecord(next.record);
+      const isWithdrawn = next.isWithdrawn && { isWithdrawn: next.isWithdrawn };
+      this.save(
+        { key, category, state, packs: HELD },
+        { record: next.record, here },
+        { ...asked, ...isWithdrawn },
+      );
     });
+  }
+
+  /** Gives a project that has its folder now to those things that are limited to it. */
+  rescope(project: string): void {
+    for (const category of ['mcp', 'skills', 'subagents'] as const) {
+      const things = this.#things[category];
+      for (const key of this.#statements.here.all(category)) {
+        const members = this.known(key);
+        const { projects } = objectOf(members?.scope) ?? {};
+        if (members && Array.isArray(projects) && projects.includes(project)) {
+          things.rescope?.(key, members);
+        }
+      }
+    }
   }
 
   /** Stops comparing the things of these categories with their records. */
@@ -306,6 +434,7 @@ export class Ledger {
     for (const category of categories) {
       for (const key of this.#statements.keysOf.all(category)) {
         this.#found.delete(key);
+        this.#hindrances.delete(key);
         this.questions.delete(key);
         this.unsettled.add(key);
       }
@@ -333,6 +462,7 @@ export class Ledger {
   clear(): void {
     this.#statements.clear.run();
     this.#found.clear();
+    this.#hindrances.clear();
     this.unusable.clear();
     this.questions.clear();
     this.unsettled.clear();
@@ -343,7 +473,7 @@ export class Ledger {
     return {
       records: all.get() ?? 0,
       secrets: ofCategory.get('credentials') ?? 0,
-      excluded: this.unusable.size,
+      excluded: this.unusable.size + this.leftOut.length,
     };
   }
 }

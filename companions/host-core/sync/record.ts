@@ -118,25 +118,34 @@ function version(value: Json | undefined, past: Clock, changes: Changes): Versio
   return value === undefined ? made : { ...made, value };
 }
 
-/** New versions of members, which replace all that is known of them. */
+/** Whether somebody had this version of a member before them who makes a new one. */
+export type IsReplaced = (name: string, version: Version) => boolean;
+
+/** New versions of members. They replace those that somebody had before them, which may be all. */
 export function replaceMembers(
   record: SharedRecord,
   values: ReadonlyMap<string, Json | undefined>,
   changes: Changes,
+  isReplaced: IsReplaced = () => true,
 ): SharedRecord {
-  const members = [...values].map(([name, value]) => [
-    name,
-    [version(value, seenIn(record.members[name] ?? []), changes)],
-  ]);
+  const members = [...values].map(([name, value]) => {
+    const replaced = (record.members[name] ?? []).filter((known) => isReplaced(name, known));
+    return [name, [version(value, seenIn(replaced), changes)]];
+  });
   return join(record, { ...NEVER, members: Object.fromEntries(members) });
 }
 
 /** The thing as somebody makes it anew, or keeps it against a deletion. */
-export function revive(record: SharedRecord, members: Members, changes: Changes): SharedRecord {
+export function revive(
+  record: SharedRecord,
+  members: Members,
+  changes: Changes,
+  isReplaced?: IsReplaced,
+): SharedRecord {
   const { gone } = record;
   const names = new Set([...Object.keys(record.members), ...Object.keys(members)]);
   const values = new Map([...names].map((name) => [name, members[name]]));
-  return join(replaceMembers(record, values, changes), { ...NEVER, floor: gone });
+  return join(replaceMembers(record, values, changes, isReplaced), { ...NEVER, floor: gone });
 }
 
 /** The beginning of a history. */
@@ -148,6 +157,24 @@ export function first(members: Members, changes: Changes): SharedRecord {
 
 export const deleted = (record: SharedRecord): SharedRecord =>
   join(record, { ...NEVER, gone: seenOf(record) });
+
+/**
+ * The thing as somebody deletes it who has these values before them. What others want it to say is
+ * told again, since the deletion has not seen it: the thing is in doubt then.
+ */
+export function deletedAt(record: SharedRecord, here: Here, changes: Changes): SharedRecord {
+  const members = Object.entries(record.members).flatMap(([name, versions]) => {
+    const seen = latest(record.gone, here[name]?.stands ?? {});
+    const others = versions.filter(({ dot }) => !covers(seen, dot));
+    const again = others.map((other) => ({
+      ...other,
+      dot: changes.next(),
+      past: seenIn([other]),
+    }));
+    return again.length > 0 ? [[name, again] as const] : [];
+  });
+  return join(record, { ...NEVER, gone: seenOf(record), members: Object.fromEntries(members) });
+}
 
 export interface Noted {
   record: SharedRecord;
@@ -161,7 +188,8 @@ export function note(
   changes: Changes,
   mayYield: (member: string) => boolean,
 ): Noted {
-  if (!found) return here ? { record: deleted(record), here: undefined } : { record, here };
+  if (!found)
+    return here ? { record: deletedAt(record, here, changes), here: undefined } : { record, here };
   if (!here && !isAlive(record)) {
     const made = revive(record, found, changes);
     return { record: made, here: hereFrom(made, found) };

@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Database } from 'better-sqlite3';
 import type { ConfigSyncApproval, ConfigSyncCategory, ConfigSyncSides } from '#shared/host';
+import type { Json } from '#shared/values';
 import { type Here, hereFrom, type SharedRecord } from './record.ts';
 import { type Answer, newestValues } from './settle.ts';
 import { readRecord } from './stored-record.ts';
@@ -22,6 +23,7 @@ export interface OpenQuestion {
   digest: string;
   label: string;
   mappingKey?: string;
+  setting?: { name: string; value: Json };
   sides?: ConfigSyncSides;
 }
 
@@ -31,6 +33,13 @@ export interface Asked {
   isNew?: true;
   /** Here, but deleted for all others. Nothing of it is shared until the user decides. */
   isUnshared?: true;
+  /**
+   * It was here, and what it belongs to or where it stood is not now. Nobody has deleted it: it comes
+   * back with that.
+   */
+  isAway?: true;
+  /** The user has gone back to a time without it. Others may keep it. */
+  isWithdrawn?: true;
   answers?: Record<string, Answer>;
   open?: OpenQuestion[];
 }

@@ -1,6 +1,7 @@
 import {
   covers,
   type Here,
+  type InForce,
   inForce,
   isAlive,
   isInDoubt,
@@ -10,6 +11,7 @@ import {
   newest,
   type SharedRecord,
   seenIn,
+  type Version,
   valuesOf,
 } from './record.ts';
 
@@ -21,6 +23,8 @@ export interface Question {
   kind: 'conflict' | 'guarded';
   /** The values that would come into force; nothing for a deletion. */
   values: Members | null;
+  /** In a conflict, what they compete with: it need not be in force here yet. */
+  mine?: Members;
 }
 
 export type Answer = 'approve' | 'reject';
@@ -32,6 +36,10 @@ export interface SettleOptions {
   guarded(wanted: Members, now: Members | undefined): readonly string[];
   /** The user's earlier answer to exactly this question. */
   answerTo(question: Question): Answer | undefined;
+  /** Members that are here but can't be compared: each side keeps its own. */
+  withheld?: Readonly<Record<string, unknown>> | undefined;
+  /** The user has gone back to a time without it. Whether it goes elsewhere, too, is decided there. */
+  isWithdrawn?: boolean | undefined;
 }
 
 export interface Settlement {
@@ -51,51 +59,75 @@ const keepAsIs = (here: Here | undefined, ...questions: Question[]): Settlement 
   questions,
 });
 
+/** The versions of a member that are still wanted: those that a deletion has not seen, if there are any. */
+export function wantedOf({ gone }: SharedRecord, versions: readonly Version[]): readonly Version[] {
+  const left = versions.filter(({ dot }) => !covers(gone, dot));
+  return left.length > 0 ? left : versions;
+}
+
 /** The newest values of a record, for cases in which nobody has to choose. */
-export const newestValues = ({ members }: SharedRecord): Members =>
+export const newestValues = (record: SharedRecord): Members =>
   Object.fromEntries(
-    Object.entries(members).flatMap(([name, versions]) => {
-      const value = newest(versions)?.value;
+    Object.entries(record.members).flatMap(([name, versions]) => {
+      const value = newest(wantedOf(record, versions))?.value;
       return value === undefined ? [] : [[name, value]];
     }),
   );
+
+/**
+ * The value that this device stands for among several. Until somebody decides, each keeps its own. One
+ * that has none, or one that was replaced, takes the newest.
+ */
+export const sideOf = (now: InForce | undefined, versions: readonly Version[]): InForce =>
+  now && versions.some(({ dot, value }) => covers(now.stands, dot) || isSame(value, now.value))
+    ? now
+    : inForce(newest(versions)?.value, {});
 
 /** Members as they would stand on this device. */
 type Next = Map<string, Here[string]>;
 
 /**
- * Takes over what others have changed, where nobody has to choose. Answers the values that compete
- * with those of this device.
+ * Takes over what others have changed, where nobody has to choose. Answers the values that compete.
  */
 function takeOver(
   next: Next,
-  { members }: SharedRecord,
+  record: SharedRecord,
   here: Here | undefined,
-  mayYield: SettleOptions['mayYield'],
-): Members {
-  const rivals: [string, Members[string]][] = [];
-  for (const [name, versions] of Object.entries(members)) {
+  { mayYield, withheld = {} }: SettleOptions,
+): { mine: Members; theirs: Members } {
+  const rivals: [name: string, mine: Members[string], theirs: Members[string]][] = [];
+  for (const [name, all] of Object.entries(record.members)) {
+    if (Object.hasOwn(withheld, name)) continue;
     const now = here?.[name];
-    if (versions.every(({ dot }) => covers(now?.stands ?? {}, dot))) continue;
+    if (all.every(({ dot }) => covers(now?.stands ?? {}, dot))) continue;
+    const versions = wantedOf(record, all);
     const best = newest(versions);
     const isOne = versions.every(({ value }) => isSame(value, best?.value));
     if (isOne || mayYield(name)) {
-      next.set(name, inForce(best?.value, seenIn(versions)));
+      next.set(name, inForce(best?.value, seenIn(all)));
       continue;
     }
-    // Until somebody decides, each device keeps its own value. One that has none takes the newest.
-    const own = now ?? inForce(best?.value, {});
+    const own = sideOf(now, versions);
     const others = versions.filter(({ value }) => !isSame(value, own.value));
     const equal = versions.filter((version) => !others.includes(version));
-    if (!now || equal.length > 0) {
+    if (own !== now || equal.length > 0) {
       next.set(name, inForce(own.value, latest(own.stands, seenIn(equal))));
     }
     const rival = newest(others);
-    if (rival) rivals.push([name, rival.value ?? null]);
+    if (rival) rivals.push([name, own.value ?? null, rival.value ?? null]);
   }
-  for (const name of next.keys()) if (!Object.hasOwn(members, name)) next.delete(name);
-  return Object.fromEntries(rivals);
+  for (const name of next.keys()) if (!Object.hasOwn(record.members, name)) next.delete(name);
+  return {
+    mine: Object.fromEntries(rivals.map(([name, mine]) => [name, mine])),
+    theirs: Object.fromEntries(rivals.map(([name, , theirs]) => [name, theirs])),
+  };
 }
+
+/** Whether something stands here that no deletion has seen. */
+const isAnyLeft = ({ gone, members }: SharedRecord, next: Next): boolean =>
+  [...next].some(([name, { stands }]) =>
+    members[name]?.some(({ dot }) => covers(stands, dot) && !covers(gone, dot)),
+  );
 
 /**
  * Leaves members as they are here until the user has allowed them, and for good once they were
@@ -119,21 +151,23 @@ function holdBack(
 export function settle(
   record: SharedRecord,
   here: Here | undefined,
-  { mayYield, guarded, answerTo }: SettleOptions,
+  options: SettleOptions,
 ): Settlement {
+  const { guarded, answerTo, isWithdrawn } = options;
   if (!isAlive(record)) return { here: undefined, isChange: here !== undefined, questions: [] };
+  const next: Next = new Map(Object.entries(here ?? {}));
+  const { mine, theirs } = takeOver(next, record, here, options);
   const questions: Question[] = [];
   if (isInDoubt(record)) {
-    const doubt: Question = { kind: 'conflict', values: here ? null : newestValues(record) };
+    if (isWithdrawn) return { here: undefined, isChange: here !== undefined, questions: [] };
     // Deleted here, changed elsewhere.
-    if (!here) return keepAsIs(here, doubt);
-    questions.push(doubt);
-  }
-
-  const next: Next = new Map(Object.entries(here ?? {}));
-  const rivals = takeOver(next, record, here, mayYield);
-  if (Object.keys(rivals).length > 0 && questions.length === 0) {
-    questions.push({ kind: 'conflict', values: rivals });
+    if (!here || !isAnyLeft(record, next)) {
+      const changed: Question = { kind: 'conflict', values: newestValues(record) };
+      return { here: undefined, isChange: here !== undefined, questions: [changed] };
+    }
+    questions.push({ kind: 'conflict', values: null });
+  } else if (Object.keys(theirs).length > 0) {
+    questions.push({ kind: 'conflict', values: theirs, mine });
   }
 
   const now = valuesOf(here);

@@ -10,6 +10,7 @@ import {
   type Changes,
   type Here,
   inForce,
+  isInDoubt,
   isSame,
   type Members,
   revive,
@@ -30,7 +31,7 @@ import { type Answer, type Question, type SettleOptions, settle } from './settle
 import { sidesOf } from './sides.ts';
 import { inSlices } from './slices.ts';
 import { readRecord } from './stored-record.ts';
-import type { AllThings, Things } from './things/things.ts';
+import type { AllThings, Standing, Things } from './things/things.ts';
 
 export interface SettlerOptions {
   database: Database;
@@ -79,26 +80,27 @@ export class Settler {
     for (const category of categories) {
       const keys = byCategory.get(category) ?? [];
       const things = this.#things[category];
+      const { known } = this.#ledger;
       if (things.isStored) {
         await inSlices(this.#database, keys, (key) => {
-          const found = things.find(key);
-          const plan = this.#plan(key, found);
+          const now = things.look(key, known);
+          const plan = this.#plan(key, now);
           if (plan.isChange) {
             this.#attempt(plan, () =>
-              this.#ledger.atOnce(() => things.write(key, plan.wanted, found)),
+              this.#ledger.atOnce(() => things.write(key, plan.wanted, now)),
             );
           }
-          this.#finish(plan, plan.isChange ? things.find(key) : found);
+          this.#finish(plan, plan.isChange ? things.look(key, () => plan.wanted) : now);
         });
         continue;
       }
       for (const key of keys) {
-        const found = await things.find(key);
-        const plan = this.#plan(key, found);
+        const now = await things.look(key, known);
+        const plan = this.#plan(key, now);
         if (plan.isChange) {
-          await things.write(key, plan.wanted, found).catch((error) => this.#fail(plan, error));
+          await things.write(key, plan.wanted, now).catch((error) => this.#fail(plan, error));
         }
-        this.#finish(plan, plan.isChange ? await things.find(key) : found);
+        this.#finish(plan, plan.isChange ? await things.look(key, () => plan.wanted) : now);
       }
     }
   }
@@ -117,43 +119,37 @@ export class Settler {
     this.#ledger.unusable.set(plan.row.key, { digest: digestOf(plan.wanted ?? null), why });
   }
 
-  /** Decides what to do about a record, now that `found` is here. */
-  #plan(key: string, found: Members | undefined): Plan {
-    const first = this.#ledger.row(key);
-    const things = this.#things[first.category];
+  /** Decides what to do about a record, now that the thing stands like this. */
+  #plan(key: string, standing: Standing): Plan {
+    const { category } = this.#ledger.row(key);
+    const things = this.#things[category];
     // The user may have changed it a moment ago.
-    const isNoted = (found || first.here) && this.#ledger.note(first.category, key, found);
-    const row = isNoted ? this.#ledger.row(key) : first;
+    const taken = this.#ledger.take(category, key, standing);
+    const row = this.#ledger.row(key);
     const record = readRecord(row.state);
     const before = parseHere(row);
-    const { open: _, ...asked } = parseAsked(row);
-    const plan = { row, record, asked, open: [] as OpenQuestion[] };
+    const { open: _, isWithdrawn, ...rest } = parseAsked(row);
+    const asked: Asked = isWithdrawn && isInDoubt(record) ? { ...rest, isWithdrawn } : rest;
+    const plan = { row, record, asked, open: [] as OpenQuestion[], isChange: false };
+    const found = standing.is === 'here' ? standing.members : undefined;
 
+    // Nothing comes into force over what was not compared.
+    if (taken === 'apart') return { ...plan, here: before, wanted: undefined, isWaiting: true };
     if (asked.isUnshared && found) {
       plan.open.push(this.#ask(row, { kind: 'conflict', values: null }, found));
-      return { ...plan, here: before, wanted: found, isChange: false };
+      return { ...plan, here: before, wanted: found };
     }
-    if (!before && asked.answers?.released) {
-      return { ...plan, here: before, wanted: undefined, isChange: false };
-    }
+    if (!before && asked.answers?.released) return { ...plan, here: before, wanted: undefined };
     const result = settle(record, before, {
       ...rulesOf(things, key),
       answerTo: (question) => asked.answers?.[this.#ask(row, question).digest],
+      withheld: standing.is === 'here' ? standing.withheld : undefined,
+      isWithdrawn: asked.isWithdrawn,
     });
     const wanted = valuesOf(result.here);
     plan.open.push(...result.questions.map((question) => this.#ask(row, question, wanted)));
-    const missing = wanted && !before ? things.missing?.(key, wanted) : undefined;
-    if (missing && !missing.project) {
-      return { ...plan, here: before, wanted, isChange: false, isWaiting: true };
-    }
-    if (missing?.project) {
-      const label = legible(things.label(key, wanted ?? {})).slice(0, MAX_LABEL);
-      const digest = digestOf(key, 'mapping', wanted);
-      if (asked.answers?.[digest] !== 'reject') {
-        plan.open.push({ reason: 'mapping', digest, label, mappingKey: missing.project });
-      }
-      return { ...plan, here: before, wanted, isChange: false };
-    }
+    const lacking = wanted && !before ? things.lacks(key, wanted) : undefined;
+    if (lacking) return { ...this.#waitFor(lacking, plan, wanted), here: before, wanted };
     const hasFailed = this.#hasFailed(key, wanted);
     return {
       ...plan,
@@ -161,6 +157,24 @@ export class Settler {
       wanted,
       isChange: result.isChange && !hasFailed && !isSame(wanted, found),
     };
+  }
+
+  /** The thing has to wait for what it belongs to. Only the project itself asks for its folder. */
+  #waitFor<Given extends Pick<Plan, 'row' | 'asked' | 'open'>>(
+    { project }: { project?: string },
+    plan: Given,
+    wanted: Members | undefined,
+  ): Given & { isWaiting: boolean } {
+    const { key, category } = plan.row;
+    const asks =
+      project && (key === projectKey(project) || !this.#ledger.knows(projectKey(project)));
+    if (!asks) return { ...plan, isWaiting: true };
+    const label = legible(this.#things[category].label(key, wanted ?? {})).slice(0, MAX_LABEL);
+    const digest = digestOf(key, 'mapping', key === projectKey(project) ? wanted : null);
+    if (plan.asked.answers?.[digest] !== 'reject') {
+      plan.open.push({ reason: 'mapping', digest, label, mappingKey: project });
+    }
+    return { ...plan, isWaiting: true };
   }
 
   #hasFailed(key: string, wanted: Members | undefined): boolean {
@@ -179,7 +193,7 @@ export class Settler {
     this.#ledger.unusable.clear();
   }
 
-  #ask(row: Row, { kind, values }: Question, wanted?: Members): OpenQuestion {
+  #ask(row: Row, { kind, values, mine }: Question, wanted?: Members): OpenQuestion {
     const { key, category } = row;
     const isNew = parseAsked(row).isNew ?? false;
     const things = this.#things[category];
@@ -188,29 +202,30 @@ export class Settler {
     const reason = kind === 'conflict' ? kind : isWithout ? 'dependency' : usual;
     const digest = digestOf(key, reason, values);
     const label = legible(things.label(key, { ...wanted, ...values }));
-    if (kind !== 'conflict') return { reason, digest, label };
+    if (kind !== 'conflict') {
+      const setting = { name: key.slice(key.indexOf(':') + 1), value: values?.value ?? null };
+      return { reason, digest, label, ...(category === 'application' && { setting }) };
+    }
     const shown = <Given extends Members | null | undefined>(given: Given) =>
       category === 'credentials' && given ? { value: HIDDEN } : given;
-    return { reason, digest, label, sides: sidesOf(shown(wanted), shown(values)) };
+    return {
+      reason,
+      digest,
+      label,
+      sides: sidesOf(shown(wanted && { ...wanted, ...mine }), shown(values)),
+    };
   }
 
-  #finish(plan: Plan, found: Members | undefined): void {
+  #finish(plan: Plan, standing: Standing): void {
     const { row, record, asked, open, isChange } = plan;
     const { key } = row;
     const hasFailed = this.#hasFailed(key, plan.wanted);
-    let here = hasFailed ? parseHere(row) : plan.here;
+    const before = parseHere(row);
+    let here = hasFailed ? before : plan.here;
     if (isChange && !hasFailed) {
       add(this.arrived, row.category, key);
       // Values read back count as arrived, so that they are not taken for changes by the user.
-      here =
-        found &&
-        here &&
-        Object.fromEntries(
-          [...new Set([...Object.keys(here), ...Object.keys(found)])].map((name) => [
-            name,
-            inForce(found[name], here?.[name]?.stands ?? {}),
-          ]),
-        );
+      here = here && standing.is === 'here' ? readBack(here, standing, before) : undefined;
     }
     // Questions that can't be read whole are not offered.
     const legibleOnes = open.filter(({ label }) => label.length <= MAX_LABEL);
@@ -225,7 +240,7 @@ export class Settler {
     if (texts.here !== row.here || packs !== row.packs || texts.asked !== row.asked) {
       this.#ledger.put({ ...row, ...texts, packs });
     }
-    this.#ledger.compared(key, found);
+    this.#ledger.compared(key, standing);
     if (!plan.isWaiting) this.#ledger.unsettled.delete(key);
   }
 
@@ -302,13 +317,6 @@ export class Settler {
     );
   }
 
-  /** Looks at something anew, since what it needs may be there now. */
-  reconsider(): void {
-    for (const [key, questions] of this.#ledger.questions) {
-      if (questions.some(({ reason }) => reason === 'mapping')) this.#ledger.unsettled.add(key);
-    }
-  }
-
   get hasUnsettled(): boolean {
     return this.#ledger.unsettled.size > 0;
   }
@@ -319,6 +327,25 @@ const rulesOf = (things: Things, key: string): Omit<SettleOptions, 'answerTo'> =
   mayYield: (member) => things.mayYield?.(member) ?? false,
   guarded: (wanted, now) => things.guarded?.(wanted, now, key) ?? [],
 });
+
+const projectKey = (id: string) => `project:${id}`;
+
+/** What is in force after something was written. */
+function readBack(
+  wanted: Here,
+  { members, withheld = {} }: Standing & { is: 'here' },
+  before: Here | undefined,
+): Here {
+  const names = new Set([...Object.keys(wanted), ...Object.keys(members)]);
+  return Object.fromEntries(
+    [...names].flatMap((name) => {
+      if (!Object.hasOwn(withheld, name)) {
+        return [[name, inForce(members[name], wanted[name]?.stands ?? {})]];
+      }
+      return before?.[name] ? [[name, before[name]]] : [];
+    }),
+  );
+}
 
 function add(lists: Map<ConfigSyncCategory, string[]>, category: ConfigSyncCategory, key: string) {
   const keys = lists.get(category);

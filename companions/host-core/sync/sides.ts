@@ -16,7 +16,9 @@ function textOf(value: Json | undefined): string {
   if (value === null || value === undefined) return '–';
   if (Array.isArray(value)) return value.map(textOf).join(' ');
   if (typeof value !== 'object') return String(value);
+  // Where an entry stands in its list says nothing to people.
   return Object.entries(value)
+    .filter(([name]) => name !== 'place')
     .map(([name, part]) => `${name}: ${textOf(part)}`)
     .join(', ');
 }

@@ -1,3 +1,5 @@
+import type { Json } from '#shared/values';
+
 /**
  * The user's configuration, kept equal on several devices through an encrypted vault in a folder of
  * a WebDAV server.
@@ -52,6 +54,18 @@ export interface ConfigSyncState {
   pendingApprovals?: ConfigSyncApproval[];
   preview?: ConfigSyncPreview;
   mappings?: ConfigSyncMapping[];
+  /** All that is here and can't travel. */
+  leftOut?: ConfigSyncLeftOut[];
+}
+
+/** Why something stays on its device: it is too long, or unfinished, or may not be read. */
+export type ConfigSyncHindrance = 'tooLong' | 'unreadable';
+
+/** Something that others neither get nor change. */
+export interface ConfigSyncLeftOut {
+  category: ConfigSyncCategory;
+  label: string;
+  why: ConfigSyncHindrance;
 }
 
 /** Something from another device that takes effect only when the user approves it on this one. */
@@ -63,6 +77,8 @@ export interface ConfigSyncApproval {
   digest: string;
   /** The project for which a folder has to be chosen first. */
   mappingKey?: string;
+  /** A preference that would change: pages have words for it. */
+  setting?: { name: string; value: Json };
   /** In a conflict: "reject" keeps what is here, "approve" takes what is there. */
   sides?: ConfigSyncSides;
 }

@@ -8,7 +8,7 @@ import {
 import { type Json, record } from '#shared/values';
 import { readStoredJson } from '../../database/stored-json.ts';
 import type { Members } from '../record.ts';
-import type { StoredThings } from './things.ts';
+import { OWN, type Standing, type StoredThings } from './things.ts';
 
 /**
  * The way of each setting to other devices. "asks" waits there for the user; "own" stays on this
@@ -53,8 +53,8 @@ const SETTINGS: Record<keyof AppSettings, 'goes' | 'asks' | 'own' | 'instruction
   promptEnhancementThinkingLevel: 'goes',
   promptEnhancementCustomTemplate: 'instructions',
   promptEnhancementUserTemplate: 'instructions',
-  pluginMarketSource: 'goes',
-  pluginMarketCustomUrl: 'goes',
+  pluginMarketSource: 'asks',
+  pluginMarketCustomUrl: 'asks',
   voice: 'own',
 };
 
@@ -98,31 +98,26 @@ export function applicationThings(database: Database): StoredThings {
   );
   const nameOf = (key: string) => key.slice(PREFIX.length);
 
-  function find(key: string): Members | undefined {
+  /** A preference that was left alone is one, too: taking a value back is a change like others. */
+  function look(key: string): Standing {
     const name = nameOf(key);
-    const value = names.includes(name) ? rows.read(name) : undefined;
-    if (value === undefined) return undefined;
-    return IN_PARTS.has(name) ? (record(value) as Members | undefined) : { value };
+    // A setting that used to travel stays as it is for devices with an older version.
+    if (!names.includes(name)) return OWN;
+    const value = rows.read(name);
+    if (value === undefined) return { is: 'here', members: {} };
+    const members = IN_PARTS.has(name) ? (record(value) as Members | undefined) : { value };
+    return { is: 'here', members: members ?? {} };
   }
 
   return {
     isStored: true,
-    // A preference that was left alone is one, too: taking a value back is a change like others.
-    whenGone: 'emptied',
-    // A setting that used to travel stays as it is for devices with an older version.
-    isHidden: (key) => !names.includes(nameOf(key)),
+    lacks: () => undefined,
     mayYield: () => true,
     label: (key, values) => `${nameOf(key)}: ${JSON.stringify(values.value ?? values)}`,
     guarded: (wanted, _now, key) =>
       SETTINGS[nameOf(key) as keyof AppSettings] === 'asks' ? Object.keys(wanted) : [],
-    read: () =>
-      new Map(
-        names.flatMap((name) => {
-          const members = find(PREFIX + name);
-          return members ? [[PREFIX + name, members]] : [];
-        }),
-      ),
-    find,
+    read: () => names.map((name) => [PREFIX + name, look(PREFIX + name)]),
+    look,
     write(key, wanted) {
       const name = nameOf(key);
       if (!names.includes(name)) return;

@@ -3,7 +3,7 @@ import { type Json, record } from '#shared/values';
 import type { ScheduledTasks } from '../../scheduled/tasks.ts';
 import type { Members } from '../record.ts';
 import type { ProjectIds } from './projects.ts';
-import type { StoredThings } from './things.ts';
+import { found, type StoredThings } from './things.ts';
 
 const PREFIX = 'task:';
 
@@ -39,13 +39,14 @@ export function automationThings(
     guarded: (wanted, now) => [...new Set([...Object.keys(wanted), ...Object.keys(now ?? {})])],
     label: (_key, { title, prompt, ...others }) =>
       [title, prompt, JSON.stringify(others)].filter(Boolean).join('\n'),
-    missing(_key, { project }) {
-      return !project || ids.find(String(project)) ? undefined : { project: String(project) };
+    // A task goes on to work in the folder of a project that was closed.
+    lacks(_key, { project }) {
+      return !project || ids.folderOf(String(project)) ? undefined : { project: String(project) };
     },
-    read: () => new Map(list().map((task) => [PREFIX + task.id, membersOf(task)])),
-    find(key) {
+    read: () => list().map((task) => [PREFIX + task.id, found(membersOf(task))]),
+    look(key) {
       const task = taskOf(key);
-      return task && membersOf(task);
+      return found(task && membersOf(task));
     },
     write(key, wanted) {
       const id = idOf(key);
@@ -56,13 +57,16 @@ export function automationThings(
       const { project, ...fields } = wanted;
       const known = taskOf(key);
       const { providerId = null, modelId = null, thinkingLevel = null } = known ?? {};
+      // Others know nothing of a folder that is no project.
+      const own = known?.workspacePath;
+      const elsewhere = own && !ids.idOf(own) ? own : null;
       const task = {
         ...(record(fields) as Record<string, Json>),
         id,
         providerId,
         modelId,
         thinkingLevel,
-        workspacePath: project ? (ids.find(String(project))?.paths[0] ?? null) : null,
+        workspacePath: project ? (ids.folderOf(String(project)) ?? null) : elsewhere,
       };
       if (known) handlers['scheduled.update'](task);
       else if (

@@ -1,6 +1,6 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { McpMethods } from '#shared/host';
+import type { McpMethods, McpServerRecord } from '#shared/host';
 import { OAUTH_AUTH_KIND } from '#shared/models';
 import { secretOf } from '../../mcp/servers.ts';
 import type { ProviderStore } from '../../providers/providers.ts';
@@ -11,7 +11,7 @@ import type { Members } from '../record.ts';
 import { openSecret, sealSecret, type VaultKey } from '../vault/seal.ts';
 import { isOwnProvider } from './providers.ts';
 import { SERVER, secretsOf } from './servers.ts';
-import type { FiledThings } from './things.ts';
+import { DROPPED, type FiledThings, found, MISSING, type Standing, UNREADABLE } from './things.ts';
 
 const SECRET = 'secret:';
 const PROVIDER = 'provider:';
@@ -26,12 +26,13 @@ export interface CredentialOptions {
   key(): VaultKey;
 }
 
-function isUnreadable(file: string): boolean {
+/** Nothing for a file that is not there. */
+function isWhole(file: string): boolean | undefined {
   try {
     JSON.parse(readFileSync(file, 'utf8'));
-    return false;
+    return true;
   } catch (error) {
-    return (error as NodeJS.ErrnoException).code !== 'ENOENT';
+    return (error as NodeJS.ErrnoException).code === 'ENOENT' ? undefined : false;
   }
 }
 
@@ -51,26 +52,12 @@ export function credentialThings({
     return row && isOwnProvider(row) && row.authKind !== OAUTH_AUTH_KIND ? row : undefined;
   };
   const isClosed = (ref: string) => secrets.refs().includes(ref) && !secrets.has(ref);
-  const sealed = (name: string, value: string): [string, Members] => [
-    name,
-    { value: sealSecret(key(), name, value) },
-  ];
+  const sealed = (name: string, value: string): Members => ({
+    value: sealSecret(key(), name, value),
+  });
 
   const listServers = async () => (await servers['mcp.list']({})).servers;
   const keyOf = (id: string) => (own(id) ? secrets.read(secretRef(id)) : undefined);
-
-  async function read(): Promise<Map<string, Members>> {
-    const keys = secrets.refs().flatMap((ref) => {
-      const value = ref.startsWith(PROVIDER) && keyOf(ref.slice(PROVIDER.length));
-      return value ? [sealed(SECRET + ref, value)] : [];
-    });
-    const values = (await listServers()).flatMap((server) =>
-      Object.entries(secretsOf(server)).flatMap(([name, value]) =>
-        value ? [sealed(`${SECRET}${SERVER}${server.id}:${name}`, value)] : [],
-      ),
-    );
-    return new Map([...keys, ...values]);
-  }
 
   const providerOf = (name: string) => {
     const start = SECRET + PROVIDER;
@@ -82,39 +69,61 @@ export function credentialThings({
     return { id, variable: rest.join(':') };
   };
 
+  const fileOf = (id: string) => join(serverFolder, `${id}.json`);
+
+  function lookAtProvider(name: string, id: string): Standing {
+    // A secret that can't be opened here, as in a copied data folder, is still good elsewhere.
+    if (own(id) && isClosed(secretRef(id))) return UNREADABLE;
+    const value = keyOf(id);
+    return value ? found(sealed(name, value)) : MISSING;
+  }
+
+  function lookAtServer(name: string, servers: readonly McpServerRecord[]): Standing {
+    const { id, variable } = serverOf(name);
+    if (isWhole(fileOf(id)) === false || isClosed(secretOf(id, {}))) return UNREADABLE;
+    const server = servers.find((one) => one.id === id);
+    const values = new Map(Object.entries(server ? secretsOf(server) : {}));
+    const value = values.get(variable);
+    if (value) return found(sealed(name, value));
+    // Emptied by somebody, or by this program, since it was entered for another address.
+    const entered = JSON.parse(secrets.read(secretOf(id, {})) ?? '{}');
+    return values.has(variable) && !Object.hasOwn(entered, variable) ? DROPPED : MISSING;
+  }
+
   return {
     guarded: () => ['value'],
-    // A secret that can't be opened here, as in a copied data folder, is still good elsewhere. So
-    // are the values of a server whose description somebody is writing.
-    isHidden(name) {
-      const id = providerOf(name);
-      if (id) return own(id) !== undefined && isClosed(secretRef(id));
-      const { id: server } = serverOf(name);
-      const file = join(serverFolder, `${server}.json`);
-      return isUnreadable(file) || (existsSync(file) && isClosed(secretOf(server, {})));
-    },
     label(name) {
       const id = providerOf(name);
       if (id) return own(id)?.name ?? id;
       const { id: server, variable } = serverOf(name);
       return `${server}: ${variable}`;
     },
-    missing(name) {
+    lacks(name) {
       const id = providerOf(name);
-      const isThere = id
-        ? own(id) !== undefined
-        : existsSync(join(serverFolder, `${serverOf(name).id}.json`));
+      const isThere = id ? own(id) : isWhole(fileOf(serverOf(name).id)) !== undefined;
       return isThere ? undefined : {};
     },
-    read,
-    async find(name) {
-      const provider = providerOf(name);
-      const { id, variable } = serverOf(name);
-      const server = provider ? undefined : (await listServers()).find((one) => one.id === id);
-      const value = provider
-        ? keyOf(provider)
-        : new Map(Object.entries(server ? secretsOf(server) : {})).get(variable);
-      return value ? sealed(name, value)[1] : undefined;
+    async read() {
+      const keys = secrets
+        .refs()
+        .flatMap((ref) => (ref.startsWith(PROVIDER) ? ref.slice(PROVIDER.length) : []));
+      const all = await listServers();
+      const variables = all.flatMap((server) =>
+        Object.entries(secretsOf(server)).flatMap(([name, value]) =>
+          value ? `${SECRET}${SERVER}${server.id}:${name}` : [],
+        ),
+      );
+      return [
+        ...keys.map((id): [string, Standing] => {
+          const name = SECRET + PROVIDER + id;
+          return [name, lookAtProvider(name, id)];
+        }),
+        ...variables.map((name): [string, Standing] => [name, lookAtServer(name, all)]),
+      ];
+    },
+    async look(name) {
+      const id = providerOf(name);
+      return id ? lookAtProvider(name, id) : lookAtServer(name, await listServers());
     },
     async write(name, wanted) {
       const value = wanted ? openSecret(key(), name, String(wanted.value)) : '';

@@ -1,13 +1,14 @@
-import { existsSync } from 'node:fs';
-import { readdir, realpath, rm, writeFile } from 'node:fs/promises';
+import { lstat, readdir, realpath, rm, rmdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { readRegularFile } from '#node/files';
+import { readRegularFile, replaceFile } from '#node/files';
 import { changeFrontMatter, parseFrontMatter } from '#shared/documents';
+import type { ConfigSyncHindrance } from '#shared/host';
 import type { Choices } from '../../items/choices.ts';
 import type { Documents, ItemDocument } from '../../items/documents.ts';
-import type { Members } from '../record.ts';
+import { isSame, type Members } from '../record.ts';
+import { isSomethingAt, missingFrom, nameOfFolder } from './places.ts';
 import type { ProjectIds } from './projects.ts';
-import type { FiledThings } from './things.ts';
+import { AWAY, type FiledThings, type Standing, UNREADABLE } from './things.ts';
 
 export interface DocumentThingsOptions {
   prefix: string;
@@ -18,6 +19,8 @@ export interface DocumentThingsOptions {
   ids: ProjectIds;
   /** The setting of the head that says which tools the document may use. */
   toolsField: string;
+  /** The tools of one that names none. They can do no harm. */
+  usualTools: readonly string[];
   maxBytes: number;
   /** The document of one that is a folder. */
   nameInFolder?: string;
@@ -25,7 +28,8 @@ export interface DocumentThingsOptions {
 
 const HEAD = 'head:';
 const FILE = 'file:';
-const MAX_FILES = 50;
+/** Of a folder, all Markdown travels or none. */
+const MAX_FILES = 1000;
 const MARKDOWN = /^[^./\\][^/\\\0]{0,127}\.md$/i;
 
 const toolsIn = (text: unknown) =>
@@ -35,48 +39,90 @@ const toolsIn = (text: unknown) =>
 
 /** Skills or subagents: the user's documents for all projects, with the Markdown beside them. */
 export function documentThings(options: DocumentThingsOptions): FiledThings {
-  const { prefix, folder, documents, choices, ids, toolsField, maxBytes, nameInFolder } = options;
+  const { prefix, folder, documents, choices, ids, maxBytes, nameInFolder } = options;
+  const { toolsField, usualTools } = options;
   const idOf = (key: string) => key.slice(prefix.length);
   const tools = HEAD + toolsField;
+  const isFolder = ({ path }: ItemDocument) => basename(path) === nameInFolder;
 
   async function filesBeside(document: ItemDocument): Promise<string[]> {
-    if (!nameInFolder || basename(document.path) !== nameInFolder) return [];
+    if (!isFolder(document)) return [];
     const names = await readdir(dirname(document.path));
-    const others = names.filter((name) => name !== nameInFolder && MARKDOWN.test(name));
-    return others.sort().slice(0, MAX_FILES);
+    return names.filter((name) => name !== nameInFolder && MARKDOWN.test(name)).sort();
   }
 
-  /** Nothing for a document that says nothing yet. */
-  async function membersOf(document: ItemDocument): Promise<Members | undefined> {
+  async function standingOf(document: ItemDocument, known: Members | undefined): Promise<Standing> {
     const { fields, body } = parseFrontMatter(document.text);
-    if (!body) return undefined;
+    // It says nothing yet: somebody is writing it.
+    if (!body) return UNREADABLE;
+    const files = await filesBeside(document);
+    if (files.length > MAX_FILES) return { is: 'closed', why: 'tooLong' };
     const { enabled, scope } = choices.of(document.id, {});
-    const members: Members = { text: body, enabled: enabled !== false, scope: ids.scopeOut(scope) };
+    const members: Members = {
+      text: body,
+      enabled: enabled !== false,
+      scope: ids.scopeOut(scope, known?.scope),
+    };
     for (const [name, value] of fields) members[HEAD + name] = value;
-    for (const name of await filesBeside(document)) {
-      const file = await readRegularFile(join(dirname(document.path), name), maxBytes).catch(
-        () => undefined,
-      );
+    const withheld: Record<string, ConfigSyncHindrance> = {};
+    for (const name of files) {
+      const path = join(dirname(document.path), name);
+      const file = await readRegularFile(path, maxBytes).catch(() => undefined);
       if (file?.isWhole) members[FILE + name] = file.bytes.toString();
+      else withheld[FILE + name] = file ? 'tooLong' : 'unreadable';
     }
-    return members;
+    return { is: 'here', members, withheld };
   }
 
-  async function writeBeside(document: ItemDocument, wanted: Members): Promise<void> {
-    const own = dirname(await realpath(document.path));
-    for (const name of await filesBeside(document)) {
-      if (wanted[FILE + name] === undefined) await rm(join(own, name), { force: true });
-    }
-    const isFolder = nameInFolder !== undefined && basename(document.path) === nameInFolder;
-    for (const [member, value] of isFolder ? Object.entries(wanted) : []) {
+  /** Only what was compared with the record goes or changes. */
+  async function writeBeside(own: string, wanted: Members, now: Standing): Promise<void> {
+    const { members: before = {}, withheld = {} } = now.is === 'here' ? now : {};
+    for (const member of new Set([...Object.keys(before), ...Object.keys(wanted)])) {
       const name = member.slice(FILE.length);
+      const value = wanted[member];
       if (!member.startsWith(FILE) || !MARKDOWN.test(name) || name === nameInFolder) continue;
-      if (typeof value !== 'string' || Buffer.byteLength(value) > maxBytes) continue;
+      if (Object.hasOwn(withheld, member) || isSame(value, before[member])) continue;
       const path = join(own, name);
-      // A file in the way, or a link to another one, gives way to the new one.
-      await rm(path, { force: true });
-      await writeFile(path, value, { flag: 'wx', flush: true });
+      if (value === undefined) {
+        await rm(path, { force: true });
+        continue;
+      }
+      if (typeof value !== 'string' || Buffer.byteLength(value) > maxBytes) continue;
+      // A file that nobody has compared may have come a moment ago.
+      if (before[member] === undefined && isSomethingAt(path)) continue;
+      // A link gives way: what it leads to may be anybody's.
+      const entry = await lstat(path).catch(() => undefined);
+      if (entry?.isSymbolicLink()) await rm(path);
+      await replaceFile(path, value);
     }
+  }
+
+  /** Takes away what others have deleted. What they never had stays. */
+  async function remove(document: ItemDocument, now: Standing): Promise<void> {
+    if (!isFolder(document)) {
+      await documents.remove(document);
+      return;
+    }
+    // Of a link, only the link goes.
+    const own = dirname(document.path);
+    if ((await realpath(own)) !== join(await realpath(dirname(own)), basename(own))) {
+      await documents.remove(document);
+      return;
+    }
+    await writeBeside(own, {}, now);
+    await rm(document.path, { force: true });
+    if ((await readdir(own)).length === 0) await rmdir(own);
+  }
+
+  async function create(id: string, text: string): Promise<ItemDocument> {
+    const own = join(folder, id);
+    const path = join(own, nameInFolder ?? '');
+    // Others had deleted it, and something that they never had was left.
+    if (!nameInFolder || !isSomethingAt(own) || isSomethingAt(path)) {
+      return documents.create(id, text, {});
+    }
+    await replaceFile(path, text);
+    return { id, path, text };
   }
 
   return {
@@ -86,48 +132,63 @@ export function documentThings(options: DocumentThingsOptions): FiledThings {
         .join(' · '),
     guarded(wanted, now) {
       const before = toolsIn(now?.[tools]);
-      const isWider = toolsIn(wanted[tools]).some((tool) => !before.includes(tool));
-      // Without a list, some may use all tools.
-      return isWider || (before.length > 0 && !wanted[tools]) ? [tools] : [];
+      const allowed = new Set([...before, ...usualTools]);
+      const isWider = toolsIn(wanted[tools]).some((tool) => !allowed.has(tool));
+      // Without a list, a skill may use all tools.
+      const isFree = usualTools.length === 0 && before.length > 0 && !wanted[tools];
+      return isWider || isFree ? [tools] : [];
     },
-    isHidden: (key) =>
-      !existsSync(folder) ||
-      existsSync(join(folder, idOf(key))) ||
-      existsSync(join(folder, `${idOf(key)}.md`)),
-    async read() {
-      const found = new Map<string, Members>();
+    lacks: () => undefined,
+    place: () => nameOfFolder(folder),
+    async read(known) {
+      const all: [string, Standing][] = [];
       for (const document of await documents.list({})) {
-        const members = await membersOf(document);
-        if (members) found.set(prefix + document.id, members);
+        const key = prefix + document.id;
+        all.push([key, await standingOf(document, known(key))]);
       }
-      return found;
+      return all;
     },
-    async find(key) {
-      const document = await documents.find(idOf(key), {});
-      return document && membersOf(document);
+    async look(key, known) {
+      const id = idOf(key);
+      const document = await documents.find(id, {});
+      if (document) return standingOf(document, known(key));
+      const own = join(folder, id);
+      const isFile = isSomethingAt(`${own}.md`);
+      if (isFile || (nameInFolder && isSomethingAt(join(own, nameInFolder)))) return UNREADABLE;
+      // A folder without its document: somebody is at work there, or others had deleted it.
+      if (isSomethingAt(own)) return nameOfFolder(own) ? AWAY : UNREADABLE;
+      return choices.of(id, {}).isElsewhere ? AWAY : missingFrom(folder);
     },
-    async write(key, wanted) {
+    rescope(key, { scope }) {
+      const now = choices.of(idOf(key), {}).scope;
+      choices.change(idOf(key), {}, { scope: ids.scopeIn(scope, now) });
+    },
+    async write(key, wanted, now) {
       const id = idOf(key);
       const known = await documents.find(id, {});
       if (!wanted) {
-        if (known) await documents.remove(known);
+        if (known) await remove(known, now);
         choices.forget(id, {});
         return;
       }
-      const before = known ? [...parseFrontMatter(known.text).fields.keys()] : [];
-      const head = Object.entries(wanted).flatMap(([name, value]) =>
-        name.startsWith(HEAD) ? [[name.slice(HEAD.length), String(value)]] : [],
+      const before = now.is === 'here' ? now.members : {};
+      // Other programs read the head, too: what did not change stays as somebody has written it.
+      const head = [...new Set([...Object.keys(before), ...Object.keys(wanted)])].flatMap((name) =>
+        name.startsWith(HEAD) && !isSame(before[name], wanted[name])
+          ? [[name.slice(HEAD.length), String(wanted[name] ?? '')]]
+          : [],
       );
-      const changes = {
-        ...Object.fromEntries(before.map((name) => [name, ''])),
-        ...Object.fromEntries(head),
-      };
-      const text = changeFrontMatter(known?.text ?? '', changes, String(wanted.text ?? ''));
-      if (Buffer.byteLength(text) > maxBytes) throw new Error(`longer than ${maxBytes} bytes`);
-      const document = known
-        ? await documents.change(known, text)
-        : await documents.create(id, text, {});
-      await writeBeside(document, wanted);
+      if (!known || head.length > 0 || before.text !== wanted.text) {
+        const body = String(wanted.text ?? '');
+        const text = changeFrontMatter(known?.text ?? '', Object.fromEntries(head), body);
+        if (Buffer.byteLength(text) > maxBytes) throw new Error(`longer than ${maxBytes} bytes`);
+        if (known) await documents.change(known, text);
+        else await create(id, text);
+      }
+      const document = await documents.find(id, {});
+      if (document && isFolder(document)) {
+        await writeBeside(dirname(await realpath(document.path)), wanted, now);
+      }
       const { scope } = choices.of(id, {});
       choices.change(
         id,

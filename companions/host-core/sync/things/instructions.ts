@@ -1,22 +1,28 @@
-import { statSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
-import { basename } from 'node:path';
+import { rm, stat } from 'node:fs/promises';
+import { basename, dirname } from 'node:path';
 import { readRegularFile, replaceFile } from '#node/files';
 import type { Core } from '../../core.ts';
 import type { ProjectGroups } from '../../projects/groups.ts';
 import type { Members } from '../record.ts';
 import { settingRows } from './application.ts';
+import { isSomethingAt, missingFrom, nameOfFolder } from './places.ts';
 import type { ProjectIds } from './projects.ts';
-import { beginningOf, type FiledThings } from './things.ts';
+import {
+  AWAY,
+  beginningOf,
+  type FiledThings,
+  found,
+  MISSING,
+  type Standing,
+  UNREADABLE,
+} from './things.ts';
 
 const PREFIX = 'instructions:';
 const GLOBAL = `${PREFIX}global`;
 const TEMPLATE = `${PREFIX}template`;
 const MAX_BYTES = 512 * 1024;
-
-const QUIETLY = { throwIfNoEntry: false } as const;
-
-const isMissing = (error: unknown) => (error as NodeJS.ErrnoException).code === 'ENOENT';
+/** A file that stays empty for so long was left so. */
+const WRITING_MS = 60_000;
 
 /** The user's standing instructions. A project's own file stays with the project. */
 export function instructionThings(
@@ -26,12 +32,17 @@ export function instructionThings(
   const settings = settingRows(database);
   const idOf = (key: string) => key.slice(PREFIX.length);
 
-  async function readFile(): Promise<Members | undefined> {
-    const found = await readRegularFile(file, MAX_BYTES).catch((error) => {
-      if (isMissing(error)) return undefined;
-      throw error;
-    });
-    return found?.isWhole && found.bytes.length > 0 ? { text: found.bytes.toString() } : undefined;
+  async function lookAtFile(): Promise<Standing> {
+    if (!isSomethingAt(file)) return missingFrom(dirname(file));
+    const read = await readRegularFile(file, MAX_BYTES).catch(() => undefined);
+    if (!read) return UNREADABLE;
+    if (read.bytes.length === 0) {
+      const { mtimeMs } = await stat(file);
+      // Whoever writes it anew empties it first.
+      return Date.now() - mtimeMs < WRITING_MS ? UNREADABLE : missingFrom(dirname(file));
+    }
+    if (!read.isWhole) return { is: 'closed', why: 'tooLong' };
+    return found({ text: read.bytes.toString() });
   }
 
   const writeWhole = (text: string) => replaceFile(file, text);
@@ -48,31 +59,34 @@ export function instructionThings(
     return content ? { text: content } : undefined;
   }
 
-  async function find(key: string): Promise<Members | undefined> {
-    if (key === GLOBAL) return readFile();
-    if (key === TEMPLATE) return template();
+  async function look(key: string): Promise<Standing> {
+    if (key === GLOBAL) return lookAtFile();
+    if (key === TEMPLATE) return found(template());
     const group = ids.find(idOf(key))?.group;
-    return group ? ofGroup(group) : undefined;
+    return group ? found(ofGroup(group)) : MISSING;
   }
 
   return {
     label: (key, { text = '' }) =>
       key === GLOBAL ? basename(file) : (ids.find(idOf(key))?.name ?? beginningOf(String(text))),
-    missing(key) {
-      if (key === GLOBAL || key === TEMPLATE || ids.find(idOf(key))) return undefined;
-      return { project: idOf(key) };
+    place: () => nameOfFolder(dirname(file)),
+    // Only a project of several folders has instructions of its own here.
+    lacks(key) {
+      if (key === GLOBAL || key === TEMPLATE) return undefined;
+      const bound = ids.find(idOf(key));
+      if (!bound) return { project: idOf(key) };
+      return bound.group ? undefined : {};
     },
-    isHidden: (key) => key === GLOBAL && (statSync(file, QUIETLY)?.size ?? 0) > MAX_BYTES,
     async read() {
       const grouped = ids.list().flatMap(({ id, group }) => (group ? PREFIX + id : []));
-      const found = new Map<string, Members>();
-      for (const key of [GLOBAL, TEMPLATE, ...grouped]) {
-        const members = await find(key);
-        if (members) found.set(key, members);
-      }
-      return found;
+      const all = [GLOBAL, TEMPLATE, ...grouped];
+      const standings = await Promise.all(all.map(look));
+      return all.flatMap((key, index): [string, Standing][] => {
+        const standing = standings[index] ?? AWAY;
+        return standing.is === 'here' || standing.is === 'closed' ? [[key, standing]] : [];
+      });
     },
-    find,
+    look,
     async write(key, wanted) {
       const text = typeof wanted?.text === 'string' ? wanted.text : undefined;
       if (key === GLOBAL) return text ? writeWhole(text) : rm(file, { force: true });

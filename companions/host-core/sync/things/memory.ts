@@ -5,10 +5,23 @@ import { readStoredJson } from '../../database/stored-json.ts';
 import { memoryEntries, memoryFrom } from '../../projects/memory.ts';
 import type { Members } from '../record.ts';
 import type { BoundProject, ProjectIds } from './projects.ts';
-import { beginningOf, type StoredThings } from './things.ts';
+import {
+  beginningOf,
+  DROPPED,
+  found,
+  MISSING,
+  type Standing,
+  type StoredThings,
+  UNREADABLE,
+} from './things.ts';
 
 const PREFIX = 'memory:';
 const ENTRY = 'entry:';
+/**
+ * Looks like an entry that says nothing, as older versions leave out. They told the order by a place in
+ * each entry, which stays as it was.
+ */
+const ORDER = `${ENTRY}~order`;
 
 /** The agent's memory of projects. */
 export function memoryThings({ database }: Core, ids: ProjectIds): StoredThings {
@@ -26,49 +39,57 @@ export function memoryThings({ database }: Core, ids: ProjectIds): StoredThings 
   );
   const idOf = (key: string) => key.slice(PREFIX.length);
 
-  function membersOf({ id, project, group }: BoundProject): Members | undefined {
+  function look({ id, project, group }: BoundProject, known: Members | undefined): Standing {
     const text = group ? ofGroup.get(group) : ofProject.get(project);
-    const stored = text
-      ? (readStoredJson(`memory of ${id}`, text) as ProjectMemory | undefined)
-      : undefined;
-    if (!stored?.content) return undefined;
-    if (!stored.entries) return { content: stored.content };
-    return Object.fromEntries(
-      stored.entries.map(({ id: entry, title, content }, place) => [
-        ENTRY + entry,
-        { title, content, place },
-      ]),
-    );
+    // Whoever deletes all entries leaves an empty list. Without one, the project was closed meanwhile.
+    if (!text) return DROPPED;
+    const stored = readStoredJson(`memory of ${id}`, text) as ProjectMemory | undefined;
+    if (!stored) return UNREADABLE;
+    const { content: whole, entries } = stored;
+    if (!whole || !entries) return found(whole ? { content: whole } : undefined);
+    const members = entries.map(({ id: entry, title, content }): [string, Json] => {
+      const place = record(known?.[ENTRY + entry])?.place as Json | undefined;
+      return [ENTRY + entry, { title, content, place: place ?? 0 }];
+    });
+    const order = entries.map((entry) => entry.id);
+    return found({
+      ...Object.fromEntries(members),
+      ...(order.length > 1 && { [ORDER]: { title: '', content: '', order } }),
+    });
   }
 
   return {
     isStored: true,
-    label: (key, values) =>
+    mayYield: (member) => member === ORDER,
+    label: (key, { [ORDER]: _, ...values }) =>
       ids.find(idOf(key))?.name ??
       beginningOf(
         Object.values(values)
           .map((value) => record(value)?.title ?? value)
           .join(', '),
       ),
-    missing: (key) => (ids.find(idOf(key)) ? undefined : { project: idOf(key) }),
-    read: () =>
-      new Map(
-        ids.list().flatMap((bound) => {
-          const members = membersOf(bound);
-          return members ? [[PREFIX + bound.id, members]] : [];
-        }),
-      ),
-    find(key) {
+    lacks: (key) => (ids.find(idOf(key)) ? undefined : { project: idOf(key) }),
+    *read(known) {
+      for (const bound of ids.list()) {
+        const key = PREFIX + bound.id;
+        yield [key, look(bound, known(key))];
+      }
+    },
+    look(key, known) {
       const bound = ids.find(idOf(key));
-      return bound && membersOf(bound);
+      return bound ? look(bound, known(key)) : MISSING;
     },
     write(key, wanted) {
       const bound = ids.find(idOf(key));
       if (!bound) return;
-      const { content, ...entries } = wanted ?? {};
-      const placeOf = (value: Json) => Number(record(value)?.place ?? 0);
+      const { content, [ORDER]: last, ...entries } = wanted ?? {};
+      const order = record(last)?.order;
+      const placeOf = ([name, value]: [string, Json]) => {
+        const place = Array.isArray(order) ? order.indexOf(name.slice(ENTRY.length)) : -1;
+        return place < 0 ? Number(record(value)?.place ?? 0) + 1e6 : place;
+      };
       const given = Object.entries(entries)
-        .sort(([, a], [, b]) => placeOf(a) - placeOf(b))
+        .sort((a, b) => placeOf(a) - placeOf(b))
         .map(([name, value]) => ({ ...record(value), id: name.slice(ENTRY.length) }));
       const isList = given.length > 0 || typeof content !== 'string';
       const memory = isList ? memoryFrom(memoryEntries.parse(given)) : { content };

@@ -1,7 +1,6 @@
 import type { InstalledPluginRecord, MarketMethods, PluginMethods } from '#shared/host';
 import type { TaskHandlers } from '../../server/handlers.ts';
-import type { Members } from '../record.ts';
-import type { FiledThings } from './things.ts';
+import { type FiledThings, found, MISSING, OWN, type Standing } from './things.ts';
 
 const PREFIX = 'plugin:';
 
@@ -16,30 +15,27 @@ export type PluginRequests = Pick<
  */
 export function pluginThings(handlers: PluginRequests): FiledThings {
   const idOf = (key: string) => key.slice(PREFIX.length);
-  const list = async () => {
-    const { plugins } = await handlers['plugins.list']({});
-    return plugins.filter(({ source }) => source === 'market');
-  };
-  const membersOf = ({ id, name = id, enabled }: InstalledPluginRecord): Members => ({
-    name,
-    enabled,
-  });
+  const list = async () => (await handlers['plugins.list']({})).plugins;
+  /** One that came from a file has taken the place of that of the market, here only. */
+  const standingOf = ({ id, name = id, enabled, source }: InstalledPluginRecord): Standing =>
+    source === 'market' ? found({ name, enabled }) : OWN;
 
   return {
+    lacks: () => undefined,
     mayYield: (member) => member !== 'enabled',
     guarded: (wanted, now) => (now && !wanted.enabled ? [] : ['enabled']),
     label: (key, { name }) => [name, idOf(key)].filter(Boolean).join(' · '),
     async read() {
-      return new Map((await list()).map((plugin) => [PREFIX + plugin.id, membersOf(plugin)]));
+      return (await list()).map((plugin) => [PREFIX + plugin.id, standingOf(plugin)]);
     },
-    async find(key) {
+    async look(key) {
       const plugin = (await list()).find(({ id }) => id === idOf(key));
-      return plugin && membersOf(plugin);
+      return plugin ? standingOf(plugin) : MISSING;
     },
     async write(key, wanted, now) {
       const id = idOf(key);
       if (!wanted) await handlers['plugins.uninstall']({ id });
-      else if (!now) {
+      else if (now.is !== 'here') {
         const enable = wanted.enabled === true;
         await handlers['market.install']({ id, enable, grantedPermissions: [] });
       } else await handlers[wanted.enabled ? 'plugins.enable' : 'plugins.disable']({ id });

@@ -1,5 +1,7 @@
+import SqliteDatabase from 'better-sqlite3';
 import { expect, it } from 'vitest';
-import { openDatabase } from '../../database/open.ts';
+import { MIGRATIONS } from '../../database/migrations.ts';
+import { migrate, openDatabase } from '../../database/open.ts';
 import { createProjectGroups } from '../../projects/groups.ts';
 import { createProjects } from '../../projects/projects.ts';
 import { createProjectIds } from './projects.ts';
@@ -20,4 +22,26 @@ it('forgets the projects and ids of a transaction that was taken back', () => {
   expect(others).toEqual([]);
   database.exec("UPDATE projects SET name = 'One'");
   expect(ids.list()).toEqual([{ ...one, name: 'One' }]);
+});
+
+it('goes on with the ids that projects had in an older store, also once one is closed', () => {
+  const database = new SqliteDatabase(':memory:');
+  const step = MIGRATIONS.findIndex((text) => text.includes('DROP TABLE sync_projects'));
+  migrate(database, MIGRATIONS.slice(0, step));
+  database.exec(`
+    INSERT INTO projects (id, key, path, name, opened_at) VALUES
+      (1, '/one', '/one', 'One', 1), (2, '/two', '/two', 'Two', 2);
+    INSERT INTO project_groups (id, name, opened_at) VALUES ('g', 'Both', 1);
+    INSERT INTO project_group_roots VALUES ('/two', 'g', '/two', 0), ('/more', 'g', '/more', 1);
+    INSERT INTO sync_projects VALUES ('first', 1, NULL), ('single', 2, NULL), ('group', NULL, 'g');`);
+  migrate(database, MIGRATIONS);
+  const core = { database, dataDir: '', now: () => new Date(), notify() {} };
+  const projects = createProjects(core);
+  const ids = createProjectIds(core, { projects, groups: createProjectGroups(core) });
+  expect(ids.list().map(({ id, paths }) => [id, ...paths])).toEqual([
+    ['first', '/one'],
+    ['group', '/two', '/more'],
+  ]);
+  database.exec('DELETE FROM projects WHERE id = 1');
+  expect([ids.find('first'), ids.idOf('/one')]).toEqual([undefined, 'first']);
 });

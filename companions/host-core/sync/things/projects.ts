@@ -6,7 +6,7 @@ import { folderKey } from '../../projects/paths.ts';
 import type { Projects } from '../../projects/projects.ts';
 import { SyncError } from '../failure.ts';
 import { randomName } from '../vault/names.ts';
-import type { StoredThings } from './things.ts';
+import { found, type StoredThings } from './things.ts';
 
 /** A project here: one folder, or a group of several. */
 export interface BoundProject {
@@ -19,16 +19,19 @@ export interface BoundProject {
 
 /**
  * Which of the shared projects lie where on this device. Others know projects by their ids alone:
- * no path ever leaves.
+ * no path ever leaves. A project goes by its first folder, which keeps its id while it is closed.
  */
 export interface ProjectIds {
+  /** Those that are open. */
   list(): readonly BoundProject[];
   find(id: string): BoundProject | undefined;
-  /** A scope with ids instead of folders. */
-  scopeOut(scope: unknown): Json;
+  /** The folder of a project, open or closed. */
+  folderOf(id: string): string | undefined;
+  idOf(path: string): string | undefined;
+  /** A scope with ids instead of folders, and those projects of `known` that have no folder here. */
+  scopeOut(scope: unknown, known?: Json): Json;
   /** The folders that a shared scope means here, with those of `now` that nobody else knows. */
   scopeIn(shared: Json | undefined, now: unknown): ActivationScope;
-  idOf(path: string): string | undefined;
   /** Of two names that a project has among devices, the same one stays for all. */
   bind(
     id: string,
@@ -36,7 +39,6 @@ export interface ProjectIds {
     isShared: (id: string) => boolean,
   ): { kept: string; other?: string };
   rename(id: string, to: string): void;
-  release(id: string): void;
 }
 
 interface ProjectRow {
@@ -46,6 +48,12 @@ interface ProjectRow {
   key: string;
 }
 
+interface Folder {
+  key: string;
+  id: string;
+  path: string;
+}
+
 export function createProjectIds(
   { database }: Core,
   { projects, groups }: { projects: Projects; groups: ProjectGroups },
@@ -53,71 +61,82 @@ export function createProjectIds(
   const rows = database.prepare<[], ProjectRow>(
     'SELECT id AS number, name, path, key FROM projects ORDER BY id',
   );
-  const bindings = database.prepare<
-    [],
-    { id: string; project: number | null; group: string | null }
-  >('SELECT id, project, project_group AS "group" FROM sync_projects');
-  const add = database.prepare<[string, number | null, string | null]>(
-    'INSERT INTO sync_projects (id, project, project_group) VALUES (?, ?, ?)',
-  );
-  const rename = database.prepare<[string, string]>('UPDATE sync_projects SET id = ? WHERE id = ?');
-  const release = database.prepare<[string]>('DELETE FROM sync_projects WHERE id = ?');
+  const known = database.prepare<[], Folder>('SELECT key, id, path FROM sync_folders');
+  const put = database.prepare<Folder>('REPLACE INTO sync_folders VALUES (@key, @id, @path)');
+  const forget = database.prepare<[string]>('DELETE FROM sync_folders WHERE id = ?');
 
-  function readAll(): BoundProject[] {
-    const known = bindings.all();
-    const ofProject = new Map(known.map(({ id, project }) => [project, id]));
-    const ofGroup = new Map(known.map(({ id, group }) => [group, id]));
+  function readAll() {
+    const folders = new Map(known.all().map((folder) => [folder.key, folder]));
+    const idAt = (path: string) => {
+      const key = folderKey(path);
+      const folder = folders.get(key) ?? { key, path, id: randomName(16) };
+      if (!folders.has(key)) put.run(folder);
+      folders.set(key, folder);
+      return folder.id;
+    };
     const all = groups.handlers['project.groups.list']({}).groups;
     const grouped = new Set(all.flatMap(({ roots }) => roots.map(({ path }) => folderKey(path))));
     const single = rows.all().filter(({ key }) => !grouped.has(key));
-    return [
-      ...single.map(({ number, name, path }) => {
-        const id = ofProject.get(number) ?? randomName(16);
-        if (!ofProject.has(number)) add.run(id, number, null);
-        return { id, project: number, group: null, name, paths: [path] };
-      }),
-      ...all.map(({ id: group, name, roots }) => {
-        const id = ofGroup.get(group) ?? randomName(16);
-        if (!ofGroup.has(group)) add.run(id, null, group);
-        return { id, project: null, group, name, paths: roots.map(({ path }) => path) };
-      }),
+    const open: BoundProject[] = [
+      ...single.map(({ number, name, path }) => ({
+        id: idAt(path),
+        project: number,
+        group: null,
+        name,
+        paths: [path],
+      })),
+      ...all.map(({ id: group, name, roots, primaryPath }) => ({
+        id: idAt(primaryPath),
+        project: null,
+        group,
+        name,
+        paths: roots.map(({ path }) => path),
+      })),
     ];
+    return { open, folders };
   }
 
   const changes = database.prepare<[], number>('SELECT total_changes()').pluck();
-  let listed: { all: BoundProject[]; changes: number | undefined } | undefined;
+  let listed: (ReturnType<typeof readAll> & { changes: number | undefined }) | undefined;
   /**
    * Everything that may be shared, with an id from now on. It is asked for with each folder of each
    * scope, and read again once anything in the store has changed.
    */
-  function list(): readonly BoundProject[] {
-    if (listed && listed.changes === changes.get()) return listed.all;
+  function now(): ReturnType<typeof readAll> {
+    if (listed && listed.changes === changes.get()) return listed;
     const all = readAll();
     // What is read within a transaction may be taken back with it, which counts as no change.
-    listed = database.inTransaction ? undefined : { all, changes: changes.get() };
+    listed = database.inTransaction ? undefined : { ...all, changes: changes.get() };
     return all;
   }
+  const list = () => now().open;
   const find = (id: string) => list().find((bound) => bound.id === id);
-  const idOf = (path: string) => {
-    const key = folderKey(path);
-    return list().find(({ paths }) => folderKey(paths[0] ?? '') === key)?.id;
+  const idOf = (path: string) => now().folders.get(folderKey(path))?.id;
+  const folderOf = (id: string) =>
+    [...now().folders.values()].find((folder) => folder.id === id)?.path;
+  const idsIn = (scope: Json | undefined) => {
+    const { projects: ids } = record(scope) ?? {};
+    return (Array.isArray(ids) ? ids : []).map(String);
   };
 
   return {
     list,
     find,
+    folderOf,
     idOf,
-    scopeOut(scope) {
+    scopeOut(scope, shared) {
       const { mode, projects: paths } = resolveScope(scope);
-      return { mode, projects: paths.flatMap((path) => idOf(path) ?? []).sort() };
+      const ids = new Set([
+        ...paths.flatMap((path) => idOf(path) ?? []),
+        ...idsIn(shared).filter((id) => !folderOf(id)),
+      ]);
+      return { mode, projects: [...ids].sort() };
     },
-    scopeIn(shared, now) {
-      const { mode, projects: ids } = record(shared) ?? {};
-      const known = (Array.isArray(ids) ? ids : []).flatMap(
-        (id) => find(String(id))?.paths[0] ?? [],
-      );
-      const own = resolveScope(now).projects.filter((path) => !idOf(path));
-      return resolveScope({ mode, projects: [...known, ...own] });
+    scopeIn(shared, before) {
+      const { mode } = record(shared) ?? {};
+      const folders = idsIn(shared).flatMap((id) => folderOf(id) ?? []);
+      const own = resolveScope(before).projects.filter((path) => !idOf(path));
+      return resolveScope({ mode, projects: [...folders, ...own] });
     },
     bind(id, paths, isShared) {
       const [first = ''] = paths;
@@ -129,22 +148,20 @@ export function createProjectIds(
         const name = list().find((bound) => bound.paths[0] === first)?.name ?? first;
         groups.handlers['project.group.create']({ name, folders: [...paths] });
       }
-      const other = idOf(first);
+      const other = list().find(({ paths: own }) => folderKey(own[0] ?? '') === folderKey(first));
       if (!other) throw new SyncError('INVALID', 'the folder belongs to another project');
-      if (!isShared(other)) {
-        rename.run(id, other);
-        return { kept: id };
-      }
-      // Both devices had shared the same project: one of the two names stays, the same for all.
-      const [kept = id, given = id] = [id, other].sort();
-      if (other !== kept) rename.run(kept, other);
-      return { kept, other: given };
+      // Both devices may have shared the same project: one of the two names stays, the same for all.
+      const isOther = isShared(other.id);
+      const [kept = id, given = id] = isOther ? [id, other.id].sort() : [id];
+      forget.run(id);
+      put.run({ key: folderKey(first), id: kept, path: first });
+      return isOther ? { kept, other: given } : { kept };
     },
     rename(id, to) {
-      if (find(to)) release.run(id);
-      else rename.run(to, id);
+      const folder = [...now().folders.values()].find((one) => one.id === id);
+      forget.run(id);
+      if (folder && !folderOf(to)) put.run({ ...folder, id: to });
     },
-    release: (id) => release.run(id),
   };
 }
 
@@ -156,21 +173,19 @@ export function projectThings(ids: ProjectIds, groups: ProjectGroups): StoredThi
   const members = ({ name, paths }: BoundProject) => ({ name, folders: paths.length });
   return {
     isStored: true,
-    // A project that is closed here stays open for others.
-    whenGone: 'released',
     mayYield: () => true,
     label: (_key, { name }) => String(name),
-    missing: (key, { same }) => (same || ids.find(idOf(key)) ? undefined : { project: idOf(key) }),
-    read: () => new Map(ids.list().map((bound) => [PREFIX + bound.id, members(bound)])),
-    find(key) {
+    lacks: (key, { same }) => (same || ids.find(idOf(key)) ? undefined : { project: idOf(key) }),
+    read: () => ids.list().map((bound) => [PREFIX + bound.id, found(members(bound))]),
+    look(key) {
       const bound = ids.find(idOf(key));
-      return bound && members(bound);
+      return found(bound && members(bound));
     },
     write(key, wanted) {
       const bound = ids.find(idOf(key));
-      if (!bound) return;
-      if (!wanted) ids.release(bound.id);
-      else if (wanted.same) ids.rename(bound.id, String(wanted.same));
+      // One that others have deleted stays open here.
+      if (!bound || !wanted) return;
+      if (wanted.same) ids.rename(bound.id, String(wanted.same));
       else if (bound.group && typeof wanted.name === 'string') {
         groups.handlers['project.group.rename']({ groupId: bound.group, name: wanted.name });
       }

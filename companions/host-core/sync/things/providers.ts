@@ -5,7 +5,7 @@ import { readStoredJson } from '../../database/stored-json.ts';
 import { type ProviderStore, providerFields, secretRef } from '../../providers/providers.ts';
 import type { Secrets } from '../../providers/secrets.ts';
 import type { Members } from '../record.ts';
-import type { StoredThings } from './things.ts';
+import { MISSING, OWN, type Standing, type StoredThings, UNREADABLE } from './things.ts';
 
 interface Row {
   id: string;
@@ -45,16 +45,17 @@ export function providerThings(
     ON CONFLICT DO UPDATE SET position = excluded.position, enabled = excluded.enabled,
       fields = excluded.fields, updated_at = excluded.updated_at`);
 
-  function membersOf(row: Row): Members | undefined {
+  function standingOf(row: Row): Standing {
     const stored = parseRow(row);
-    if (!stored || !isOwnProvider(stored)) return undefined;
+    if (!stored) return UNREADABLE;
+    if (!isOwnProvider(stored)) return OWN;
     const { headers, models = [], ...fields } = stored;
     const members: Members = { ...(fields as Members), position: row.position };
     members.enabled = row.enabled === 1;
     for (const name of Object.keys(headers ?? {})) members[HEADER + name] = true;
     for (const model of models) members[MODEL + model.id] = model as unknown as Json;
     if (models.length > 1) members.modelOrder = models.map(({ id }) => id);
-    return members;
+    return { is: 'here', members };
   }
   const idOf = (key: string) => key.slice(PREFIX.length);
 
@@ -69,16 +70,13 @@ export function providerThings(
       const isSecret = hasHeaders || secrets.has(secretRef(idOf(key)));
       return stored && isSecret && wanted.baseUrl !== before?.baseUrl ? ['baseUrl'] : [];
     },
-    isHidden: (key) => byId.get(idOf(key)) !== undefined,
+    lacks: () => undefined,
     *read() {
-      for (const row of all.all()) {
-        const members = membersOf(row);
-        if (members) yield [PREFIX + row.id, members];
-      }
+      for (const row of all.all()) yield [PREFIX + row.id, standingOf(row)];
     },
-    find(key) {
+    look(key) {
       const row = byId.get(idOf(key));
-      return row && membersOf(row);
+      return row ? standingOf(row) : MISSING;
     },
     write(key, wanted) {
       const id = idOf(key);

@@ -1,10 +1,13 @@
-import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { isBuiltinMarvaneMcp, type McpMethods, type McpServerRecord } from '#shared/host';
+import type { Choices } from '../../items/choices.ts';
+import { fingerprint, secretOf } from '../../mcp/servers.ts';
+import type { Secrets } from '../../providers/secrets.ts';
 import type { TaskHandlers } from '../../server/handlers.ts';
-import type { Members } from '../record.ts';
+import { isSame, type Members } from '../record.ts';
+import { isSomethingAt, missingFrom, nameOfFolder } from './places.ts';
 import type { ProjectIds } from './projects.ts';
-import type { FiledThings } from './things.ts';
+import { AWAY, type FiledThings, found, type Standing, UNREADABLE } from './things.ts';
 
 export const SERVER = 'server:';
 const ENV = 'env:';
@@ -19,21 +22,32 @@ export const secretsOf = (server: McpServerRecord): Record<string, string> =>
  * The servers for all projects. Those of one project lie in its folder, and come with it. Variables
  * and headers are named here; what they hold goes with the secrets, or stays.
  */
-export function serverThings(
-  handlers: Pick<TaskHandlers<keyof McpMethods>, 'mcp.list' | 'mcp.upsert' | 'mcp.remove'>,
-  ids: ProjectIds,
-  folder: string,
-): FiledThings {
+export function serverThings({
+  handlers,
+  ids,
+  folder,
+  choices,
+  secrets,
+}: {
+  handlers: Pick<
+    TaskHandlers<keyof McpMethods>,
+    'mcp.list' | 'mcp.upsert' | 'mcp.remove' | 'mcp.setEnabled' | 'mcp.setScope'
+  >;
+  ids: ProjectIds;
+  folder: string;
+  choices: Choices;
+  secrets: Pick<Secrets, 'read'>;
+}): FiledThings {
   const idOf = (key: string) => key.slice(SERVER.length);
   const list = async () => {
     const { servers } = await handlers['mcp.list']({});
     return servers.filter((server) => !isBuiltinMarvaneMcp(server));
   };
 
-  function membersOf(server: McpServerRecord): Members {
+  function membersOf(server: McpServerRecord, known: Members | undefined): Members {
     const { transport, label, description, enabled } = server;
     const prefix = transport === 'stdio' ? ENV : HEADER;
-    const scope = ids.scopeOut(server.scope);
+    const scope = ids.scopeOut(server.scope, known?.scope);
     const members: Members = { transport, label, enabled: enabled === true, scope };
     if (description) members.description = description;
     if (server.transport === 'stdio') {
@@ -42,6 +56,18 @@ export function serverThings(
     } else members.url = server.url;
     for (const name of Object.keys(secretsOf(server))) members[prefix + name] = true;
     return members;
+  }
+
+  /** What was entered here. Secrets for one address must not go to another. */
+  function valuesFor(server: McpServerRecord, known: McpServerRecord | undefined) {
+    if (known) {
+      const isSameAddress =
+        server.transport === 'stdio' || fingerprint(known) === fingerprint(server);
+      return isSameAddress ? secretsOf(known) : {};
+    }
+    // Its file was away, and nobody has taken its values away.
+    const isBack = choices.of(server.id, {}).agreedTo === fingerprint(server);
+    return isBack ? JSON.parse(secrets.read(secretOf(server.id, {})) ?? '{}') : {};
   }
 
   return {
@@ -61,15 +87,26 @@ export function serverThings(
       ...(wanted.enabled === true ? ['enabled'] : []),
     ],
     needsSecrets: (values) => Object.keys(values).some((name) => /^(env|header):/.test(name)),
-    isHidden: (key) => !existsSync(folder) || existsSync(join(folder, `${idOf(key)}.json`)),
-    async read() {
-      return new Map((await list()).map((server) => [SERVER + server.id, membersOf(server)]));
+    lacks: () => undefined,
+    place: () => nameOfFolder(folder),
+    async read(known) {
+      return (await list()).map((server) => {
+        const key = SERVER + server.id;
+        return [key, found(membersOf(server, known(key)))];
+      });
     },
-    async find(key) {
-      const server = (await list()).find(({ id }) => id === idOf(key));
-      return server && membersOf(server);
+    async look(key, known): Promise<Standing> {
+      const id = idOf(key);
+      const server = (await list()).find((one) => one.id === id);
+      if (server) return found(membersOf(server, known(key)));
+      if (isSomethingAt(join(folder, `${id}.json`))) return UNREADABLE;
+      return choices.of(id, {}).isElsewhere ? AWAY : missingFrom(folder);
     },
-    async write(key, wanted) {
+    rescope(key, { scope }) {
+      const now = choices.of(idOf(key), {}).scope;
+      choices.change(idOf(key), {}, { scope: ids.scopeIn(scope, now) });
+    },
+    async write(key, wanted, now) {
       const id = idOf(key);
       const known = (await list()).find((server) => server.id === id);
       if (!wanted) {
@@ -77,25 +114,37 @@ export function serverThings(
         return;
       }
       const { transport, label, description, command, args, url, enabled } = wanted;
-      const prefix = transport === 'stdio' ? ENV : HEADER;
-      const before = known ? secretsOf(known) : {};
-      // Secrets entered for one address must not go to another.
-      const isSame = transport === 'stdio' || (known?.transport === 'http' && known.url === url);
-      const values = Object.keys(wanted).flatMap((member) => {
-        const name = member.slice(prefix.length);
-        return member.startsWith(prefix) ? [[name, (isSame && before[name]) || '']] : [];
-      });
-      const named = Object.fromEntries(values);
+      const scope = ids.scopeIn(wanted.scope, known?.scope);
+      const before = now.is === 'here' ? now.members : undefined;
+      const isFileSame = [...Object.keys(wanted), ...Object.keys(before ?? {})].every(
+        (name) => name === 'enabled' || name === 'scope' || isSame(wanted[name], before?.[name]),
+      );
+      if (known && isFileSame) {
+        // The file may hold more, for other programs.
+        await handlers['mcp.setScope']({ id, scope });
+        await handlers['mcp.setEnabled']({ id, enabled: enabled === true });
+        return;
+      }
+      const isProgram = transport === 'stdio';
+      const prefix = isProgram ? ENV : HEADER;
+      const server = {
+        id,
+        label,
+        enabled,
+        scope,
+        ...(description !== undefined && { description }),
+        ...(isProgram ? { transport, command, args } : { transport, url }),
+      } as McpServerRecord;
+      const values = valuesFor(server, known);
+      const names = Object.keys(wanted).flatMap((member) =>
+        member.startsWith(prefix) ? member.slice(prefix.length) : [],
+      );
+      const named = Object.fromEntries(names.map((name) => [name, values[name] ?? '']));
       await handlers['mcp.upsert']({
         server: {
-          id,
-          transport,
-          label,
-          enabled,
-          scope: ids.scopeIn(wanted.scope, known?.scope),
-          ...(description !== undefined && { description }),
-          ...(transport === 'stdio' ? { command, args, env: named } : { url, headers: named }),
-        },
+          ...server,
+          ...(isProgram ? { env: named } : { headers: named }),
+        } as McpServerRecord,
       });
     },
   };

@@ -1,8 +1,53 @@
-import type { ConfigSyncCategory } from '#shared/host';
+import type { ConfigSyncCategory, ConfigSyncHindrance } from '#shared/host';
 import { cutText } from '#shared/values';
 import type { Members } from '../record.ts';
 
+/**
+ * All that a category may say about one of its things on this device. The ledger alone decides what
+ * that means for others.
+ */
+export type Standing =
+  /**
+   * It can be compared with its record. Members that are `withheld` are here, too, but can't be: each
+   * side keeps its own.
+   */
+  | { is: 'here'; members: Members; withheld?: Readonly<Record<string, ConfigSyncHindrance>> }
+  /** Its place can be read, and is empty. `from` names the folder, if that is its place. */
+  | { is: 'missing'; from?: string }
+  /** The program itself had to take it away, and nobody has deleted it: it comes again. */
+  | { is: 'dropped' }
+  /** Its place can't be read now, or it has been taken elsewhere on this device. */
+  | { is: 'away' }
+  /** Something is in its place that can't be compared with the record. */
+  | { is: 'closed'; why: Hindrance };
+
+/** Why a thing does not travel. The device's "own" ones are not meant to. */
+export type Hindrance = ConfigSyncHindrance | 'own';
+
+export const MISSING: Standing = { is: 'missing' };
+export const DROPPED: Standing = { is: 'dropped' };
+export const AWAY: Standing = { is: 'away' };
+export const OWN: Standing = { is: 'closed', why: 'own' };
+export const UNREADABLE: Standing = { is: 'closed', why: 'unreadable' };
+
+/** The standing of something that is either found whole or not there. */
+export const found = (members: Members | undefined): Standing =>
+  members ? { is: 'here', members } : MISSING;
+
+/** The members of a thing as its record has them in force here. Some of them only it can tell. */
+export type Known = (key: string) => Members | undefined;
+
 interface CommonThings {
+  /**
+   * Says what a thing belongs to that is not here: a project without a folder, or something else that
+   * is still to come. Without it, the thing can't be here either.
+   */
+  lacks(key: string, members: Members): { project?: string } | undefined;
+  /**
+   * Names the folder where the things lie, so that another one in its place has another name. Nothing
+   * while it can't be read.
+   */
+  place?(): string | undefined;
   /** Whether the newest of simultaneous changes to a member counts. Else the user is asked. */
   mayYield?(member: string): boolean;
   /**
@@ -10,40 +55,36 @@ interface CommonThings {
    * them. `now` is absent for something that is new here.
    */
   guarded?(wanted: Members, now: Members | undefined, key: string): readonly string[];
-  /**
-   * Says that the thing can't be here yet: since a project has no folder here, or since something
-   * else is still to come.
-   */
-  missing?(key: string, wanted: Members): { project?: string } | undefined;
   /** Whether it is of little use without secrets, which go by themselves. */
   needsSecrets?(values: Members): boolean;
   /** Names a thing together with all that would come into force, whatever the user's language. */
   label(key: string, values: Members): string;
   /**
-   * Whether a thing that was not found is there all the same, but can't be read: a file that
-   * somebody is writing, or a damaged row. Nobody has deleted it then.
+   * Puts the projects of a thing's scope in force that have their folder only now. The store keeps
+   * them, so that this can be done together with other changes there.
    */
-  isHidden?(key: string): boolean;
-  /** The meaning of a thing that is no longer here: "deleted" everywhere, or just not here. */
-  whenGone?: 'deleted' | 'emptied' | 'released';
+  rescope?(key: string, members: Members): void;
 }
 
 /** Things in the store. All that is done with them is done at once, within a transaction. */
 export interface StoredThings extends CommonThings {
   isStored: true;
-  /** All that is here and may be shared, by its key. Asked for one after the other. */
-  read(): Iterable<[key: string, members: Members]>;
-  find(key: string): Members | undefined;
-  /** Puts all members in force, or takes the thing away. Checks them as if the user had typed them. */
-  write(key: string, wanted: Members | undefined, now: Members | undefined): void;
+  /** All that is here, by its key. Asked for one after the other. */
+  read(known: Known): Iterable<[key: string, standing: Standing]>;
+  look(key: string, known: Known): Standing;
+  /**
+   * Puts all members in force, or takes the thing away. Checks them as if the user had typed them.
+   * Leaves alone what `now` does not name.
+   */
+  write(key: string, wanted: Members | undefined, now: Standing): void;
 }
 
 /** Things that lie elsewhere, such as in files. */
 export interface FiledThings extends CommonThings {
   isStored?: false;
-  read(): Promise<Map<string, Members>>;
-  find(key: string): Promise<Members | undefined>;
-  write(key: string, wanted: Members | undefined, now: Members | undefined): Promise<void>;
+  read(known: Known): Promise<Iterable<[key: string, standing: Standing]>>;
+  look(key: string, known: Known): Promise<Standing>;
+  write(key: string, wanted: Members | undefined, now: Standing): Promise<void>;
 }
 
 /** The things that one category shares. */

@@ -6,12 +6,7 @@ import { ChoiceRow, optionsOf, ToggleRow } from '../rows.tsx';
 import { useSetting } from '../use-setting.ts';
 import { CommandShellRow } from './command-shell-row.tsx';
 import { LargePasteThresholdRow } from './paste-threshold-row.tsx';
-
-const PERMISSION_MODES = {
-  ask: 'settings.permissionModeAsk',
-  'accept-edits': 'settings.permissionModeAcceptEdits',
-  auto: 'settings.permissionModeAuto',
-} as const;
+import { PERMISSION_MODES } from './permission-modes.ts';
 
 const MODES = {
   agent: 'settings.modeAgent',

@@ -3,12 +3,16 @@ import { Button, SettingsCard, SettingsRow, usePressGuard } from '#renderer/kit'
 import { fileReferenceName } from '#shared/composer';
 import type {
   ConfigSyncApproval,
+  ConfigSyncHindrance,
+  ConfigSyncLeftOut,
   ConfigSyncMapping,
   ConfigSyncPreview,
   ConfigSyncSides,
 } from '#shared/host';
 import { legible, legibleName } from '#shared/legible';
 import type { TextKey } from '#shared/texts';
+import { approvalName } from './asked-setting.ts';
+import { SYNC_CATEGORY_ROWS } from './categories.ts';
 import type { Sync } from './use-sync.ts';
 
 const REASONS: Readonly<Record<ConfigSyncApproval['reason'], TextKey>> = {
@@ -40,8 +44,8 @@ function Sides({ here, there }: ConfigSyncSides) {
 
 function Approval({ sync, approval }: { sync: Sync; approval: ConfigSyncApproval }) {
   const { t } = useTranslator();
-  const { label, reason, mappingKey, sides } = approval;
-  const name = legible(label);
+  const { reason, mappingKey, sides } = approval;
+  const name = approvalName(approval, t);
   const action = (key: TextKey) => ({
     size: 'sm' as const,
     disabled: sync.busy !== undefined,
@@ -118,6 +122,31 @@ export function PreviewCard({ preview }: { preview: ConfigSyncPreview }) {
           <li key={name}>{t(COUNTS[name], { count: preview[name] })}</li>
         ))}
       </ul>
+    </SettingsCard>
+  );
+}
+
+const HINDRANCES: Readonly<Record<ConfigSyncHindrance, TextKey>> = {
+  tooLong: 'settings.configSync.leftOutTooLong',
+  unreadable: 'settings.configSync.leftOutUnreadable',
+};
+
+/** Names what can't travel, and why. */
+export function LeftOutCard({ leftOut }: { leftOut: readonly ConfigSyncLeftOut[] }) {
+  const { t } = useTranslator();
+  if (leftOut.length === 0) return null;
+  return (
+    <SettingsCard
+      title={t('settings.configSync.previewExcluded', { count: leftOut.length })}
+      description={t('settings.configSync.leftOutDescription')}
+    >
+      {leftOut.map(({ category, label, why }) => (
+        <SettingsRow
+          key={`${category} ${label}`}
+          title={legible(label)}
+          detail={`${t(SYNC_CATEGORY_ROWS[category].labelKey)} · ${t(HINDRANCES[why])}`}
+        />
+      ))}
     </SettingsCard>
   );
 }

@@ -12,7 +12,7 @@ import {
   StatusMark,
 } from '#renderer/kit';
 import { legible } from '#shared/legible';
-import { ApprovalsCard, MappingsCard, PreviewCard } from './arrival-cards.tsx';
+import { ApprovalsCard, LeftOutCard, MappingsCard, PreviewCard } from './arrival-cards.tsx';
 import { CategoriesCard } from './categories-card.tsx';
 import { ConnectionCard } from './connection-card.tsx';
 import { HistoryCard } from './history-card.tsx';
@@ -115,6 +115,7 @@ export function ConfigSyncPane() {
           <CategoriesCard sync={sync} />
           <ApprovalsCard sync={sync} approvals={state.pendingApprovals ?? []} />
           {state.preview && <PreviewCard preview={state.preview} />}
+          <LeftOutCard leftOut={state.leftOut ?? []} />
           <MappingsCard mappings={state.mappings ?? []} />
           <HistoryCard {...cards} isLocked={state.locked} />
           <DisconnectCard {...cards} />

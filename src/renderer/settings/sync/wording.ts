@@ -40,6 +40,8 @@ const CONFIG_SYNC_ERROR_KINDS = {
   DAMAGED: 'damaged',
   SET_BACK: 'setBack',
   UNUSABLE: 'unusable',
+  MODE: 'mode',
+  NEWER: 'newer',
 } as const;
 
 /** Tells what the user can do about a failure, by the code within its text. */

@@ -1,0 +1,294 @@
+import {
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, join } from 'node:path';
+import { afterAll, afterEach, beforeEach, expect, it } from 'vitest';
+import { GLOBAL_INSTRUCTIONS } from '#shared/documents';
+import type { ConfigSyncConnectionInput, ConfigSyncState } from '#shared/host';
+import type { HostCore } from '#test/host-core';
+import { endAll, joinVault, startDevice, startVault } from '#test/sync-devices';
+import { removeServers } from '#test/webdav-servers';
+
+// Two devices of one person. Whatever one of them lacks, hides or never shared, the other keeps.
+
+let one: HostCore;
+let other: HostCore;
+let connection: ConfigSyncConnectionInput;
+
+beforeEach(async () => {
+  ({ connection } = await startVault());
+  [one, other] = [startDevice(), startDevice()];
+});
+afterEach(endAll);
+afterAll(removeServers);
+
+const joinBoth = async () => {
+  for (const device of [one, other]) await joinVault(device, connection);
+};
+const syncNow = (device: HostCore) => device.call('configSync.syncNow');
+/** Each twice, so that both have seen what came of it. */
+async function syncBoth(): Promise<ConfigSyncState> {
+  for (const device of [one, other, one]) await syncNow(device);
+  return syncNow(other);
+}
+const skill = (device: HostCore, ...names: string[]) =>
+  join(device.dataDir, 'agents', 'skills', ...names);
+function write(path: string, text: string): void {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, text);
+}
+const read = (path: string) => (existsSync(path) ? readFileSync(path, 'utf8') : undefined);
+const LONG = 'All that there is to say.\n'.repeat(6000);
+
+async function approveAll(device: HostCore): Promise<void> {
+  for (let round = 0; round < 5; round += 1) {
+    const { pendingApprovals = [] } = await device.call('configSync.getState');
+    for (const { id, digest, reason } of pendingApprovals) {
+      if (reason === 'conflict' || reason === 'mapping') continue;
+      await device.call('configSync.approve', { approvalId: id, digest });
+    }
+  }
+}
+
+it('keeps what belongs to a project that is closed on another device, and brings it back', async () => {
+  const [here, there] = [one, other].map(({ dataDir }) => join(dataDir, 'harbour')) as [
+    string,
+    string,
+  ];
+  for (const path of [here, there]) mkdirSync(path);
+  await one.call('projects.create', { path: here });
+  const entries = ['a', 'b', 'c'].map((id) => ({ id, title: id, content: `Mind ${id}.` }));
+  await one.call('project.memory.set', { path: here, entries });
+  const scope = { mode: 'projects' as const, projects: [here] };
+  await one.call('skills.create', {
+    skill: { id: 'tidy', name: 'Tidy', description: 'Tidies', body: 'Tidy up.', scope },
+  });
+  await joinBoth();
+  const activeOn = async (device: HostCore, projectPath: string) =>
+    (await device.call('skills.active', { projectPath })).skills.map(({ id }) => id);
+  // It works there, too, as soon as the project has its folder.
+  const { pendingApprovals = [] } = await other.call('configSync.getState');
+  expect(pendingApprovals.map(({ reason }) => reason)).toEqual(['mapping']);
+  const logicalId = pendingApprovals[0]?.mappingKey ?? '';
+  await other.call('configSync.mapProject', { logicalId, path: there, paths: [there] });
+  expect(await activeOn(other, there)).toEqual(['tidy']);
+
+  // One deletes the first entry while the other one changes the last.
+  await one.call('project.memory.set', { path: here, entries: entries.slice(1) });
+  const changed = entries.with(2, { id: 'c', title: 'c', content: 'Mind the tide.' });
+  await other.call('project.memory.set', { path: there, entries: changed });
+  expect((await syncBoth()).status).toBe('upToDate');
+  const memoryOf = async (device: HostCore, path: string) =>
+    (await device.call('project.memory.get', { path })).memory.content;
+  expect(await memoryOf(one, here)).toBe('b\nMind b.\n\nc\nMind the tide.');
+
+  await other.call('projects.remove', { path: there });
+  expect((await syncBoth()).pendingApprovals).toEqual([]);
+  expect(await memoryOf(one, here)).toContain('Mind the tide.');
+  expect(await activeOn(one, here)).toEqual(['tidy']);
+  await other.call('projects.create', { path: there });
+  expect((await syncBoth()).pendingApprovals).toEqual([]);
+  expect(await memoryOf(other, there)).toContain('Mind the tide.');
+
+  // Closed, opened and written to before anybody has looked.
+  await other.call('projects.remove', { path: there });
+  const entry = { id: 'd', title: 'd', content: 'Mind the gap.' };
+  await other.call('project.memory.set', { path: there, entries: [entry] });
+  await syncBoth();
+  for (const memory of [await memoryOf(one, here), await memoryOf(other, there)]) {
+    expect(memory).toMatch(/Mind the tide\..*Mind the gap\.|Mind the gap\..*Mind the tide\./s);
+  }
+});
+
+it('changes and deletes only those files of a skill that both devices have', async () => {
+  write(
+    skill(one, 'report', 'SKILL.md'),
+    '---\nname: Report\nuser-invocable: false\n---\n\nWrite.',
+  );
+  write(skill(one, 'report', 'reference.md'), LONG);
+  write(skill(one, 'report', 'notes.md'), 'Short.');
+  write(skill(one, 'report', 'scripts', 'make.py'), 'print()');
+  await joinBoth();
+  const { leftOut } = await one.call('configSync.getState');
+  expect(leftOut).toEqual([{ category: 'skills', label: 'report/reference.md', why: 'tooLong' }]);
+
+  await other.call('skills.update', { id: 'report', skill: { body: 'Write well.' } });
+  write(skill(other, 'report', 'reference.md'), 'Another one.');
+  // A shared file that grows too long stays as it was shared last.
+  write(skill(one, 'report', 'notes.md'), LONG);
+  await syncBoth();
+  expect(read(skill(one, 'report', 'SKILL.md'))).toMatch(/^user-invocable: false$.*Write well\./ms);
+  expect(read(skill(one, 'report', 'reference.md'))).toBe(LONG);
+  expect(read(skill(one, 'report', 'notes.md'))).toBe(LONG);
+  expect(read(skill(other, 'report', 'notes.md'))).toBe('Short.');
+
+  await other.call('skills.remove', { id: 'report' });
+  await syncBoth();
+  expect(read(skill(one, 'report', 'SKILL.md'))).toBeUndefined();
+  expect(read(skill(one, 'report', 'scripts', 'make.py'))).toBe('print()');
+  expect(read(skill(one, 'report', 'reference.md'))).toBe(LONG);
+});
+
+it('leaves alone on both devices what is too long to travel', async () => {
+  write(skill(one, 'report', 'SKILL.md'), 'Mine.');
+  for (let part = 0; part < 12; part += 1) {
+    write(skill(one, 'report', `part-${part}.md`), LONG.slice(0, 100_000));
+  }
+  write(skill(other, 'report', 'SKILL.md'), 'Another one.');
+  write(join(one.dataDir, GLOBAL_INSTRUCTIONS), LONG.repeat(5));
+  write(join(other.dataDir, GLOBAL_INSTRUCTIONS), 'Be brief.');
+  await joinBoth();
+  await syncBoth();
+  expect(read(skill(one, 'report', 'SKILL.md'))).toBe('Mine.');
+  expect(read(skill(one, 'report', 'part-11.md'))).toBeDefined();
+  expect(read(join(one.dataDir, GLOBAL_INSTRUCTIONS))).toBe(LONG.repeat(5));
+  const { leftOut } = await one.call('configSync.getState');
+  expect(leftOut?.map(({ label }) => label).sort()).toEqual(['AGENTS.md', 'report']);
+});
+
+it('takes nothing for deleted whose folder is away or was made anew', async () => {
+  const texts = ['harbour', 'tide', 'wind'];
+  for (const name of texts) write(skill(one, name, 'SKILL.md'), name);
+  const elsewhere = join(one.dataDir, 'disk');
+  write(join(elsewhere, 'SKILL.md'), 'On a disk.');
+  symlinkSync(elsewhere, skill(one, 'linked'));
+  write(join(one.dataDir, GLOBAL_INSTRUCTIONS), 'Be brief.');
+  await joinBoth();
+  const agents = join(one.dataDir, 'agents');
+  renameSync(elsewhere, `${elsewhere}-away`);
+  renameSync(dirname(join(one.dataDir, GLOBAL_INSTRUCTIONS)), join(one.dataDir, 'wexa-away'));
+  await syncBoth();
+  rmSync(agents, { recursive: true });
+  write(skill(other, 'new', 'SKILL.md'), 'New.');
+  await syncBoth();
+  await syncBoth();
+  for (const device of [one, other]) {
+    for (const name of texts) expect(read(skill(device, name, 'SKILL.md'))).toContain(name);
+  }
+  expect(read(skill(other, 'linked', 'SKILL.md'))).toContain('On a disk.');
+  expect(read(join(other.dataDir, GLOBAL_INSTRUCTIONS))).toBe('Be brief.');
+});
+
+it('leaves the other text of a conflict when somebody deletes their own', async () => {
+  write(skill(one, 'report', 'SKILL.md'), 'The good one.');
+  write(skill(other, 'report', 'SKILL.md'), 'The other one.');
+  await joinBoth();
+  rmSync(skill(other, 'report'), { recursive: true });
+  expect((await syncBoth()).status).toBe('conflict');
+  expect(read(skill(one, 'report', 'SKILL.md'))).toBe('The good one.');
+});
+
+const PROVIDER = {
+  name: 'Mine',
+  baseUrl: 'https://models.test/v1',
+  authKind: 'api_key',
+  vendorKey: 'custom',
+  apiStyle: 'chat_completions',
+  models: [{ id: 'm' }],
+  secretValue: 'very-secret-key',
+} as const;
+
+it('asks on each device before going back deletes something there', async () => {
+  const own = await one.call('providers.create', { ...PROVIDER, models: [{ id: 'm' }] });
+  const withoutSecrets = { ...connection, includeSecrets: false };
+  await joinVault(one, withoutSecrets);
+  const [first] = await one.call('configSync.listHistory');
+  const { provider } = await other.call('providers.create', { ...PROVIDER, models: [{ id: 'm' }] });
+  await joinVault(other, withoutSecrets);
+  await syncNow(one);
+  const { revisionId = '' } = first ?? {};
+  await one.call('configSync.restore', { revisionId, acknowledgePropagation: true });
+  const idsOn = async (device: HostCore) =>
+    (await device.call('providers.list', {})).providers.map(({ id }) => id);
+  expect(await idsOn(one)).toEqual([own.provider.id]);
+  const asked = await syncNow(other);
+  expect(asked.pendingApprovals).toMatchObject([{ reason: 'conflict', sides: { there: null } }]);
+  const { id } = provider;
+  expect(await other.call('providers.getSecret', { id })).toEqual({ value: 'very-secret-key' });
+  const [{ id: approvalId = '', digest = '' } = {}] = asked.pendingApprovals ?? [];
+  await other.call('configSync.approve', { approvalId, digest });
+  expect((await syncBoth()).pendingApprovals).toEqual([]);
+  expect(await idsOn(other)).toEqual([own.provider.id]);
+});
+
+it('leaves with others what was refused here, also when it is refused once more', async () => {
+  await joinVault(one, connection);
+  await other.call('mcp.upsert', {
+    server: { id: 'files', label: 'Files', transport: 'stdio', command: 'files', enabled: true },
+  });
+  await joinVault(other, connection);
+  const reject = async (state: ConfigSyncState) => {
+    for (const { id, digest } of state.pendingApprovals ?? []) {
+      await one.call('configSync.reject', { approvalId: id, digest });
+    }
+  };
+  await reject(await syncNow(one));
+  const [revision] = await one.call('configSync.listHistory');
+  await other.call('mcp.upsert', {
+    server: { id: 'files', label: 'Files', transport: 'stdio', command: 'more', enabled: true },
+  });
+  await syncNow(other);
+  await reject(await syncNow(one));
+  const { revisionId = '' } = revision ?? {};
+  await reject(await one.call('configSync.restore', { revisionId, acknowledgePropagation: true }));
+  await syncBoth();
+  expect((await other.call('mcp.list')).servers.map(({ id }) => id)).toContain('files');
+});
+
+it('keeps typed values when a server moves, and a server that goes into a project elsewhere', async () => {
+  const server = {
+    id: 'mail',
+    label: 'Mail',
+    transport: 'http',
+    url: 'https://mcp.test/v1',
+    headers: { token: 'very-secret' },
+    enabled: true,
+  } as const;
+  await one.call('mcp.upsert', { server });
+  await joinBoth();
+  await approveAll(other);
+  const valueOn = async (device: HostCore) => {
+    const found = (await device.call('mcp.list')).servers.find(({ id }) => id === 'mail');
+    return found?.transport === 'http' ? [found.url, found.headers?.token] : undefined;
+  };
+  expect(await valueOn(other)).toEqual([server.url, 'very-secret']);
+
+  const url = 'https://mcp.test/v2';
+  await one.call('mcp.upsert', { server: { ...server, url } });
+  await syncBoth();
+  await approveAll(other);
+  await syncBoth();
+  await approveAll(other);
+  expect(await valueOn(one)).toEqual([url, 'very-secret']);
+  expect(await valueOn(other)).toEqual([url, 'very-secret']);
+
+  const projectPath = join(other.dataDir, 'harbour');
+  mkdirSync(projectPath);
+  await other.call('mcp.transfer', { id: 'mail', from: {}, to: { level: 'project', projectPath } });
+  await syncBoth();
+  expect(await valueOn(one)).toEqual([url, 'very-secret']);
+  expect(await valueOn(other)).toBeUndefined();
+});
+
+it('leaves a task in a folder that others know nothing of', async () => {
+  const workspacePath = join(one.dataDir, 'no-project');
+  const { task } = await one.call('scheduled.create', {
+    title: 'Look',
+    prompt: 'Look.',
+    workspacePath,
+  });
+  await joinBoth();
+  await approveAll(other);
+  await other.call('scheduled.update', { id: task.id, prompt: 'Look twice.' });
+  await syncBoth();
+  await approveAll(one);
+  expect((await one.call('scheduled.list')).tasks).toMatchObject([
+    { prompt: 'Look twice.', workspacePath },
+  ]);
+});

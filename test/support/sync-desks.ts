@@ -1,0 +1,588 @@
+import { ok } from 'node:assert/strict';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, join } from 'node:path';
+import process from 'node:process';
+import { setTimeout as wait } from 'node:timers/promises';
+import { GLOBAL_INSTRUCTIONS } from '#shared/documents';
+import type { ConfigSyncApproval, ConfigSyncConnectionInput } from '#shared/host';
+import { HostCore } from './host-core.ts';
+
+/** Something that somebody does at one of the desks. The numbers choose what it is done to. */
+export interface Act {
+  what: keyof typeof ACTS;
+  numbers: readonly number[];
+}
+
+const PROJECTS = ['harbour', 'garden'];
+const WORD = /word\d+x/g;
+const wordsIn = (text: string): string[] => text.match(WORD) ?? [];
+/** Longer than what travels. */
+const LONG = 'All that there is to say.\n'.repeat(6000);
+
+/** All that can be read of a thing, by the name that it has at each desk. */
+type Texts = Map<string, string>;
+
+const pick = <Item>(items: readonly Item[], number = 0): Item | undefined =>
+  items[number % (items.length || 1)];
+
+function* filesIn(folder: string): Generator<string> {
+  for (const entry of existsSync(folder) ? readdirSync(folder, { withFileTypes: true }) : []) {
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) yield* filesIn(path);
+    else if (existsSync(path)) yield path;
+  }
+}
+
+/** A device with somebody before it, who also works with other programs. */
+class Desk {
+  host: HostCore | undefined;
+  /** Texts that somebody is about to write, by their files. */
+  readonly halves = new Map<string, string>();
+  awayFolder: string | undefined;
+  /** What could be read when the device was switched off. */
+  #last: Texts = new Map();
+
+  constructor(readonly folder: string) {
+    for (const name of PROJECTS) mkdirSync(this.path(name), { recursive: true });
+    this.start();
+  }
+
+  start(): HostCore {
+    this.host ??= new HostCore(this.folder, { home: this.folder });
+    return this.host;
+  }
+
+  get running(): HostCore {
+    return this.host ?? this.start();
+  }
+
+  async end(isKilled = false): Promise<void> {
+    const { host } = this;
+    if (!host) return;
+    if (!isKilled) this.#last = await this.texts();
+    this.host = undefined;
+    await (isKilled ? host.kill() : host.end());
+  }
+
+  path(...names: string[]): string {
+    return join(this.folder, ...names);
+  }
+
+  async projects(): Promise<string[]> {
+    const { projects } = await this.running.call('projects.list');
+    return projects.map(({ name }) => name).filter((name) => PROJECTS.includes(name));
+  }
+
+  async texts(): Promise<Texts> {
+    const { host } = this;
+    if (!host) return this.#last;
+    const texts: Texts = new Map();
+    const add = (thing: string, text: string) =>
+      texts.set(thing, `${texts.get(thing) ?? ''}\n${text}`);
+    for (const top of readdirSync(this.folder)) {
+      const isAgents = top.startsWith('agents');
+      const root = isAgents ? this.path(top) : this.path(top, '.agents');
+      if (!isAgents && !PROJECTS.includes(top)) continue;
+      for (const file of filesIn(root)) {
+        const [kind = '', name = ''] = file.slice(root.length + 1).split('/');
+        const thing = `${kind}/${name.replace(/\.[a-z]+$/, '')}`;
+        add(isAgents ? thing : `${top}:${thing}`, readFileSync(file, 'utf8'));
+      }
+    }
+    for (const text of this.halves.values()) add('half', text);
+    const instructions = this.path(GLOBAL_INSTRUCTIONS);
+    if (existsSync(instructions)) add('instructions', readFileSync(instructions, 'utf8'));
+    for (const { id, name } of (await host.call('providers.list', { includeDisabled: true }))
+      .providers) {
+      const { value } = await host.call('providers.getSecret', { id });
+      add(`provider/${id}`, name);
+      add(`secret/${id}`, value ?? '');
+    }
+    for (const server of (await host.call('mcp.list')).servers) {
+      add(`servers/${server.id}`, server.label);
+      const values = server.transport === 'stdio' ? server.env : server.headers;
+      add(`secret/${server.id}`, Object.values(values ?? {}).join(' '));
+    }
+    for (const { id, prompt } of (await host.call('scheduled.list')).tasks) {
+      add(`task/${id}`, prompt);
+    }
+    for (const name of await this.projects()) {
+      const { memory } = await host.call('project.memory.get', { path: this.path(name) });
+      add(`memory/${name}`, memory.content);
+    }
+    return texts;
+  }
+}
+
+const everyWord = (texts: Texts): Set<string> => new Set([...texts.values()].flatMap(wordsIn));
+
+/** Some desks of one person, with all that was ever written there. */
+export class Desks {
+  readonly all: readonly Desk[];
+  readonly #connection: ConfigSyncConnectionInput;
+  /** All that is to stay, with the desk where it was written. */
+  readonly #standing = new Map<string, { desk: Desk; isOnlyThere: boolean }>();
+  #count = 0;
+
+  constructor(folders: readonly string[], connection: ConfigSyncConnectionInput) {
+    this.all = folders.map((folder) => new Desk(folder));
+    this.#connection = connection;
+  }
+
+  /** A word that nobody has written before. What only lies there never travels. */
+  word(desk: Desk, isOnlyThere = false): string {
+    this.#count += 1;
+    const word = `word${this.#count}x`;
+    this.#standing.set(word, { desk, isOnlyThere });
+    return word;
+  }
+
+  /** Somebody replaces or deletes words that they have before them. */
+  drop(desk: Desk, words: Iterable<string>): void {
+    for (const word of words) {
+      const known = this.#standing.get(word);
+      if (known && (!known.isOnlyThere || known.desk === desk)) this.#standing.delete(word);
+    }
+  }
+
+  /** Does something that takes away what belongs to a thing, and nothing else. */
+  async dropping(desk: Desk, things: (thing: string) => boolean, work: () => Promise<unknown>) {
+    const before = await desk.texts();
+    await work();
+    for (const [thing, text] of before) if (things(thing)) this.drop(desk, wordsIn(text));
+  }
+
+  async configure(desk: Desk, without: readonly string[]): Promise<void> {
+    const categories = { ...this.#connection.categories };
+    for (const name of without) categories[name as keyof typeof categories] = false;
+    await desk.running.call('configSync.configure', {
+      ...this.#connection,
+      categories,
+      includeSecrets: categories.credentials,
+      includeMemory: categories.memory,
+      backupPassword: '',
+    });
+  }
+
+  async decide(desk: Desk, approval: ConfigSyncApproval, number: number): Promise<void> {
+    const { id, digest, reason, mappingKey, sides, label } = approval;
+    const { running } = desk;
+    if (mappingKey) {
+      const name = PROJECTS.find((project) => label.includes(project));
+      if (!name) return;
+      const path = desk.path(name);
+      await running.call('configSync.mapProject', { logicalId: mappingKey, path, paths: [path] });
+      return;
+    }
+    const decision = { approvalId: id, digest };
+    if (reason !== 'conflict') {
+      await running.call('configSync.approve', decision);
+      return;
+    }
+    // Nobody sees which of two keys is which.
+    if (id.startsWith('secret:')) return;
+    const before = await desk.texts();
+    if (number % 2) await running.call('configSync.approve', decision);
+    else await running.call('configSync.reject', decision);
+    const after = everyWord(await desk.texts());
+    const shown = [sides?.here, sides?.there, ...before.values()].flatMap((text) =>
+      wordsIn(text ?? ''),
+    );
+    this.drop(
+      desk,
+      shown.filter((word) => !after.has(word)),
+    );
+  }
+
+  /** Puts everything back in its place, and says which words are nowhere any more. */
+  async lost(): Promise<string[]> {
+    for (const desk of this.all) {
+      desk.start();
+      await ACTS.finishWriting(this, desk);
+      await ACTS.bringBack(this, desk);
+      await this.configure(desk, []);
+      for (const name of PROJECTS) {
+        await desk.running.call('projects.create', { path: desk.path(name) });
+      }
+    }
+    for (let round = 0; round < 4; round += 1) {
+      for (const desk of this.all) {
+        const { pendingApprovals = [] } = await desk.running.call('configSync.syncNow');
+        await this.trace(
+          `sync ${this.all.indexOf(desk)} ${pendingApprovals.map(({ id }) => id).join()}`,
+        );
+        for (const approval of pendingApprovals) {
+          if (approval.reason === 'conflict') continue;
+          await this.decide(desk, approval, 0).catch(() => {});
+        }
+      }
+    }
+    const left = new Set<string>();
+    for (const desk of this.all) for (const word of everyWord(await desk.texts())) left.add(word);
+    return [...this.#standing.keys()].filter((word) => !left.has(word));
+  }
+
+  /** Says after each act where a word stands, to find the one that has lost it. */
+  async trace(act: string): Promise<void> {
+    const word = process.env.SOAK_WORD;
+    if (!word) return;
+    const places: string[] = [];
+    for (const [index, desk] of this.all.entries()) {
+      for (const [thing, text] of await desk.texts()) {
+        for (const found of wordsIn(text)) {
+          if (word.split(',').includes(found)) places.push(`${index}:${thing}:${found}`);
+        }
+      }
+    }
+    console.log(`${act}: ${places.join(' ')}`);
+  }
+
+  async end(): Promise<void> {
+    for (const desk of this.all) {
+      await desk.host?.end();
+      desk.host = undefined;
+    }
+  }
+}
+
+type Work = (desks: Desks, desk: Desk, numbers: readonly number[]) => Promise<unknown>;
+
+const write = (path: string, text: string) => {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, text);
+};
+
+/** Writes a text over the one that somebody has before them. */
+function edit(desks: Desks, desk: Desk, path: string, text: string): void {
+  if (existsSync(path)) desks.drop(desk, wordsIn(readFileSync(path, 'utf8')));
+  desk.halves.delete(path);
+  write(path, text);
+}
+
+const SKILLS = ['report', 'tidy'];
+const CATEGORIES = ['skills', 'mcp', 'providers', 'credentials', 'memory', 'instructions'];
+
+const ACTS = {
+  async synchronise(_, desk) {
+    if (desk.host) await desk.host.call('configSync.syncNow');
+  },
+  async kill(_, desk, [ms = 0]) {
+    const run = desk.running.call('configSync.syncNow').catch(() => {});
+    await wait(ms % 60);
+    await desk.end(true);
+    await run;
+    desk.start();
+  },
+  switchOff: (_, desk) => desk.end(),
+  async switchOn(_, desk) {
+    desk.start();
+  },
+  async writeSkill(desks, desk, [which]) {
+    const name = pick(SKILLS, which) ?? '';
+    const path = desk.path('agents', 'skills', name, 'SKILL.md');
+    edit(desks, desk, path, `---\nname: ${name}\n---\n\n${desks.word(desk)}\n`);
+  },
+  async writeBeside(desks, desk, [which, what = 0]) {
+    const folder = desk.path('agents', 'skills', pick(SKILLS, which) ?? '');
+    if (!existsSync(join(folder, 'SKILL.md'))) return;
+    const name = pick(['notes.md', 'handbook.md', 'make.py'], what) ?? '';
+    const isLong = what % 4 === 0;
+    const word = desks.word(desk, isLong || name === 'make.py');
+    edit(desks, desk, join(folder, name), `${word}\n${isLong ? LONG : ''}`);
+  },
+  async removeBeside(desks, desk, [which, what = 0]) {
+    const folder = desk.path('agents', 'skills', pick(SKILLS, which) ?? '');
+    const path = join(folder, pick(['notes.md', 'handbook.md', 'make.py'], what) ?? '');
+    if (!existsSync(path)) return;
+    desks.drop(desk, wordsIn(readFileSync(path, 'utf8')));
+    rmSync(path);
+  },
+  async writeHalf(_, desk, [which]) {
+    const files = [...filesIn(desk.path('agents'))].filter((path) => /SKILL\.md|json$/.test(path));
+    const path = pick(files, which);
+    if (!path || desk.halves.has(path)) return;
+    desk.halves.set(path, readFileSync(path, 'utf8'));
+    writeFileSync(path, path.endsWith('.json') ? '{"transport":' : '');
+  },
+  async finishWriting(_: Desks, desk: Desk) {
+    for (const [path, text] of desk.halves) if (existsSync(path)) writeFileSync(path, text);
+    desk.halves.clear();
+  },
+  async removeSkill(desks, desk, [which]) {
+    const name = pick(SKILLS, which) ?? '';
+    const path = desk.path('agents', 'skills', name);
+    if (!existsSync(path)) return;
+    for (const file of desk.halves.keys()) if (file.startsWith(path)) return;
+    await desks.dropping(
+      desk,
+      (thing) => thing === `skills/${name}`,
+      async () => rmSync(path, { recursive: true }),
+    );
+  },
+  async renameSkill(_, desk, [which, number = 0]) {
+    const path = desk.path('agents', 'skills', pick(SKILLS, which) ?? '');
+    if (existsSync(path) && desk.halves.size === 0) renameSync(path, `${path}-${number}`);
+  },
+  async moveSkill(_, desk, [which, where]) {
+    const id = pick(SKILLS, which) ?? '';
+    const projectPath = desk.path(pick(PROJECTS, where) ?? '');
+    const { skills } = await desk.running.call('skills.list', {});
+    if (!skills.some((skill) => skill.id === id) || desk.halves.size > 0) return;
+    const to = { level: 'project', projectPath } as const;
+    await desk.running.call('skills.transfer', { id, from: {}, to });
+  },
+  async writeInstructions(desks, desk, [length = 0]) {
+    const isLong = length % 4 === 0;
+    const word = desks.word(desk, isLong);
+    const text = `${word}\n${isLong ? LONG.repeat(5) : ''}`;
+    edit(desks, desk, desk.path(GLOBAL_INSTRUCTIONS), text);
+  },
+  async removeInstructions(desks, desk) {
+    const path = desk.path(GLOBAL_INSTRUCTIONS);
+    if (!existsSync(path)) return;
+    desks.drop(desk, wordsIn(readFileSync(path, 'utf8')));
+    rmSync(path);
+  },
+  async writeServer(desks, desk, [which = 0, where = 0]) {
+    if (desk.halves.size > 0) return;
+    const id = which % 2 ? 'files' : 'mail';
+    await desks.dropping(
+      desk,
+      (thing) => thing === `servers/${id}` || thing === `secret/${id}`,
+      () =>
+        desk.running.call('mcp.upsert', {
+          server: {
+            id,
+            label: desks.word(desk),
+            transport: 'http',
+            url: `https://mcp.test/v${where % 3}`,
+            headers: { token: desks.word(desk) },
+          },
+        }),
+    );
+  },
+  async moveServer(desks, desk, [which = 0, where = 0]) {
+    const id = which % 2 ? 'files' : 'mail';
+    const { servers } = await desk.running.call('mcp.list');
+    const server = servers.find((one) => one.id === id);
+    if (server?.transport !== 'http') return;
+    const url = `https://mcp.test/v${where % 3}`;
+    await desk.running.call('mcp.upsert', { server: { ...server, url } });
+    void desks;
+  },
+  async removeServer(desks, desk, [which = 0]) {
+    if (desk.halves.size > 0) return;
+    const id = which % 2 ? 'files' : 'mail';
+    await desks.dropping(
+      desk,
+      (thing) => thing === `servers/${id}` || thing === `secret/${id}`,
+      () => desk.running.call('mcp.remove', { id }),
+    );
+  },
+  async createProvider(desks, desk) {
+    await desk.running.call('providers.create', {
+      name: desks.word(desk),
+      baseUrl: 'https://models.test/v1',
+      authKind: 'api_key',
+      vendorKey: 'custom',
+      apiStyle: 'chat_completions',
+      models: [{ id: 'm' }],
+      secretValue: desks.word(desk),
+    });
+  },
+  async changeProvider(desks, desk, [which]) {
+    const { providers } = await desk.running.call('providers.list', {});
+    const provider = pick(providers, which);
+    if (!provider) return;
+    desks.drop(desk, wordsIn(provider.name));
+    await desk.running.call('providers.update', { id: provider.id, name: desks.word(desk) });
+  },
+  async removeProvider(desks, desk, [which]) {
+    const { providers } = await desk.running.call('providers.list', {});
+    const id = pick(providers, which)?.id;
+    if (!id) return;
+    await desks.dropping(
+      desk,
+      (thing) => thing.endsWith(`/${id}`),
+      () => desk.running.call('providers.delete', { id }),
+    );
+  },
+  async createTask(desks, desk, [which]) {
+    await desk.running.call('scheduled.create', {
+      title: 'Look',
+      prompt: desks.word(desk),
+      workspacePath: desk.path(pick(PROJECTS, which) ?? ''),
+    });
+  },
+  async changeTask(desks, desk, [which]) {
+    const task = pick((await desk.running.call('scheduled.list')).tasks, which);
+    if (!task) return;
+    desks.drop(desk, wordsIn(task.prompt));
+    await desk.running.call('scheduled.update', { id: task.id, prompt: desks.word(desk) });
+  },
+  async remember(desks, desk, [which, what = 0]) {
+    const path = desk.path(pick(PROJECTS, which) ?? '');
+    const { memory } = await desk.running.call('project.memory.get', { path });
+    const entries = [...(memory.entries ?? [])];
+    const place = what % (entries.length + 1);
+    const before = entries[place];
+    if (before) desks.drop(desk, wordsIn(before.content));
+    const changed = { id: before?.id ?? `e${what}`, title: 'Note', content: desks.word(desk) };
+    if (before && what % 3 === 0) entries.splice(place, 1);
+    else entries.splice(place, 1, changed);
+    if (before && what % 3 === 0) desks.drop(desk, wordsIn(changed.content));
+    await desk.running.call('project.memory.set', { path, entries });
+  },
+  async closeProject(desks, desk, [which]) {
+    const name = pick(PROJECTS, which) ?? '';
+    if (!(await desk.projects()).includes(name)) return;
+    // What nobody else has yet goes with the project, as its user is told.
+    const mine = (await desk.texts()).get(`memory/${name}`) ?? '';
+    const others = new Set<string>();
+    for (const other of desks.all) {
+      if (other !== desk) for (const word of everyWord(await other.texts())) others.add(word);
+    }
+    desks.drop(
+      desk,
+      wordsIn(mine).filter((word) => !others.has(word)),
+    );
+    await desk.running.call('projects.remove', { path: desk.path(name) });
+  },
+  async openProject(_, desk, [which]) {
+    await desk.running.call('projects.create', { path: desk.path(pick(PROJECTS, which) ?? '') });
+  },
+  async takeAway(_, desk, [which = 0]) {
+    const folder = desk.path(which % 2 ? 'agents' : 'agents/skills');
+    if (desk.awayFolder || !existsSync(folder) || desk.halves.size > 0) return;
+    desk.awayFolder = folder;
+    renameSync(folder, `${folder.replace('agents', 'agents-away')}`.replace('/skills', ''));
+  },
+  async bringBack(_: Desks, desk: Desk) {
+    const { awayFolder: folder } = desk;
+    if (!folder) return;
+    desk.awayFolder = undefined;
+    // What was made there meanwhile lies beside it from now on.
+    if (existsSync(folder)) renameSync(folder, desk.path(`agents-meanwhile-${Date.now()}`));
+    mkdirSync(dirname(folder), { recursive: true });
+    renameSync(desk.path('agents-away'), folder);
+  },
+  async chooseCategories(desks, desk, [which = 0]) {
+    await desks.configure(desk, which % 3 ? [] : [pick(CATEGORIES, which) ?? '']);
+  },
+  async decide(desks, desk, [which]) {
+    const { pendingApprovals = [] } = await desk.running.call('configSync.getState');
+    const approval = pick(pendingApprovals, which);
+    // What has changed a moment ago is asked anew.
+    const isStale = (error: unknown) => /CONFIG_SYNC_CONFLICT/.test(String(error));
+    await (approval && desks.decide(desk, approval, (which ?? 0) >> 3))?.catch((error) => {
+      if (!isStale(error)) throw error;
+    });
+  },
+  async goBack(desks, desk, [which]) {
+    const revision = pick(await desk.running.call('configSync.listHistory'), which);
+    if (!revision) return;
+    await desk.running.call('configSync.syncNow');
+    const before = await desk.texts();
+    const { revisionId } = revision;
+    const { pendingApprovals = [] } = await desk.running.call('configSync.restore', {
+      revisionId,
+      acknowledgePropagation: true,
+    });
+    const after = await desk.texts();
+    // What waits to be allowed there is older, too, from then on.
+    const waiting = pendingApprovals.flatMap(({ id }) => /^[^#]*:([^#:]+)/.exec(id)?.[1] ?? id);
+    for (const [thing, text] of before) {
+      const name = thing.startsWith('secret/') ? 'secrets' : thing.slice(thing.indexOf('/') + 1);
+      if (waiting.includes(name)) desks.drop(desk, wordsIn(text));
+    }
+    const left = everyWord(after);
+    const others = new Set<string>();
+    for (const other of desks.all) {
+      if (other !== desk) for (const word of everyWord(await other.texts())) others.add(word);
+    }
+    for (const [thing, text] of before) {
+      const gone = wordsIn(text).filter((word) => !left.has(word));
+      // A thing that is older now is so everywhere. One that is gone stays where others have it.
+      desks.drop(desk, after.has(thing) ? gone : gone.filter((word) => !others.has(word)));
+    }
+  },
+} satisfies Record<string, Work>;
+
+const WEIGHTS: Readonly<Record<keyof typeof ACTS, number>> = {
+  synchronise: 40,
+  kill: 4,
+  switchOff: 2,
+  switchOn: 4,
+  writeSkill: 8,
+  writeBeside: 6,
+  removeBeside: 2,
+  writeHalf: 3,
+  finishWriting: 3,
+  removeSkill: 3,
+  renameSkill: 2,
+  moveSkill: 2,
+  writeInstructions: 4,
+  removeInstructions: 1,
+  writeServer: 4,
+  moveServer: 3,
+  removeServer: 2,
+  createProvider: 3,
+  changeProvider: 3,
+  removeProvider: 2,
+  createTask: 2,
+  changeTask: 2,
+  remember: 6,
+  closeProject: 3,
+  openProject: 4,
+  takeAway: 3,
+  bringBack: 3,
+  chooseCategories: 3,
+  decide: 10,
+  goBack: 2,
+};
+const CHOICES = Object.entries(WEIGHTS).flatMap(([what, weight]) =>
+  Array.from({ length: weight }, () => what as keyof typeof ACTS),
+);
+
+/** The same acts for the same seed. */
+export function actsOf(seed: number): Act[] {
+  let state = seed * 2_654_435_761;
+  const next = () => {
+    state = (Math.imul(state ^ (state >>> 15), 2_246_822_519) + 0x9e3779b9) | 0;
+    return ((state ^ (state >>> 13)) >>> 4) % 1000;
+  };
+  return Array.from({ length: 15 + (next() % 45) }, () => ({
+    what: pick(CHOICES, next()) ?? 'synchronise',
+    numbers: [next(), next(), next()],
+  }));
+}
+
+/** Lives through some acts. Answers the words that are nowhere any more, though nobody deleted them. */
+export async function live(desks: Desks, acts: readonly Act[]): Promise<string[]> {
+  for (const { what, numbers } of acts) {
+    const [place, ...rest] = numbers;
+    const desk = pick(desks.all, place);
+    ok(desk);
+    await ACTS[what](desks, desk, rest);
+    await desks.trace(`${what} ${numbers.join(' ')}`);
+  }
+  return desks.lost();
+}
+
+/** A folder of a device, made anew as it was. */
+export function copyFolder(from: string, to: string): string {
+  rmSync(to, { recursive: true, force: true });
+  cpSync(from, to, { recursive: true });
+  ok(statSync(to).isDirectory());
+  return to;
+}
