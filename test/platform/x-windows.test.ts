@@ -331,6 +331,20 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     window.destroy();
   });
 
+  it('keeps a view in sight that the window manager has hidden', async () => {
+    const window = await open();
+    const view = shell.windows.createView({});
+    view.setBounds({ x: 100, y: 100, width: 250, height: 150 });
+    window.views.add(view);
+    await view.page.load('data:text/html,<title>Seen</title>');
+    const seen = () => spawnSync('xdotool', ['search', '--onlyvisible', '--name', '^Seen$']);
+    await eventually(() => expect(seen().stdout.toString()).not.toBe(''));
+    x('windowunmap', seen().stdout.toString().trim());
+    await eventually(() => expect(seen().stdout.toString()).not.toBe(''));
+    view.destroy();
+    window.destroy();
+  });
+
   it('gives the keyboard to a view that is called, also before it shows', async () => {
     const window = await open();
     const view = shell.windows.createView({});

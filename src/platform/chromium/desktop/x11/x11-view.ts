@@ -100,7 +100,8 @@ export class X11View implements NativeView {
     const { client } = this.#server;
     // A page that wants another place or size is told again which it has.
     if (name === 'ConfigureRequest') this.#tellPlace();
-    else if (name === 'MapRequest') client.MapWindow(this.#id);
+    // A window manager that has taken the window for one of its own hides it when it lets go.
+    else if (name === 'MapRequest' || name === 'UnmapNotify') client.MapWindow(this.#id);
     else if (name === 'DestroyNotify') {
       this.#unfollow();
       this.#server.forget(this.#id);
