@@ -85,3 +85,16 @@ it('goes on with the queue when the agent is back after a crash', async () => {
   expect(agent.pushes.filter(({ key }) => key === 'toast')).toEqual([]);
   expect(await prompts()).toEqual(['be slow for 60 seconds', 'say two']);
 });
+
+it('keeps what waits behind a prompt that has failed, and goes on behind the next one', async () => {
+  const steps = ['be slow for 1 second, then fail with 400', 'say the old file can go', 'say done'];
+  for (const text of steps) await push(text);
+  await agent.until(() => agent.ended.length === 1);
+  expect(agent.ended[0]).toMatchObject({ reason: 'error' });
+  await new Promise((over) => setTimeout(over, 1000));
+  const { entries } = await agent.invoke('agentQueueList', { sessionId });
+  expect(entries.map(({ content }) => content)).toEqual(steps.slice(1));
+  await agent.invoke('agentPrompt', { sessionId, content: 'say it again' });
+  await agent.until(() => agent.ended.length === 4);
+  expect(await prompts()).toEqual([steps[0], 'say it again', ...steps.slice(1)]);
+});

@@ -167,3 +167,10 @@ it('begins no turn while somebody else tells the end of the one before', async (
   await Promise.all([other, prompt]);
   expect(turns.steps).toContain('session.beginTurn');
 });
+
+it('tells the queue of a turn whose user has not answered that it has failed', async () => {
+  const turns = running();
+  turns.host.answers['session.endTurn'] = () => ({ errorCode: 'PERMISSION_TIMEOUT' });
+  await turns.plans.finishTurn('s', 'completed', undefined, { turnId: 't' });
+  expect(turns.detail('t failed')).toMatchObject({ code: 'PERMISSION_TIMEOUT' });
+});
