@@ -174,3 +174,18 @@ it('tells the second of two equal prompts from the first when the page is lost',
   await expectPlaces({ surf: ['queued', 'written'] });
   await openTask('be slow');
 });
+
+it('takes over what an earlier version was sending when it ended', async () => {
+  await newTask();
+  await js(`new Promise((resolve) => {
+    indexedDB.open('wexa.desktop.drafts').onsuccess = ({ target: { result } }) => {
+      const writing = result.transaction('drafts', 'readwrite');
+      const draft = { text: 'say driftwood', fileReferences: [] };
+      writing.objectStore('drafts').put(draft, 'sending:1767225600000:__home__');
+      writing.oncomplete = () => (result.close(), resolve());
+    };
+  })`);
+  await losePage();
+  await see('.composer-input', 'say driftwood');
+  await expectPlaces({ driftwood: ['written'] });
+});

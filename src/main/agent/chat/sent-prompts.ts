@@ -21,7 +21,8 @@ export function createSentPrompts(options: SentPromptOptions, turns: TurnAbort) 
   const queued = ({ sessionId, messageId }: SentPromptRequest) =>
     getAgentHostBridge()
       .queue.list(sessionId)
-      .find((entry) => entry.messageId === messageId);
+      // What others have queued, or an earlier version, has no name but that of its turn.
+      .find((entry) => (entry.messageId ?? entry.id) === messageId);
 
   async function isStored({ sessionId: id, messageId }: SentPromptRequest): Promise<boolean> {
     const request = { id, messageAround: messageId, messageLimit: 1 };
