@@ -53,6 +53,23 @@ it('steers the running turn until it is aborted', async () => {
 });
 
 it.each([
+  ['refuses it', 'The target turn has ended', ['hold', 'let go']],
+  ['is slow to answer', 'sidecar RPC timeout: agent.steer', ['hold']],
+])(
+  "lets go of what was said to the agent only if that can't read it any more: it %s",
+  async (...row) => {
+    const [, failure, steps] = row;
+    const turns = running();
+    turns.sidecarAnswers['agent.steer'] = () => {
+      throw new Error(failure);
+    };
+    const request = { sessionId: 's', expectedTurnId: 't', content: 'left' };
+    await expect(turns.invoke('agentSteer', request)).rejects.toThrow(failure);
+    expect(turns.order('hold', 'let go')).toEqual(steps);
+  },
+);
+
+it.each([
   ['a summary that was stored all the same', 'new', { accepted: true }],
   ['no new summary', 'old', undefined],
 ])('after a lost answer finds %s', async (_, id, answer) => {

@@ -1,6 +1,7 @@
 import { outboxEntry, type PersistenceOutbox } from '#main/outbox';
 import type { AgentSteerRequest, TranscriptMessage } from '#shared/chat';
 import { CodedError } from '#shared/errors';
+import { isRpcTimeoutError } from '#shared/rpc';
 import { appendPromptFallbackPaths, preparePromptAttachments } from '../attachments/prepare.ts';
 import type { AssertCurrentAccount, ChatCommandOptions } from './command-options.ts';
 import { userMessage } from './user-message.ts';
@@ -49,7 +50,8 @@ export function createSteering(options: SteeringOptions) {
         attachments: prepared.flatMap(({ inlineImage }) => inlineImage ?? []),
       });
     } catch (error) {
-      await persistenceOutbox.letGo(entry.key);
+      // An agent that is slow to answer may read it yet; if it is ended first, the message is kept.
+      if (!isRpcTimeoutError(error)) await persistenceOutbox.letGo(entry.key);
       throw error;
     }
   };
