@@ -160,9 +160,12 @@ export async function generateOneImage(
   return askFor(url, { method: 'POST', headers, body, signal }, progress);
 }
 
-/** Whether the service has said of an order that no picture will come of it. */
+/**
+ * Whether the service has said of an order that no picture will come of it. One that refuses for
+ * another reason, such as a balance that is used up, may have it all the same.
+ */
 export const hasNoPicture = (error: unknown) =>
-  /^IMAGE_(?:HTTP_4(?!08|25|29)|INVALID_CONTENT|TOO_LARGE)/.test(stableCode(error) ?? '');
+  /^IMAGE_(?:HTTP_(?:400|404|405|410)|INVALID_CONTENT|TOO_LARGE)$/.test(stableCode(error) ?? '');
 
 /**
  * Gets a picture whose order was not answered. Costs nothing, so it is tried again while the line is

@@ -196,13 +196,17 @@ it('brings a picture with the next call that came too late for its own, and pays
   sent.mockImplementationOnce(lost('ECONNRESET'));
   const first = await make({ prompt: 'a fox' });
   expect(first).toMatchObject({ ok: false, content: { results: [{ mayBePaid: true }] } });
+  // It has cost the last of the balance.
+  sent.mockImplementation(async () => new Response('', { status: 402 }));
+  await again({ prompt: 'a fox' });
 
   sent.mockImplementation(async () => answerWith(PNG));
   expect(await again({ prompt: 'a fox' })).toMatchObject({
     errorCode: 'IMAGE_ORDER_UNREPORTED',
     content: { results: [{ status: 'succeeded' }] },
   });
-  expect(ordered()).toHaveLength(1);
+  // The second one was refused.
+  expect(ordered()).toHaveLength(2);
   expect(await readdir(scratch)).toHaveLength(1);
   expect(await again({ prompt: 'an owl' })).toMatchObject({ ok: true });
 });
