@@ -80,9 +80,11 @@ function followPieces(socket: WebSocket): RacpTransport['receivingFor'] {
       lastPiece = performance.now();
     });
   });
-  socket.on('message', () => {
+  const end = () => {
     lastPiece = undefined;
-  });
+  };
+  // A sign of life is no part of an answer.
+  socket.on('message', end).on('pong', end);
   return () => lastPiece && performance.now() - lastPiece;
 }
 

@@ -16,7 +16,8 @@ import {
 
 /**
  * Dictation for the draft on screen. `toggle` starts a recording, unless that is blocked, and ends
- * one that listens. Words that are kept come first: they are written down once more. The microphone is open only while the composer is there to show it.
+ * one that listens. Words that are kept come first: they are written down once more. The microphone
+ * is open only while the composer is there to show it.
  */
 export function useVoiceInput(draftKey: string, blocked: boolean) {
   const isShown = useAppStore(({ page }) => page === 'chat');
