@@ -3,7 +3,7 @@ import { userInfo } from 'node:os';
 import { join } from 'node:path';
 import process from 'node:process';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import type { SessionRecord, SessionWindow } from '#shared/chat';
+import type { AgentEvent, SessionRecord, SessionWindow } from '#shared/chat';
 import type { RequestKey } from '#shared/ipc';
 import { remoteHostBundle } from '#shared/racp';
 import { eventually } from '#test/eventually';
@@ -85,6 +85,25 @@ describe('a task on another machine', () => {
     await press('[aria-label="Enhance prompt"]');
     await see('[aria-label="Undo enhancement"]');
     await type('.composer-input', '');
+  });
+
+  it('takes no other chat along when its machine says what can not be shown', async () => {
+    const { session: own } = await whole.application.invokeInternal('sessionCreate', {});
+    const [session] = await sessionsThere();
+    const say = (event: object) =>
+      whole.application.events.agent.emit({
+        envelope: { sessionId: session?.id ?? '', ts: 0, event: event as AgentEvent },
+        origin: 'remote',
+      });
+    const request = { requestId: 'q', sessionId: session?.id, questions: [{ question: {} }] };
+    say({ type: 'asktool_request', request });
+    await see('.crash-panel');
+    await press(`[data-sidebar-session-row="${own.id}"] button`);
+    await see('.composer-input');
+    say({ type: 'agent_end' });
+    await press('[data-sidebar-session-row^="remote:"] button');
+    await see('main', join(whole.folder, 'elsewhere'));
+    await ask('sessionDelete', own.id);
   });
 
   it('goes on when the window is gone, and is whole in the next one', async () => {

@@ -209,7 +209,7 @@ it('knows a new session before the window hears of it, and none that is gone', a
 });
 
 it('lists the sessions of a machine whose records make no sense, as far as they do', async () => {
-  const { connection, tell } = await connect({
+  const { agent, connection, tell } = await connect({
     'session/list': {
       sessions: [null, { title: 'x' }, { id: 'c', title: {}, updatedAt: 1 }, REST],
     },
@@ -222,6 +222,10 @@ it('lists the sessions of a machine whose records make no sense, as far as they 
     { id: 'remote:box:c', ...unknown },
     { id: ID, ...unknown },
   ]);
+  for (const message of [undefined, { id: 'm', role: 'assistant', content: {}, createdAt: '' }]) {
+    tell({ kind: 'item.completed', payload: { event: { type: 'message_end', message } } });
+  }
+  expect(agent).toEqual([]);
 });
 
 it('lets no session seem to run for ever when the line is lost', async () => {

@@ -16,6 +16,7 @@ import type {
 import { record } from '#shared/values';
 import { makeRemoteApprovalRequestId, makeRemoteSessionId } from './ids.ts';
 import type { Log } from './log.ts';
+import { isMessage } from './records.ts';
 
 /** A remote host has another session, one less, or one that is not as it was. */
 export interface RemoteHostLifecycleEvent {
@@ -54,11 +55,14 @@ const AGENT_NEWS: ReadonlySet<RacpEventKind> = new Set([
 /** These name a session and a request, and so come in events of their own, with ids made here. */
 const ASKING: ReadonlySet<unknown> = new Set(['tool_permission_request', 'asktool_request']);
 
+/** These bring a message. */
+const MESSAGE_NEWS = /^(?:user_)?message_/;
+
 function agentEventOf({ payload }: RacpEvent): AgentEvent | undefined {
   const event = record(record(payload)?.event);
-  return typeof event?.type === 'string' && !ASKING.has(event.type)
-    ? (event as AgentEvent)
-    : undefined;
+  if (typeof event?.type !== 'string' || ASKING.has(event.type)) return undefined;
+  if (MESSAGE_NEWS.test(event.type) && !isMessage(event.message)) return undefined;
+  return event as AgentEvent;
 }
 
 function planningEventOf({ payload }: RacpEvent): AgentEvent | undefined {

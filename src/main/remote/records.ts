@@ -9,7 +9,7 @@ import {
   type SessionWindow,
 } from '#shared/chat';
 import type { RacpSession, RacpSessionSnapshot, RacpTurn } from '#shared/racp';
-import { trimmed } from '#shared/values';
+import { record, trimmed } from '#shared/values';
 
 const PLANNING_STATES: readonly PlanningState[] = ['inactive', 'planning', 'awaiting_approval'];
 
@@ -42,13 +42,19 @@ export const racpSessionToSummary = (
   createdAt: timeOf(session.createdAt),
 });
 
+/** Whether it has the texts without which no message can be shown. */
+export function isMessage(value: unknown): boolean {
+  const { id, role, content, createdAt } = record(value) ?? {};
+  return [id, role, content, createdAt].every((text) => typeof text === 'string');
+}
+
 /** The session with its whole transcript, as remote hosts answer no pages. */
 export function snapshotToSessionDetail(
   id: string,
   snapshot: RacpSessionSnapshot,
   machine: string,
 ): SessionWindow {
-  const messages = snapshot.items.map(({ content }) => content);
+  const messages = snapshot.items.map(({ content }) => content).filter(isMessage);
   return {
     ...racpSessionToSummary(id, snapshot.session, machine),
     messageCount: messages.length,

@@ -2,16 +2,27 @@ import './crash-boundary.css';
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { translator } from '#renderer/foundation';
 
+interface CrashBoundaryProps {
+  /** What the part shows. Once it shows something else, it is drawn again. */
+  subject?: string | undefined;
+  children: ReactNode;
+}
+
 interface CrashState {
+  subject?: string | undefined;
   error: unknown;
   crashed: boolean;
 }
 
 /** Shows what went wrong in place of a part of the page that can't be drawn any more. */
-export class CrashBoundary extends Component<{ children: ReactNode }, CrashState> {
+export class CrashBoundary extends Component<CrashBoundaryProps, CrashState> {
   override state: CrashState = { error: undefined, crashed: false };
 
-  static getDerivedStateFromError(error: unknown): CrashState {
+  static getDerivedStateFromProps({ subject }: CrashBoundaryProps, state: CrashState) {
+    return subject === state.subject ? null : { subject, error: undefined, crashed: false };
+  }
+
+  static getDerivedStateFromError(error: unknown) {
     return { error, crashed: true };
   }
 

@@ -109,6 +109,7 @@ function ChatTopBar() {
 function Pages() {
   const isChat = useAppStore(({ page }) => page === 'chat' || page === 'settings');
   const isReachable = useAppStore(({ page }) => page === 'chat');
+  const sessionId = useAppStore((state) => state.activeSessionId);
   useEffect(() => {
     // The page that had the keyboard is gone.
     if (isReachable && document.activeElement === document.body) focusComposer();
@@ -117,7 +118,7 @@ function Pages() {
     <div className="main-pages">
       <OverlayVisibilityProvider visible={isReachable}>
         <div className="chat-page" inert={!isChat}>
-          <CrashBoundary>
+          <CrashBoundary subject={sessionId}>
             <ChatSurface visible={isReachable} />
           </CrashBoundary>
         </div>
