@@ -118,7 +118,11 @@ async function run(seed: number): Promise<boolean> {
 }
 
 let broken = 0;
-for (let seed = firstSeed; seed < firstSeed + runs; seed++) if (!(await run(seed))) broken += 1;
+for (let seed = firstSeed; seed < firstSeed + runs; seed++) {
+  if (!(await run(seed))) broken += 1;
+  // Programs that have died too often in one run would stay away for a while.
+  await whole.restart();
+}
 console.log(
   `${runs - broken} of ${runs} runs from seed ${firstSeed} kept each prompt in its place`,
 );
