@@ -164,6 +164,14 @@ describe('a prompt', () => {
     expect(page.state().queuedPrompts.s).toHaveLength(1);
   });
 
+  it('stays out of the field when it has begun before it could be edited', async () => {
+    const page = await openPage({ agentQueueRemove: refusal('CONFLICT') });
+    page.state().applyQueueChanged({ sessionId: 's', entries: [entry('q')] });
+    await page.state().editQueuedPrompt('q');
+    expect(getDraft('s').text).not.toContain('q');
+    expect(page.state().toasts).toMatchObject([{ variant: 'error' }]);
+  });
+
   it('leaves the queue when it has begun, whatever was read before', async () => {
     const list = signal<{ entries: QueueSummary[] }>();
     const page = await openPage({ agentQueueList: () => list.told });
