@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useState } from 'react';
+import { pageSelection } from './page-selection.ts';
 
 const watched = new WeakMap<Element, (isNear: boolean) => void>();
 let observer: IntersectionObserver | undefined;
@@ -26,10 +27,8 @@ export function useNearWindow(ref: RefObject<Element | null>, isIdle = false): b
     const element = ref.current;
     if (!element || isIdle) return;
     return watchNearWindow(element, (isNow) => {
-      const selection = document.getSelection();
       const isUsed =
-        element.contains(document.activeElement) ||
-        (!selection?.isCollapsed && selection?.containsNode(element, true));
+        element.contains(document.activeElement) || pageSelection()?.containsNode(element, true);
       if (isNow || (!isUsed && element.checkVisibility())) setNear(isNow);
     });
   }, [ref, isIdle]);

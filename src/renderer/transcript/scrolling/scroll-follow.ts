@@ -1,4 +1,4 @@
-import { prefersReducedMotion } from '#renderer/kit';
+import { pageSelection, prefersReducedMotion } from '#renderer/kit';
 import {
   endOf,
   hasLayout,
@@ -75,9 +75,8 @@ export class ScrollFollow {
     };
     // Text that is being selected must not move on under the pointer.
     const noteSelection = () => {
-      const selection = document.getSelection();
-      const isOwn = selection?.isCollapsed === false && content.contains(selection.anchorNode);
-      if (isOwn && this.#mayFollow()) this.release();
+      const selection = pageSelection();
+      if (selection && content.contains(selection.anchorNode) && this.#mayFollow()) this.release();
     };
     const sizes = new ResizeObserver(() => this.#keepPlace());
     sizes.observe(content, { box: 'border-box' });
