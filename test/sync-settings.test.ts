@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import process from 'node:process';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
@@ -176,6 +176,21 @@ it('lets the user decide what another device has sent, and which of two changes 
   await decide('Depths there', 'Reject');
   await seeStatus('Up to date');
   expect(await labelHere()).toBe('Depths here');
+});
+
+it('names what can’t travel, and a preference by the words of its own page', async () => {
+  const folder = join(whole.folder, 'agents', 'skills', 'handbook');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'SKILL.md'), 'Look it up.');
+  writeFileSync(join(folder, 'all.md'), 'Long.\n'.repeat(50_000));
+  await other.host('settings.set', { defaultPermissionMode: 'auto' });
+  await other.host('configSync.syncNow');
+  await syncNow();
+  await see('.settings-row', 'handbook/all.mdSkills · Too long to sync');
+  await decide('Permission mode: Full auto', 'Reject');
+  rmSync(folder, { recursive: true });
+  await syncNow();
+  await seeStatus('Up to date');
 });
 
 it('gives a shared project its folder here', async () => {
