@@ -1,6 +1,7 @@
 // Somebody works at three devices that share what they set up: writes, renames and deletes, closes
 // projects, goes back, while folders are away, files are half written and programs are killed. In the
 // end nothing is gone that a person made, unless a person deleted that very thing.
+// SOAK_WORD=word12x says after each act where that word stands.
 // node scripts/soak.mjs sync [HISTORIES] [FIRST SEED]
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';

@@ -132,6 +132,8 @@ export class Desks {
   readonly #connection: ConfigSyncConnectionInput;
   /** All that is to stay, with the desk where it was written. */
   readonly #standing = new Map<string, { desk: Desk; isOnlyThere: boolean }>();
+  /** All that was typed for a provider or a server, by its id. */
+  readonly #secrets = new Map<string, string[]>();
   #count = 0;
 
   constructor(folders: readonly string[], connection: ConfigSyncConnectionInput) {
@@ -144,6 +146,12 @@ export class Desks {
     this.#count += 1;
     const word = `word${this.#count}x`;
     this.#standing.set(word, { desk, isOnlyThere });
+    return word;
+  }
+
+  secret(desk: Desk, owner: string): string {
+    const word = this.word(desk);
+    this.#secrets.set(owner, [...(this.#secrets.get(owner) ?? []), word]);
     return word;
   }
 
@@ -160,6 +168,13 @@ export class Desks {
     const before = await desk.texts();
     await work();
     for (const [thing, text] of before) if (things(thing)) this.drop(desk, wordsIn(text));
+  }
+
+  /** What was typed for a provider or a server goes with it, wherever it was typed. */
+  async dropSecrets(id: string): Promise<void> {
+    for (const desk of this.all) {
+      this.drop(desk, wordsIn((await desk.texts()).get(`secret/${id}`) ?? ''));
+    }
   }
 
   async configure(desk: Desk, without: readonly string[]): Promise<void> {
@@ -228,6 +243,14 @@ export class Desks {
       }
     }
     const left = new Set<string>();
+    // A key that two devices disagree about lies in the vault, sealed, until somebody decides.
+    for (const desk of this.all) {
+      const { pendingApprovals = [] } = await desk.running.call('configSync.getState');
+      for (const { id } of pendingApprovals) {
+        const [, owner = ''] = /^secret:(?:provider|server):([^:#]+).*#conflict$/.exec(id) ?? [];
+        for (const word of this.#secrets.get(owner) ?? []) left.add(word);
+      }
+    }
     for (const desk of this.all) for (const word of everyWord(await desk.texts())) left.add(word);
     return [...this.#standing.keys()].filter((word) => !left.has(word));
   }
@@ -366,7 +389,7 @@ const ACTS = {
             label: desks.word(desk),
             transport: 'http',
             url: `https://mcp.test/v${where % 3}`,
-            headers: { token: desks.word(desk) },
+            headers: { token: desks.secret(desk, id) },
           },
         }),
     );
@@ -383,6 +406,7 @@ const ACTS = {
   async removeServer(desks, desk, [which = 0]) {
     if (desk.halves.size > 0) return;
     const id = which % 2 ? 'files' : 'mail';
+    await desks.dropSecrets(id);
     await desks.dropping(
       desk,
       (thing) => thing === `servers/${id}` || thing === `secret/${id}`,
@@ -390,15 +414,16 @@ const ACTS = {
     );
   },
   async createProvider(desks, desk) {
-    await desk.running.call('providers.create', {
+    const { provider } = await desk.running.call('providers.create', {
       name: desks.word(desk),
       baseUrl: 'https://models.test/v1',
       authKind: 'api_key',
       vendorKey: 'custom',
       apiStyle: 'chat_completions',
       models: [{ id: 'm' }],
-      secretValue: desks.word(desk),
     });
+    const { id } = provider;
+    await desk.running.call('providers.setSecret', { id, value: desks.secret(desk, id) });
   },
   async changeProvider(desks, desk, [which]) {
     const { providers } = await desk.running.call('providers.list', {});
@@ -411,6 +436,7 @@ const ACTS = {
     const { providers } = await desk.running.call('providers.list', {});
     const id = pick(providers, which)?.id;
     if (!id) return;
+    await desks.dropSecrets(id);
     await desks.dropping(
       desk,
       (thing) => thing.endsWith(`/${id}`),
