@@ -239,6 +239,7 @@ export function createStore(
         createSession,
         sentAhead: createSentAhead(core),
         forgetPermissions: tools.forgetPermissions,
+        permissionModeChosen: tools.permissionModeChosen,
       }),
       ...createContextHandlers(core, { sessions, transcript, compactions }),
       ...createTurnHandlers(core, {

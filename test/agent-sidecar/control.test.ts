@@ -223,6 +223,21 @@ describe('steering', () => {
     expect(userTexts()).toEqual(['Choose', 'Neither of them']);
   });
 
+  it('takes the place of an answer to whether a call may run', async () => {
+    const withdrawn = new Promise((resolve) => {
+      sidecar.host['tools.withdraw'] = resolve;
+    });
+    const text = 'This was not run.';
+    sidecar.tools({ Bash: () => withdrawn.then(() => text) });
+    sidecar.model.script(callsTools({ name: 'Bash' }), says('It stays.'));
+    await sidecar.prompt('Tidy up');
+    const { toolCallId } = await sidecar.next('tool_start');
+    await steer("Don't!");
+    expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+    expect(await withdrawn).toEqual({ sessionId: 's', toolCallId });
+    expect(userTexts()).toEqual(['Tidy up', "Don't!"]);
+  });
+
   it('is refused once the turn has ended', async () => {
     sidecar.model.script(says('Done.'));
     await sidecar.prompt('Go');

@@ -13,6 +13,8 @@ export interface CallsContext {
   supportsVision: boolean;
   events: AgentEvents;
   signal: AbortSignal;
+  /** Aborted when there is news for the model. */
+  interrupted: AbortSignal;
   mutations: MutationBudget;
   /** Why the model has to look up before its next call, if there is something. */
   news(): string | undefined;
@@ -38,7 +40,7 @@ function skipCall(call: ToolRequest, { events }: CallsContext, why: string): Too
 }
 
 async function runCall(call: ToolRequest, context: CallsContext): Promise<ToolOutcome> {
-  const { tools, supportsVision, events, signal, mutations } = context;
+  const { tools, supportsVision, events, signal, interrupted, mutations } = context;
   const tool = tools.get(call.name);
   const facts = tool?.facts ?? factsOf(call.name);
   const args = argumentsOf(call);
@@ -56,7 +58,7 @@ async function runCall(call: ToolRequest, context: CallsContext): Promise<ToolOu
       const partialResult = resultRecord(partial);
       events.emit({ type: 'tool_update', toolCallId: call.id, partialResult });
     };
-    const asked = { toolCallId: call.id, supportsVision, signal, update };
+    const asked = { toolCallId: call.id, supportsVision, signal, interrupted, update };
     return await untilAborted(tool.run(args, asked), signal);
   };
 

@@ -120,13 +120,21 @@ export class AgentLoop {
 
   /** False when a call has ended the turn. */
   private async runTools({ tools, target }: AgentSetup, calls: ToolRequest[]): Promise<boolean> {
-    const { conversation, events, signal } = this.work;
+    const { conversation, events, signal, stop, inbox } = this.work;
     this.silentReplies = 0;
     this.lostReplies = calls.some(({ name }) => tools.has(name)) ? 0 : this.lostReplies + 1;
     let endsTurn = false;
     const { supportsVision } = target.provider;
     const { mutations } = this;
-    const context = { tools, supportsVision, events, signal, mutations, news: () => this.news() };
+    const context = {
+      tools,
+      supportsVision,
+      events,
+      signal,
+      interrupted: inbox ? AbortSignal.any([inbox.arrived, stop]) : stop,
+      mutations,
+      news: () => this.news(),
+    };
     const pictures = new Map<string, ConversationImage[]>();
     const results: ToolResult[] = [];
     await runToolCalls(calls, context, (call, outcome) => {

@@ -166,7 +166,7 @@ export class MainAgent implements AgentWork {
         this.mode = kind;
       },
     };
-    const tools = [questions.tool(this.events, () => this.interruption())];
+    const tools = [questions.tool(this.events)];
     if (params.projectPath) {
       tools.push(
         enterPlanTool(planning),

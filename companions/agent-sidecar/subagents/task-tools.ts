@@ -117,10 +117,11 @@ export function taskTools(options: TaskToolOptions): AgentTool[] {
       update(outcome(subagent, ''));
       if (!background) await wait([subagent]);
       if (subagent.running) {
-        return outcome(
-          subagent,
-          `${subagent.id} works in the background. TaskWait brings its report.`,
-        );
+        // Also read after the turn, when nothing works any more.
+        const state = background
+          ? `${subagent.id} works in the background.`
+          : `The user wrote or wanted you to stop before ${subagent.id} had finished.`;
+        return outcome(subagent, `${state} TaskWait brings its report.`);
       }
       subagent.reported = true;
       return outcome(subagent, `Report of ${subagent.id}:\n\n${subagent.report}`);

@@ -58,24 +58,30 @@ const wasLost = (error: unknown) =>
 async function execute(
   { host, output, origin }: HostToolOptions,
   call: Pick<ToolCall, 'toolName' | 'args'> & { mode?: SessionMode },
-  { toolCallId, supportsVision, signal, update }: ToolContext,
+  { toolCallId, supportsVision, signal, interrupted, update }: ToolContext,
 ): Promise<ToolOutcome> {
   // Models write numbers as texts now and then.
   const timeoutMs = Number(record(call.args)?.timeoutMs);
   const request: ToolCall = { ...origin(), toolCallId, supportsVision, ...call };
   if (timeoutMs > 0) request.timeoutMs = timeoutMs;
+  const { sessionId } = request;
   const stopListening = output.listen(toolCallId, (details) => update({ text: '', details }));
+  // The user has said something else in place of an answer to the question for leave.
+  const withdraw = () =>
+    void host('tools.withdraw', { sessionId, toolCallId }).catch(() => undefined);
+  interrupted.addEventListener('abort', withdraw);
   try {
-    return outcomeOf(await host('tools.execute', request, signal), request.sessionId);
+    return outcomeOf(await host('tools.execute', request, signal), sessionId);
   } catch (error) {
     if (signal.aborted) {
-      void host('tools.abort', { sessionId: request.sessionId, toolCallId }).catch(() => undefined);
+      void host('tools.abort', { sessionId, toolCallId }).catch(() => undefined);
     } else if (wasLost(error)) {
       const lost = `The application lost the program that ran ${call.toolName}.`;
       throw new CodedError(stableCode(error), `${lost} ${MAY_HAVE_TAKEN_EFFECT}`);
     }
     throw error;
   } finally {
+    interrupted.removeEventListener('abort', withdraw);
     stopListening();
   }
 }

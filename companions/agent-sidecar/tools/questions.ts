@@ -48,18 +48,15 @@ export class Questions {
     resolve(answers);
   }
 
-  /**
-   * The tool that asks. It also ends when `interrupted` does: the user then writes a message, or
-   * wants the turn to stop.
-   */
-  tool(events: AgentEvents, interrupted: () => AbortSignal): AgentTool {
+  /** The tool that asks. What the user writes, or their wish to stop, takes the place of an answer. */
+  tool(events: AgentEvents): AgentTool {
     return defineTool({
       name: 'Ask',
       description:
         'Asks the user up to four questions and waits for the answers. Use it when the task can be read in ways that lead to different work and the project does not tell which is meant; not for what you can find out or sensibly decide yourself.',
       arguments: askArguments,
       run: async ({ questions }, context) => {
-        const answers = await this.wait(events, questions, context, interrupted());
+        const answers = await this.wait(events, questions, context);
         if (!answers) return { text: 'The user did not answer, but wrote or did something else.' };
         return { text: report(questions, answers), details: { questions, answers } };
       },
@@ -69,8 +66,7 @@ export class Questions {
   private wait(
     events: AgentEvents,
     questions: AskQuestion[],
-    { toolCallId, signal }: ToolContext,
-    interrupted: AbortSignal,
+    { toolCallId, signal, interrupted }: ToolContext,
   ): Promise<AskAnswers | undefined> {
     const requestId = randomUUID();
     const end = AbortSignal.any([signal, interrupted]);

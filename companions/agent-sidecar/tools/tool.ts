@@ -11,6 +11,8 @@ export interface ToolContext {
   /** Whether the model that calls can look at pictures. */
   supportsVision: boolean;
   signal: AbortSignal;
+  /** Aborted when the user writes a message, or wants the turn to stop. What works goes on. */
+  interrupted: AbortSignal;
   /** Shows what there is so far. */
   update(partial: ToolOutcome): void;
 }

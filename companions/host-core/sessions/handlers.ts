@@ -58,6 +58,8 @@ export interface SessionDependencies {
   sentAhead: SentAhead;
   /** Forgets what the user has allowed for the rest of the session. */
   forgetPermissions(sessionId: string): void;
+  /** The user has chosen what the agent may do unasked, also if it is the same as before. */
+  permissionModeChosen(sessionId: string): void;
 }
 
 const named = z.object({ id });
@@ -96,6 +98,7 @@ export function createSessionHandlers(
     createSession,
     sentAhead,
     forgetPermissions,
+    permissionModeChosen,
   }: SessionDependencies,
 ): SessionHandlers {
   return {
@@ -154,9 +157,8 @@ export function createSessionHandlers(
       sessions.change(session.number, { ...changes, ...planning });
       const { permissionMode } = changes;
       if (permissionMode) {
-        // Who chooses the same mode once more takes back what "allow for this chat" has opened.
-        forgetPermissions(id);
         plans.limitExecution(session, permissionMode);
+        permissionModeChosen(id);
       }
       return { session: sessionRecord(sessions.get(id)) };
     }),

@@ -5,7 +5,7 @@ import type { ToolResult } from '#shared/host';
 import { contributedKind, disabledIn } from '#shared/tools';
 import type { Call } from './call.ts';
 import type { DesktopTools } from './desktop-tools.ts';
-import { aborted, failedResult } from './failure.ts';
+import { aborted, failedResult, withdrawn } from './failure.ts';
 import type { PermissionGate } from './permission/gate.ts';
 import { questionFor } from './permission/policy.ts';
 import type { ToolPorts, ToolSession } from './ports.ts';
@@ -21,30 +21,41 @@ export interface CallCollaborators {
 
 export type CallFilter = Partial<Pick<Call, 'sessionId' | 'turnId' | 'toolCallId'>>;
 
+interface RunningCall {
+  call: Call;
+  controller: AbortController;
+  /** Nothing of it has been done yet: the user has to allow it first. */
+  needsLeave: boolean;
+}
+
+const keyOf = ({ sessionId, toolCallId }: Pick<Call, 'sessionId' | 'toolCallId'>) =>
+  JSON.stringify([sessionId, toolCallId]);
+
 const pathOf = (access: Access) => ('place' in access ? access.place.path : undefined);
 
 /** Runs the agent's tool calls, each behind the permission that it needs. */
 export class ToolCalls {
   readonly #collaborators: CallCollaborators;
-  readonly #running = new Map<string, { call: Call; controller: AbortController }>();
+  readonly #running = new Map<string, RunningCall>();
 
   constructor(collaborators: CallCollaborators) {
     this.#collaborators = collaborators;
   }
 
   async execute(call: Call): Promise<ToolResult> {
-    const key = JSON.stringify([call.sessionId, call.toolCallId]);
+    const key = keyOf(call);
     if (this.#running.has(key)) {
       return failedResult(new CodedError('CONFLICT', 'This tool call is running already.'));
     }
     const controller = new AbortController();
-    this.#running.set(key, { call, controller });
+    const running = { call, controller, needsLeave: true };
+    this.#running.set(key, running);
     try {
-      const { errorCode, ...output } = await this.#run(call, controller.signal);
+      const { errorCode, ...output } = await this.#run(running);
       if (errorCode === undefined) return { ok: true, isError: false, ...output };
       return { ok: false, isError: true, errorCode, ...output };
     } catch (error) {
-      return failedResult(controller.signal.aborted ? aborted() : error);
+      return failedResult(controller.signal.aborted ? controller.signal.reason : error);
     } finally {
       this.#running.delete(key);
     }
@@ -56,11 +67,21 @@ export class ToolCalls {
     const chosen = [...this.#running.values()].filter(({ call }) =>
       names.every((name) => wanted[name] === undefined || call[name] === wanted[name]),
     );
-    for (const { controller } of chosen) controller.abort();
+    for (const { controller } of chosen) controller.abort(aborted());
     return chosen.length;
   }
 
-  async #run(call: Call, signal: AbortSignal): Promise<ToolOutput> {
+  /** Gives up a call of which nothing has been done yet. */
+  withdraw(wanted: Pick<Call, 'sessionId' | 'toolCallId'>): boolean {
+    const running = this.#running.get(keyOf(wanted));
+    if (!running?.needsLeave) return false;
+    running.controller.abort(withdrawn());
+    return true;
+  }
+
+  async #run(running: RunningCall): Promise<ToolOutput> {
+    const { call } = running;
+    const { signal } = running.controller;
     const { findSession, runnerOf, gate } = this.#collaborators;
     const session = findSession(call.sessionId);
     if (!session) throw new CodedError('SESSION_NOT_FOUND', 'The session does not exist.');
@@ -80,13 +101,22 @@ export class ToolCalls {
     }
 
     const prepared = await this.#prepare(call, session);
-    // A turn can narrow what its session allows, never widen it.
-    const leave = stricterPermission(session.permissionMode, call.permissionMode) ?? 'ask';
-    const question = questionFor(call.toolName, prepared.access, leave);
-    if (!question) return prepared.run(signal);
+    const questionNow = () => {
+      // A turn can narrow what its session allows, never widen it.
+      const { permissionMode } = findSession(call.sessionId) ?? session;
+      const leave = stricterPermission(permissionMode, call.permissionMode) ?? 'ask';
+      return questionFor(call.toolName, prepared.access, leave);
+    };
+    const question = questionNow();
+    if (!question) {
+      running.needsLeave = false;
+      return prepared.run(signal);
+    }
 
     const runner = await runnerOf(call.toolName, session.projectPath);
-    await gate.pass(call, { ...question, grant: { ...question.grant, runner } }, signal);
+    const asked = { ...question, grant: { ...question.grant, runner } };
+    await gate.pass(call, asked, signal, () => questionNow() !== undefined);
+    running.needsLeave = false;
     // The user may have taken two minutes. What was allowed must still be what happens.
     const allowed = await this.#prepare(call, { ...session, isCallAllowed: true });
     if (pathOf(allowed.access) !== pathOf(prepared.access)) {

@@ -49,3 +49,9 @@ export function failedResult(error: unknown): ToolResult {
 }
 
 export const aborted = () => new CodedError('TOOL_ABORTED', 'The call was stopped by the user.');
+
+export const withdrawn = () =>
+  new CodedError(
+    'TOOL_ABORTED',
+    'This was not run: instead of allowing it, the user wrote something or wanted you to stop.',
+  );

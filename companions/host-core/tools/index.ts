@@ -30,6 +30,7 @@ type ToolMethodNames =
   | 'tools.list'
   | 'tools.execute'
   | 'tools.abort'
+  | 'tools.withdraw'
   | 'tools.setProxy'
   | 'tools.setPath'
   | 'permissions.pending'
@@ -50,6 +51,8 @@ export interface ToolHandlers {
   stop(calls?: CallFilter): void;
   /** Forgets what the user has allowed for the rest of the session. */
   forgetPermissions(sessionId: string): void;
+  /** Goes by the mode of the session from now on, whatever was allowed or asked before. */
+  permissionModeChosen(sessionId: string): void;
   /**
    * Stops the calls of a session that is deleted, and drops all that is kept for it. An heir, which
    * shows the same changes, can still take them back.
@@ -110,6 +113,10 @@ export function createToolHandlers(ports: ToolPorts): ToolHandlers {
         z.object({ sessionId: z.string().min(1), toolCallId: z.string().optional() }),
         (wanted) => ({ aborted: calls.abort(wanted) }),
       ),
+      'tools.withdraw': accept(
+        z.object({ sessionId: z.string(), toolCallId: z.string() }),
+        (call) => ({ withdrawn: calls.withdraw(call) }),
+      ),
       'tools.setProxy': accept(
         z.object({
           variables: z.record(z.string(), z.string()),
@@ -153,6 +160,7 @@ export function createToolHandlers(ports: ToolPorts): ToolHandlers {
     asksUser: (sessionId) => gate.pending(sessionId).length > 0,
     stop: (wanted) => void calls.abort(wanted),
     forgetPermissions: (sessionId) => gate.forget(sessionId),
+    permissionModeChosen: (sessionId) => gate.modeChosen(sessionId),
     forgetSession(sessionId, heir) {
       calls.abort({ sessionId });
       gate.forget(sessionId);

@@ -37,6 +37,7 @@ export interface TrustedExtensionBridge {
 const RELAYED = [
   'tools.execute',
   'tools.abort',
+  'tools.withdraw',
   'tools.list',
   'session.get',
   'session.context',

@@ -109,6 +109,8 @@ export interface ToolMethods {
   'tools.execute': (params: ToolCall) => ToolResult;
   /** Ends one running call, or all of the session; each answers "TOOL_ABORTED". */
   'tools.abort': (params: { sessionId: string; toolCallId?: string }) => { aborted: number };
+  /** Gives up a call that still waits for the user's leave. One that runs goes on. */
+  'tools.withdraw': (params: { sessionId: string; toolCallId: string }) => { withdrawn: boolean };
   /** Names the variables that lead the agent's commands into the network, in place of the last. */
   /** `isScripted`: a script of the system chooses the proxy for each address. */
   'tools.setProxy': (params: {

@@ -14,6 +14,7 @@ type RelayedMethods = Pick<
   HostMethods,
   | 'tools.execute'
   | 'tools.abort'
+  | 'tools.withdraw'
   | 'tools.list'
   | 'session.get'
   | 'session.context'

@@ -26,6 +26,8 @@ type Asking = Pick<ToolPermissionRequest, 'sessionId' | 'toolCallId' | 'toolName
 interface Pending {
   request: ToolPermissionRequest;
   grant: Grant;
+  /** Whether it would still be asked in the present mode. */
+  isNeeded(): boolean;
   /** When nobody has decided, it is over. */
   settle(decision?: PermissionDecision): void;
   askedAt: number;
@@ -66,7 +68,12 @@ export class PermissionGate {
   }
 
   /** Comes back once the call may run; throws a `CodedError` when it may not. */
-  async pass(asking: Asking, question: PermissionQuestion, signal: AbortSignal): Promise<void> {
+  async pass(
+    asking: Asking,
+    question: PermissionQuestion,
+    signal: AbortSignal,
+    isNeeded = () => true,
+  ): Promise<void> {
     const { sessionId, toolCallId, toolName, args, turnId } = asking;
     const { risk, reason, scope, grant } = question;
     if (this.#isGranted(sessionId, grant)) return;
@@ -85,7 +92,7 @@ export class PermissionGate {
     };
     // Noted ahead, for the case that this program ends before the user answers.
     if (turnId) this.#noteUnanswered(turnId, true);
-    const decision = await this.#ask(request, grant, signal);
+    const decision = await this.#ask({ request, grant, isNeeded }, signal);
     this.#notify('permissions.answered', { sessionId, toolCallId });
     if (turnId) this.#noteUnanswered(turnId, decision === undefined && !signal.aborted);
     signal.throwIfAborted();
@@ -133,12 +140,24 @@ export class PermissionGate {
     this.#grants.delete(sessionId);
   }
 
+  /**
+   * The user has chosen a mode, which takes the place of all that they have allowed before. Calls that
+   * it lets run unasked wait no longer.
+   */
+  modeChosen(sessionId: string): void {
+    this.forget(sessionId);
+    for (const { request, isNeeded, settle } of [...this.#pending.values()]) {
+      if (request.sessionId === sessionId && !isNeeded()) settle('allow-once');
+    }
+  }
+
   #isGranted(sessionId: string, wanted: Grant): boolean {
     return this.#grants.get(sessionId)?.some((grant) => grantCovers(grant, wanted)) ?? false;
   }
 
   /** The user's decision, or nothing when the call is aborted or nobody answers in time. */
-  #ask(request: ToolPermissionRequest, grant: Grant, signal: AbortSignal) {
+  #ask(asked: Pick<Pending, 'request' | 'grant' | 'isNeeded'>, signal: AbortSignal) {
+    const { request } = asked;
     return new Promise<PermissionDecision | undefined>((resolve) => {
       const settle = (decision?: PermissionDecision) => {
         if (!this.#pending.delete(request.requestId)) return;
@@ -149,7 +168,7 @@ export class PermissionGate {
       const abort = () => settle();
       const timer = setTimeout(settle, PERMISSION_TIMEOUT_MS);
       signal.addEventListener('abort', abort);
-      this.#pending.set(request.requestId, { request, grant, settle, askedAt: Date.now() });
+      this.#pending.set(request.requestId, { ...asked, settle, askedAt: Date.now() });
       this.#notify('permissions.request', request);
     });
   }

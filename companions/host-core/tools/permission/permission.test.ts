@@ -126,7 +126,7 @@ describe('a permission request', () => {
       risk: 'medium',
       reason: 'Creates the new file a.txt.',
       sessionScope:
-        'Allowing it for this chat covers Write for every file of the project, except in .git, .wexa and .agents.',
+        'Allowing it for this chat covers Write for every file of the project, except those that steer Git or the agent.',
       sentences: {
         reason: { key: 'permission.why.make', values: { file: 'a.txt' } },
         sessionScope: { key: 'permission.covers.project', values: { tool: 'Write' } },
@@ -162,6 +162,43 @@ describe('a permission request', () => {
     test.bench.tools.forgetSession('s1');
     void write('d.txt');
     await eventually(() => expect(test.bench.requests).toHaveLength(4));
+  });
+
+  it('is answered by a mode in which the call needs no leave', async () => {
+    const test = asking();
+    const command = test.bench.call('Bash', { command: 'true' });
+    const steering = test.bench.call('Write', { path: 'AGENTS.md', content: 'x' });
+    await eventually(() => expect(test.bench.requests).toHaveLength(2));
+    test.bench.session.permissionMode = 'auto';
+    test.bench.tools.permissionModeChosen('s1');
+    expect(await command).toMatchObject({ ok: true });
+    expect(test.pending()).toMatchObject({ requests: [{ toolName: 'Write' }] });
+    test.bench.tools.stop();
+    await steering;
+  });
+
+  it('is withdrawn when the user says something else, but a call that runs goes on', async () => {
+    const test = asking();
+    const { handlers } = test.bench.tools;
+    const withdraw = (toolCallId: string) =>
+      handlers['tools.withdraw']({ sessionId: 's1', toolCallId });
+    const command = test.bench.call('Bash', { command: 'touch made' }, { toolCallId: 'asks' });
+    await eventually(() => expect(test.bench.requests).toHaveLength(1));
+    expect(withdraw('asks')).toEqual({ withdrawn: true });
+    const content = expect.stringContaining('not run');
+    expect(await command).toMatchObject({ errorCode: 'TOOL_ABORTED', content });
+    expect(test.pending()).toEqual({ requests: [] });
+    expect(existsSync(join(test.bench.project, 'made'))).toBe(false);
+
+    test.bench.answer = 'allow-once';
+    const running = test.bench.call(
+      'Bash',
+      { command: 'touch begun; sleep 0.3' },
+      { toolCallId: 'runs' },
+    );
+    await eventually(() => expect(existsSync(join(test.bench.project, 'begun'))).toBe(true));
+    expect(withdraw('runs')).toEqual({ withdrawn: false });
+    expect(await running).toMatchObject({ ok: true });
   });
 
   it('can open up a folder outside, for reading only', async () => {

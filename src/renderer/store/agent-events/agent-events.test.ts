@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
-import type { AgentEvent, PlanProposal } from '#shared/chat';
+import type { AgentEvent, PlanProposal, ToolPermissionRequest } from '#shared/chat';
 import { createPage, message, session } from '#test/page-store';
 
 /** The frames of a page: nothing is drawn until `draw` is called. */
@@ -200,6 +200,23 @@ describe('a turn', () => {
     page.tell('s', { type: 'agent_end' });
     await vi.waitFor(() => expect(page.sent('sessionConfigure')).toHaveLength(2));
     expect(page.sent('sessionConfigure')[1]).toEqual(['s', { mode: 'agent' }]);
+  });
+
+  it('asks no longer what another permission mode has answered', async () => {
+    const ask = (requestId: string) =>
+      ({ requestId, toolCallId: requestId }) as ToolPermissionRequest;
+    const page = await openPage({
+      agentGetStatus: (sessionId) => ({
+        status: { sessionId, isRunning: true, pendingToolConfirmations: 1 },
+        waiting: { permissions: [ask('outside')], questions: [] },
+      }),
+    });
+    page.tell('s', { type: 'agent_start' });
+    for (const id of ['command', 'outside']) {
+      page.tell('s', { type: 'tool_permission_request', request: ask(id) });
+    }
+    await page.state().configureActiveSession({ mode: 'agent', permissionMode: 'auto' });
+    expect(page.state().pendingPermissions).toMatchObject({ s: [{ requestId: 'outside' }] });
   });
 
   it('that ends sends what was changed of the session meanwhile, and names it', async () => {

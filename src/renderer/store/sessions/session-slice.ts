@@ -5,6 +5,7 @@ import { draftKey, getDraft, isEmptyDraft } from '../drafts/drafts.ts';
 import { withoutRecordKey } from '../keyed.ts';
 import { createPlanRestore } from '../plans/restore.ts';
 import { unfoldProject } from '../projects/marks.ts';
+import { withoutRequests } from '../rules/pending-requests.ts';
 import { isPendingProposal } from '../rules/proposals.ts';
 import { withRunning } from '../rules/running.ts';
 import {
@@ -101,6 +102,21 @@ export function createSessionSlice({
     return runtime.navigationIntentIsCurrent(intent) ? empty.id : null;
   };
 
+  /** Drops the questions for leave that another permission mode has answered. */
+  const dropAnsweredRequests = async (sessionId: string) => {
+    const shown = store.get().pendingPermissions[sessionId];
+    if (!shown) return;
+    const { waiting } = await api.getStatus(sessionId);
+    const left = new Set(waiting.permissions.map(({ requestId }) => requestId));
+    store.set(({ pendingPermissions }) => ({
+      pendingPermissions: withoutRequests(
+        pendingPermissions,
+        sessionId,
+        (request) => shown.includes(request) && !left.has(request.requestId),
+      ),
+    }));
+  };
+
   return {
     whenSessionsListed,
     selectSession,
@@ -192,10 +208,10 @@ export function createSessionSlice({
         // and a queued prompt begins before the page could send others. A refusal is told after the
         // turn, when all is sent.
         const answer = await api.configureSession(sessionId, merged).catch(() => undefined);
-        if (!answer || waiting.get(sessionId) !== merged) return;
+        const { permissionMode, ...others } = merged;
         // Sent again, it would take back what the user has allowed since.
-        const { permissionMode: _, ...others } = merged;
-        waiting.set(sessionId, others);
+        if (answer && waiting.get(sessionId) === merged) waiting.set(sessionId, others);
+        if (permissionMode) await dropAnsweredRequests(sessionId).catch(() => {});
         return;
       }
       waiting.delete(sessionId);
