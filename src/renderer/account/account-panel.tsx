@@ -136,7 +136,7 @@ function AccountPanel({ snapshot, account }: AccountPanelProps) {
 
 function Identity({ user, snapshot, account }: AccountPanelProps & { user: AccountUser }) {
   const { t } = useTranslator();
-  const { checking, busy, error, logout } = account;
+  const { checking, busy, readError, logout } = account;
   const { username, email, group } = user;
   const [initial = ''] = username;
   return (
@@ -153,7 +153,7 @@ function Identity({ user, snapshot, account }: AccountPanelProps & { user: Accou
         </span>
         <p className="truncate">{email}</p>
       </div>
-      <AccountBalance snapshot={snapshot} checking={checking} failed={error !== ''} />
+      <AccountBalance snapshot={snapshot} checking={checking} failed={readError !== ''} />
       <Button disabled={busy} onClick={logout}>
         {t('account.logout')}
       </Button>

@@ -22,9 +22,11 @@ const openGuide = () => openAccountDialog({ guided: true });
 /** The steps that the account still lacks, on the home page, as long as there are any. */
 export default function HomeAccountGuidance() {
   const { t } = useTranslator();
-  const { snapshot, checking, busy, error, refresh } = usePlatformAccount({ pollPayments: false });
+  const { snapshot, checking, busy, readError, refresh } = usePlatformAccount({
+    pollPayments: false,
+  });
   const now = useTime(snapshot?.subscriptions?.map(({ expiresAt }) => expiresAt) ?? []);
-  const access = accountAccessStatus(snapshot, checking || busy, error, now);
+  const access = accountAccessStatus(snapshot, checking || busy, readError, now);
   const readiness = useKeyReadiness(snapshot);
   const isModalOpen = useAnyModalOpen();
   const isWanted = access === 'login' || access === 'subscribe';

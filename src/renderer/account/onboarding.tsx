@@ -42,7 +42,7 @@ const stepOf = (snapshot: AccountSnapshot | null, access: Access) => {
 export default function AccountOnboarding({ onClose }: { onClose(): void }) {
   const { t } = useTranslator();
   const account = usePlatformAccount();
-  const { snapshot, checking, busy, error } = account;
+  const { snapshot, checking, busy, error, readError } = account;
   const claim = useSubscribedClaim(snapshot);
   const moments = snapshot?.subscriptions?.flatMap(({ startsAt, expiresAt }) => [
     startsAt,
@@ -50,7 +50,7 @@ export default function AccountOnboarding({ onClose }: { onClose(): void }) {
   ]);
   const now = useTime(moments ?? []);
   const isLoading = !snapshot && checking;
-  const access = accountAccessStatus(snapshot, isLoading, snapshot?.user ? error : '', now);
+  const access = accountAccessStatus(snapshot, isLoading, snapshot?.user ? readError : '', now);
   const step = stepOf(snapshot, access);
   const content = useSteadyFocus<HTMLDivElement>(busy);
 
@@ -94,7 +94,7 @@ export default function AccountOnboarding({ onClose }: { onClose(): void }) {
           <RenewalNotice
             snapshot={snapshot}
             checking={busy || checking}
-            error={error}
+            error={readError}
             onChoosePlans={() => focusHeading(content.current)}
           />
         )}

@@ -19,7 +19,7 @@ export interface SubscriptionsTabProps {
 
 /** Subscriptions, orders, and the plans on offer. */
 export function SubscriptionsTab({ snapshot, account }: SubscriptionsTabProps) {
-  const { checking, busy, error, run } = account;
+  const { checking, busy, readError, run } = account;
   const { subscriptions, plans, features, payments, loadError } = snapshot;
   const { t } = useTranslator();
   const planArea = useRef<HTMLDivElement>(null);
@@ -36,7 +36,7 @@ export function SubscriptionsTab({ snapshot, account }: SubscriptionsTabProps) {
       <RenewalNotice
         snapshot={snapshot}
         checking={checking || busy}
-        error={error}
+        error={readError}
         onChoosePlans={choosePlans}
       />
       {subscriptions ? (

@@ -70,7 +70,8 @@ it('tells why something has failed until something else is done', async () => {
   await run(async () => refusal('x', 'The order got lost'));
   window.dispatchEvent(new Event('focus'));
   await vi.advanceTimersByTimeAsync(130_000);
-  expect(now().error).toBe('The order got lost');
+  // The account is as well known as ever.
+  expect(now()).toMatchObject({ error: 'The order got lost', readError: '' });
   await refresh();
   expect(now().error).toBe('');
 });

@@ -19,8 +19,10 @@ export interface AccountView {
   checking: boolean;
   /** The user has set something going, and waits for it. */
   busy: boolean;
-  /** A text, or the key of one. */
+  /** Why something has failed: a text, or the key of one. */
   error: string;
+  /** The same, where the account itself could not be read. The snapshot may be older then. */
+  readError: string;
 }
 
 export type AccountAction<Value> = (api: typeof accountApi) => Promise<AccountResult<Value>>;
@@ -92,6 +94,7 @@ export function createPlatformAccount({ pollPayments = true }: PlatformAccountOp
     checking: true,
     busy: false,
     error: '',
+    readError: '',
   }));
   const change = view.setState;
   /** Marks the view's own announcements, so that it does not answer them. */
@@ -106,6 +109,7 @@ export function createPlatformAccount({ pollPayments = true }: PlatformAccountOp
     failure = error;
     change({ error });
   };
+  const readWith = (readError = '') => ({ readError, error: readError || failure });
 
   const startReading = () => {
     const started = generation;
@@ -125,11 +129,12 @@ export function createPlatformAccount({ pollPayments = true }: PlatformAccountOp
       // The session has just ended or changed: what holds now is known by now.
       const second = isOver ? await accountApi.snapshot() : first;
       if (!isCurrent()) return;
-      change(second.ok ? { snapshot: second.value, error: failure } : { error: second.message });
+      change(second.ok ? { snapshot: second.value, ...readWith() } : readWith(second.message));
       return;
     }
     const { value: snapshot } = first;
-    change({ snapshot, ...(showsLoadError && { error: snapshot.loadError || failure }) });
+    const { readError, error } = readWith(snapshot.loadError);
+    change({ snapshot, readError, ...(showsLoadError && { error }) });
     const orders = configuredOrders(snapshot);
     // Another user brings other providers: read them anew.
     const isAnotherUser = before && snapshot.user && before.user?.id !== snapshot.user.id;
@@ -149,7 +154,7 @@ export function createPlatformAccount({ pollPayments = true }: PlatformAccountOp
       if (local.ok) change(({ snapshot }) => ({ snapshot: withLocal(snapshot, local.value) }));
       await readFull(isCurrent, before, showsLoadError);
     } catch {
-      if (isCurrent()) change({ error: UNAVAILABLE });
+      if (isCurrent()) change(readWith(UNAVAILABLE));
     }
     if (isCurrent()) change({ checking: false });
   };
@@ -220,7 +225,7 @@ export function createPlatformAccount({ pollPayments = true }: PlatformAccountOp
     knownOrders = '';
     failure = '';
     const { snapshot } = view.getState();
-    if (snapshot) change({ snapshot: signedOut(snapshot), checking: false, error: '' });
+    if (snapshot) change({ snapshot: signedOut(snapshot), checking: false, ...readWith() });
     else void load();
   };
 
