@@ -4,7 +4,7 @@ import type { InvokeInternal } from '#main/core';
 /** The control server of an application in which every request is answered by `answer`. */
 export const startTestControlServer = (
   dataDir: string,
-  answer: () => unknown,
+  answer: (...request: unknown[]) => unknown,
   log: (...entry: unknown[]) => void = () => {},
   port = 0,
 ) =>
@@ -14,7 +14,7 @@ export const startTestControlServer = (
     port,
     logger: { app: log },
     desktopControl: createMcpControlController({
-      invokeInternal: (async () => answer()) as unknown as InvokeInternal,
+      invokeInternal: (async (...request: unknown[]) => answer(...request)) as InvokeInternal,
       collaboration: { invoke: async () => undefined },
       tellWindow() {},
     }),

@@ -11,11 +11,16 @@ let server: Awaited<ReturnType<typeof start>>;
 
 /** Every request of the application answers `answer`. */
 let answer: unknown;
+/** The last request. */
+let asked: unknown[];
 
 const start = () =>
   startTestControlServer(
     folder.path,
-    () => answer,
+    (...request) => {
+      asked = request;
+      return answer;
+    },
     (...entry) => void logged.push(entry),
   );
 
@@ -141,6 +146,13 @@ it.each([
   const { isError, structuredContent } = await callTool(name, input);
   expect(isError).toBe(true);
   expect(structuredContent.error.message).toContain(message);
+});
+
+it('reads the end of a chat, unless somebody asks for more', async () => {
+  await callTool('wexa_session_get', { id: 's' });
+  expect(asked).toEqual(['sessionGet', { id: 's', messageLimit: 50 }]);
+  await callTool('wexa_session_get', { id: 's', messageLimit: 200 });
+  expect(asked).toEqual(['sessionGet', { id: 's', messageLimit: 200 }]);
 });
 
 it('cuts a result that is too long', async () => {
