@@ -303,6 +303,17 @@ describe('sessions', () => {
     expect(state).toMatchObject({ messages: [], workPanelOpen: false });
   });
 
+  it('leave their place to a new one, not to what was shown before', async () => {
+    const page = createPage({ sessionDelete: () => ({ ok: true }) });
+    for (const id of ['before', 's']) {
+      page.transcripts.set(id, [message(id)]);
+      await page.list(session(id));
+      await page.state().selectSession(id);
+    }
+    await page.state().deleteSession('s');
+    expect(page.state()).toMatchObject({ activeSessionId: undefined, retainedSessionIds: [] });
+  });
+
   it('do not come on screen any more when they are deleted on the way there', async () => {
     const page = createPage({ sessionDelete: () => ({ ok: true }) });
     await page.list(session('s'), session('other'));
