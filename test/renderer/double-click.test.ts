@@ -51,3 +51,12 @@ it('leaves double clicks alone that are meant', async () => {
   expect(await pressFast('<p>tides</p>', '<p>tides rise</p>')).toBe('tides, tides rise');
   expect(await gallery.page.evaluate('String(getSelection()).trim()')).toBe('tides');
 });
+
+it('removes one row of a list, though the next one comes under the pointer', async () => {
+  await gallery.open('settings');
+  await gallery.page.click('#sheet-trigger');
+  const countRows = () => gallery.page.$$eval('.key-value-row', (rows) => rows.length);
+  expect(await countRows()).toBe(2);
+  await gallery.page.click('.kv-remove', { count: 2 });
+  expect(await countRows()).toBe(1);
+});

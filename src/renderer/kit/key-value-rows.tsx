@@ -1,5 +1,5 @@
 import './key-value-rows.css';
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { TooltipButton } from './button.tsx';
 import { joinClassNames } from './elements.ts';
@@ -73,6 +73,8 @@ export function KeyValueRows(props: KeyValueRowsProps) {
             onChange={(event) => edit(index, { value: event.target.value })}
           />
           <TooltipButton
+            // Anew when rows have moved: a double click must not remove the next one, too.
+            key={pairs.length}
             className="kv-remove"
             tooltip={t('extensions.mcp.removeRow')}
             onClick={() => {
