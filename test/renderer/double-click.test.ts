@@ -11,7 +11,7 @@ afterAll(() => gallery.close());
 
 /**
  * Shows `before` over the whole page, and `after` once it was pressed: another element, or another
- * text for the same one. Answers what a series of fast presses has reached.
+ * text or state for the same one. Answers what a series of fast presses has reached.
  */
 async function pressFast(before: string, after: string, count = 2): Promise<string> {
   await gallery.page.evaluate(`{
@@ -27,6 +27,7 @@ async function pressFast(before: string, after: string, count = 2): Promise<stri
       window.reached.push(target.textContent);
       if (window.reached.length > 1) return;
       if (after.startsWith('<')) place.innerHTML = after;
+      else if (after in target) target[after] = 'true';
       else place.firstChild.textContent = after;
     });
   }`);
@@ -38,6 +39,8 @@ it.each([
   ['what has come under the pointer', '<button>Save</button>', '<button>Delete</button>'],
   ['what lies beside a dialog that has come', '<button>Save</button>', '<p>Beside</p>'],
   ['a button that has become another one', '<button>Save</button>', 'Stop'],
+  ['a button that would close what it has opened', '<button>Save</button>', 'ariaExpanded'],
+  ['a button that would take back its choice', '<button>Save</button>', 'ariaPressed'],
 ])('does not press %s with the second press of a double click', async (_, before, after) => {
   expect(await pressFast(before, after)).toBe('Save');
   // Who presses on means it.

@@ -5,7 +5,7 @@ const CONTROLS =
 interface Aim {
   element: Element;
   isControl: boolean;
-  /** What a button does, as far as one can read it there. */
+  /** What a button does, as far as one can read it there, and whether it is pressed or open. */
   meaning: string;
 }
 
@@ -14,11 +14,12 @@ function aimOf(target: Element): Aim {
   // A press on a label is one on its field, too.
   const field = control instanceof HTMLLabelElement && control.control;
   const isReadable = control instanceof HTMLButtonElement && control.dataset.steps === undefined;
-  const isOpen = control?.ariaHasPopup && control.ariaExpanded;
   return {
     element: field || control || target,
     isControl: control !== null,
-    meaning: isReadable ? `${control.ariaLabel ?? control.textContent} ${isOpen}` : '',
+    meaning: isReadable
+      ? `${control.ariaLabel ?? control.textContent} ${control.ariaPressed} ${control.ariaExpanded}`
+      : '',
   };
 }
 
@@ -31,8 +32,8 @@ function isStillMeant(first: Aim, now: Aim): boolean {
 /**
  * The second press of a double click counts only for what had the first one. It presses nothing that
  * has come under the pointer meanwhile, nor a button that has become another one, as "Send" becomes
- * "Stop", or that would close its menu again. Who presses on means it: the press after an ignored one
- * counts. A button that names the step it is at, and goes on by one with each press, has `data-steps`.
+ * "Stop", or that would close again what it has opened. Who presses on means it: the press after an
+ * ignored one counts. A button that goes a step further with each press has `data-steps`.
  */
 export function installDoubleClickGuard(): void {
   let before: Aim | undefined;

@@ -1,5 +1,5 @@
 import './key-value-rows.css';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useRef } from 'react';
 import { useTranslator } from '#renderer/foundation';
 import { TooltipButton } from './button.tsx';
 import { joinClassNames } from './elements.ts';

@@ -131,6 +131,7 @@ const ProjectRow = memo((props: ProjectRowProps) => {
         aria-label={t('project.selectProject', { name })}
         aria-expanded={isSelected}
         aria-current={isSelected || undefined}
+        data-steps
         onClick={() => onSelect(isSelected ? undefined : path)}
         onDoubleClick={() => void openProject(entry)}
       >
