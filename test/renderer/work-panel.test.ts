@@ -21,6 +21,17 @@ it('leads back from a file to its folder', async () => {
   expect(await textOf(folder)).toBe('src');
 });
 
+it('shows the file that a tab is called by when the panel opens again', async () => {
+  const { page } = gallery;
+  await gallery.open('file');
+  const toggle = page.locator('[aria-label^="Toggle side panel"]');
+  await page.waitForSelector('.file-viewer-back');
+  await toggle.click();
+  await page.waitForFunction(`!document.querySelector('.file-viewer-back')`);
+  await toggle.click();
+  await page.waitForSelector('.file-viewer-back');
+});
+
 it('shows the file that was chosen last, whichever is read first', async () => {
   const { page } = gallery;
   await gallery.open('file');

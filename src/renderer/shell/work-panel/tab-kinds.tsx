@@ -83,7 +83,7 @@ export const TAB_KINDS: Record<WorkPanelTab['kind'], TabKind> = {
 
 function FileContent({ tab }: { tab: WorkPanelTab }) {
   const isPlan = useAppStore((state) => isPlanTab(tab, activePlan(state)));
-  return isPlan ? <PlanDocument /> : <FilesTab />;
+  return isPlan ? <PlanDocument /> : <FilesTab named={tab.resource} />;
 }
 
 /** The titles of tabs, in their order. Subagents that are called the same are numbered. */
