@@ -105,7 +105,7 @@ describe('an abort ends the turn at once', () => {
 
 it('stops the tool that an aborted turn was waiting for, and keeps what was said', async () => {
   sidecar.tools({ Bash: never });
-  sidecar.model.script(callsTools({ name: 'Bash' }), says('Yes?'));
+  sidecar.model.script(callsTools({ name: 'Bash' }, { name: 'Bash' }), says('Yes?'));
   await sidecar.prompt('Go');
   const { toolCallId } = await sidecar.next('tool_start');
   await abort();
@@ -113,13 +113,16 @@ it('stops the tool that an aborted turn was waiting for, and keeps what was said
     method: 'tools.abort',
     params: { sessionId: 's', toolCallId },
   });
-  expect(sidecar.all('tool_end')).toMatchObject([{ toolCallId, isError: true }]);
+  // The transcript also has the call that had not begun.
+  const notRun = { content: [{ text: expect.stringContaining('not run') }] };
+  expect(sidecar.all('tool_end')).toMatchObject([{ toolCallId }, { result: notRun }]);
   await sidecar.prompt('Why?');
   await sidecar.ended();
   expect(sidecar.model.calls[1]?.body.messages.map(({ role }) => role)).toEqual([
     'system',
     'user',
     'assistant',
+    'tool',
     'tool',
     'user',
   ]);

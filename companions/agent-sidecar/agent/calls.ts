@@ -124,7 +124,6 @@ export async function runToolCalls(
         return outcome;
       }),
     );
-    context.signal.throwIfAborted();
     const path = context.mutations.exhausted;
     if (path !== undefined) {
       const text = `The same change of ${path} failed three times`;
@@ -132,4 +131,5 @@ export async function runToolCalls(
     }
     if (outcomes.some(({ endsTurn }) => endsTurn)) skipped = OVER;
   }
+  context.signal.throwIfAborted();
 }

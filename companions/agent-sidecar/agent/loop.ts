@@ -156,7 +156,8 @@ export class AgentLoop {
   }
 
   private news(): string | undefined {
-    const { stop, inbox } = this.work;
+    const { signal, stop, inbox } = this.work;
+    if (signal.aborted) return 'This was not run, since the work was stopped before.';
     if (stop.aborted) return 'This was not run, since the user wants you to stop.';
     return inbox?.size
       ? 'This was not run, since the user has written. Read that first.'
