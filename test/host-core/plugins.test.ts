@@ -124,11 +124,16 @@ describe('a package', () => {
 
   it('shows what it asks for before it is installed', async () => {
     await install(archive(plugin));
-    const next = manifest({ version: '2.0.0', permissions: ['notify', 'net.fetch'] });
+    const net = { domains: ['api.test'] };
+    const next = manifest({ version: '2.0.0', permissions: ['notify', 'net.fetch'], net });
     const path = join(folder.path, 'next.wexaplug');
     writeFileSync(path, archive({ ...plugin, 'manifest.json': next }));
     const { review } = await host.call('plugins.review', { path });
-    expect(review).toMatchObject({ installedVersion: '1.0.0', addedPermissions: ['net.fetch'] });
+    expect(review).toMatchObject({
+      installedVersion: '1.0.0',
+      addedPermissions: ['net.fetch'],
+      hosts: net.domains,
+    });
     expect(await find()).toMatchObject({ version: '1.0.0' });
     await host.call('plugins.uninstall', { id: 'acme.tool' });
   });

@@ -37,7 +37,7 @@ const MAIN_PROCESS = `
       canceled: false, id: 'new', name: 'New Bell', dir: '/plugins/new', files: [],
       review: {
         kind: 'load', path: '/plugins/new', id: 'new', name: 'New Bell', version: '0.1.0',
-        permissions: ['notify', 'fs.write'], addedPermissions: ['fs.write.scope=out/**'],
+        permissions: ['notify', 'fs.write', 'net.fetch'], hosts: ['api.test'], addedPermissions: ['fs.write.scope=out/**'],
         fs: { write: { root: 'workspace', scope: ['out/**'], own: false } },
       },
     }),
@@ -141,14 +141,15 @@ it('loads a new plugin only after its review, with what the review has named', a
     return isReview;
   })()`);
   expect(await askedFor(pluginLoadDevConfirm)).toEqual([]);
-  const [write] = await page.$$eval('.permission-group li', (found) =>
+  const [write, network] = await page.$$eval('.permission-group li', (found) =>
     found.map(({ textContent }) => textContent),
   );
   expect(write).toMatch(/Edit files.*New.*out\/\*\*/);
+  expect(network).toMatch(/network.*api\.test/);
   await new Promise((passed) => setTimeout(passed, 600));
   await press('.plugin-dialog .btn-primary');
   await page.waitForSelector('.plugin-dialog', { hidden: true });
   expect(await askedFor(pluginLoadDevConfirm)).toEqual([
-    { path: '/plugins/new', grantedPermissions: ['notify', 'fs.write'] },
+    { path: '/plugins/new', grantedPermissions: ['notify', 'fs.write', 'net.fetch'] },
   ]);
 });

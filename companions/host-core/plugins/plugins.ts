@@ -3,7 +3,7 @@ import { resolve } from 'node:path';
 import * as z from 'zod';
 import { readRegularFile } from '#node/files';
 import type { InstalledPluginRecord, PluginMethods } from '#shared/host';
-import { resolveFsAccess, widerPermissions } from '#shared/plugins';
+import { netDomainsOf, resolveFsAccess, widerPermissions } from '#shared/plugins';
 import { resolveScope } from '#shared/projects';
 import { accept, type TaskHandlers } from '../server/handlers.ts';
 import { filledText, id } from '../server/params.ts';
@@ -131,6 +131,7 @@ export function createPlugins({
             version,
             permissions: grantedOf(manifest, 'declared'),
             fs: resolveFsAccess(manifest).policy,
+            hosts: netDomainsOf(manifest),
             addedPermissions: installed ? widerPermissions(installed, manifest) : [],
             ...(installed && { installedVersion: installed.version }),
           },

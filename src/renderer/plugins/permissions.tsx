@@ -86,8 +86,10 @@ export function PermissionRiskGroups(props: {
   added?: readonly string[];
   /** The files that are meant, where the plugin names them. */
   fs?: PluginFsPolicy;
+  /** The hosts that are meant by those for the network. */
+  hosts?: readonly string[];
 }) {
-  const { permissions, added = [], fs = {} } = props;
+  const { permissions, added = [], fs = {}, hosts = [] } = props;
   const { t } = useTranslator();
   const wordsOf = usePermissionWords();
   const reachOf = useFileReach();
@@ -122,6 +124,9 @@ export function PermissionRiskGroups(props: {
                       )}
                       <p>{help}</p>
                       {files && <code>{reachOf(files)}</code>}
+                      {permission.startsWith('net.') && hosts.length > 0 && (
+                        <code>{hosts.join(' · ')}</code>
+                      )}
                     </li>
                   );
                 })}

@@ -180,6 +180,7 @@ export function AccessReview(props: Extract<PluginDialog, { kind: 'access' }>) {
       <PermissionRiskGroups
         permissions={review.permissions}
         fs={review.fs}
+        hosts={review.hosts}
         added={review.addedPermissions}
       />
     </PluginDialogFrame>

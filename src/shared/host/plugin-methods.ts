@@ -97,6 +97,8 @@ export interface PluginReview {
   permissions: string[];
   /** The files that it may use by these. */
   fs: PluginFsPolicy;
+  /** The hosts that it may reach by these. */
+  hosts: string[];
   /** The permissions beyond those of the installed version, whose number is `installedVersion`. */
   addedPermissions: string[];
   installedVersion?: string;

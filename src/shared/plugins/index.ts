@@ -115,4 +115,4 @@ export {
 } from './topics.ts';
 export { isWindowBackgroundColor } from './validate-contributions.ts';
 export { validateManifest } from './validate-manifest.ts';
-export { widenedFsScope, widerPermissions } from './wider-access.ts';
+export { netDomainsOf, widenedFsScope, widerPermissions } from './wider-access.ts';

@@ -24,7 +24,8 @@ export function widenedFsScope(approved: PluginFsPolicy, next: PluginFsPolicy): 
 
 type Access = Pick<PluginManifest, 'permissions' | 'fs' | 'net'>;
 
-const domainsOf = ({ net }: Access) => {
+/** The hosts that a plugin may reach. */
+export const netDomainsOf = ({ net }: Pick<Access, 'net'>): string[] => {
   const parsed = parseNetDomains(net?.domains);
   return parsed.ok ? parsed.domains : [];
 };
@@ -39,8 +40,8 @@ export function widerPermissions(before: Access, after: Access): string[] {
   const files = widenedFsScope(old.policy, next.policy).map((entry) =>
     entry.split('.', 2).join('.'),
   );
-  const known = domainsOf(before);
-  const reachesOtherHosts = domainsOf(after).some((domain) =>
+  const known = netDomainsOf(before);
+  const reachesOtherHosts = netDomainsOf(after).some((domain) =>
     domain.startsWith('*.') ? !known.includes(domain) : !isNetHostAllowed(domain, known),
   );
   const network = reachesOtherHosts

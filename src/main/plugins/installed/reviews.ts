@@ -1,6 +1,6 @@
 import type { InstalledPluginRecord } from '#shared/host';
 import type { PluginAccessReview } from '#shared/ipc';
-import { resolveFsAccess } from '#shared/plugins';
+import { netDomainsOf, resolveFsAccess } from '#shared/plugins';
 import { record } from '#shared/values';
 import { requestedBeyond } from '../process/approval.ts';
 import { readManifest, readRawManifest } from '../process/folders.ts';
@@ -15,7 +15,8 @@ export function reviewFolder(
   const manifest = readManifest(path);
   const { id, name, version } = manifest;
   const { permissions, policy: fs } = resolveFsAccess(manifest);
-  return { kind, path, id, name, version, permissions, fs, addedPermissions };
+  const hosts = netDomainsOf(manifest);
+  return { kind, path, id, name, version, permissions, fs, hosts, addedPermissions };
 }
 
 /** The access that a plugin under development wants beyond what the user has accepted. */
