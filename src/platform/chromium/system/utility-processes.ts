@@ -48,7 +48,10 @@ function watchChannel(child: ChildProcess, onMisuse: (reason: string) => void): 
   const members = child as unknown as Record<symbol, Channel>;
   const name = Object.getOwnPropertySymbols(child).find((own) => own.description === CHANNEL);
   const channel = name && members[name];
-  if (!channel) return;
+  if (!channel) {
+    onMisuse('its messages can not be weighed');
+    return;
+  }
   const { onread: read } = channel;
   const watch = createMessageWatch();
   let isTrusted = true;
