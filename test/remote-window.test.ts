@@ -88,7 +88,6 @@ describe('a task on another machine', () => {
   });
 
   it('takes no other chat along when its machine says what can not be shown', async () => {
-    const { session: own } = await whole.application.invokeInternal('sessionCreate', {});
     const [session] = await sessionsThere();
     const say = (event: object) =>
       whole.application.events.agent.emit({
@@ -98,12 +97,11 @@ describe('a task on another machine', () => {
     const request = { requestId: 'q', sessionId: session?.id, questions: [{ question: {} }] };
     say({ type: 'asktool_request', request });
     await see('.crash-panel');
-    await press(`[data-sidebar-session-row="${own.id}"] button`);
+    await press('button', 'New task');
     await see('.composer-input');
     say({ type: 'agent_end' });
     await press('[data-sidebar-session-row^="remote:"] button');
     await see('main', join(whole.folder, 'elsewhere'));
-    await ask('sessionDelete', own.id);
   });
 
   it('goes on when the window is gone, and is whole in the next one', async () => {
