@@ -185,7 +185,8 @@ it('takes over what an earlier version was sending when it ended', async () => {
     indexedDB.open('wexa.desktop.drafts').onsuccess = ({ target: { result } }) => {
       const writing = result.transaction('drafts', 'readwrite');
       const draft = { text: 'say driftwood', fileReferences: [] };
-      writing.objectStore('drafts').put(draft, 'sending:1767225600000:__home__');
+      const chat = document.querySelector('.thread-item.active')?.dataset.sidebarSessionRow;
+      writing.objectStore('drafts').put(draft, 'sending:1767225600000:' + (chat ?? '__home__'));
       writing.oncomplete = () => (result.close(), resolve());
     };
   })`);
