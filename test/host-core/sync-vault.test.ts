@@ -13,23 +13,21 @@ import { GLOBAL_INSTRUCTIONS } from '#shared/documents';
 import type { ConfigSyncState, McpServerRecord } from '#shared/host';
 import { eventually } from '#test/eventually';
 import type { HostCore } from '#test/host-core';
-import { endAll, joinVault, later, PASSWORD, startDevice, startVault } from '#test/sync-devices';
+import {
+  endAll,
+  joinVault,
+  later,
+  PASSWORD,
+  PROVIDER,
+  startDevice,
+  startVault,
+} from '#test/sync-devices';
 import { removeServers, startServerProxy } from '#test/webdav-servers';
 import { readKeyFile, unwrapKey } from '../../companions/host-core/sync/vault/key-file.ts';
 import { openFile } from '../../companions/host-core/sync/vault/seal.ts';
 
 afterEach(endAll);
 afterAll(removeServers);
-
-const PROVIDER = {
-  name: 'Mine',
-  baseUrl: 'https://models.test/v1',
-  authKind: 'api_key',
-  vendorKey: 'custom',
-  apiStyle: 'chat_completions',
-  models: [{ id: 'm' }],
-  secretValue: 'very-secret-key',
-} as const;
 
 const SERVER: McpServerRecord = {
   id: 'files',

@@ -12,7 +12,7 @@ import { afterAll, afterEach, beforeEach, expect, it } from 'vitest';
 import { GLOBAL_INSTRUCTIONS } from '#shared/documents';
 import type { ConfigSyncConnectionInput, ConfigSyncState } from '#shared/host';
 import type { HostCore } from '#test/host-core';
-import { endAll, joinVault, startDevice, startVault } from '#test/sync-devices';
+import { endAll, joinVault, PROVIDER, startDevice, startVault } from '#test/sync-devices';
 import { removeServers } from '#test/webdav-servers';
 
 // Two devices of one person. Whatever one of them lacks, hides or never shared, the other keeps.
@@ -183,16 +183,6 @@ it('leaves the other text of a conflict when somebody deletes their own', async 
   expect((await syncBoth()).status).toBe('conflict');
   expect(read(skill(one, 'report', 'SKILL.md'))).toBe('The good one.');
 });
-
-const PROVIDER = {
-  name: 'Mine',
-  baseUrl: 'https://models.test/v1',
-  authKind: 'api_key',
-  vendorKey: 'custom',
-  apiStyle: 'chat_completions',
-  models: [{ id: 'm' }],
-  secretValue: 'very-secret-key',
-} as const;
 
 it('asks on each device before going back deletes something there', async () => {
   const own = await one.call('providers.create', { ...PROVIDER, models: [{ id: 'm' }] });

@@ -71,3 +71,14 @@ export async function joinVault(
   await device.call('configSync.configure', { ...connection, backupPassword: PASSWORD });
   await device.call('configSync.syncNow');
 }
+
+/** A provider with a key that somebody has entered. */
+export const PROVIDER = {
+  name: 'Mine',
+  baseUrl: 'https://models.test/v1',
+  authKind: 'api_key',
+  vendorKey: 'custom',
+  apiStyle: 'chat_completions',
+  models: [{ id: 'm' }],
+  secretValue: 'very-secret-key',
+} as const;

@@ -6,7 +6,6 @@ export * from './end-with-us.ts';
 export * from './ends.ts';
 export * from './events.ts';
 export * from './in-order.ts';
-export * from './is-folder.ts';
 export * from './local-requests.ts';
 export * from './lost-programs.ts';
 export * from './open-outside.ts';

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ChatCommands } from '#main/agent';
-import { type Backends, type IpcRegistrar, isFolder } from '#main/core';
+import type { Backends, IpcRegistrar } from '#main/core';
+import { isFolder } from '#node/files';
 import type { TranscriptMessage } from '#shared/chat';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
 import type { HostClient, ScheduledLaunch } from '#shared/host';

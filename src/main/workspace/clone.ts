@@ -1,6 +1,7 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import { isFolder, type ProgramResult } from '#main/core';
+import type { ProgramResult } from '#main/core';
+import { isFolder } from '#node/files';
 import { CodedError } from '#shared/errors';
 import { parseGitCloneUrl } from '#shared/projects';
 import { withoutEnd } from '#shared/values';

@@ -1,6 +1,5 @@
 import { join, resolve } from 'node:path';
-import { isFolder } from '#main/core';
-import { readRegularFile } from '#node/files';
+import { isFolder, readRegularFile } from '#node/files';
 import type { WorkspaceRecord } from '#shared/host';
 
 /** No name of a branch or folder is longer. */

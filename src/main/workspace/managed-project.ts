@@ -1,5 +1,5 @@
 import { resolve } from 'node:path';
-import { isFolder } from '#main/core';
+import { isFolder } from '#node/files';
 import { CodedError } from '#shared/errors';
 import type { HostClient } from '#shared/host';
 import { trimmed } from '#shared/values';

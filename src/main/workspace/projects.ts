@@ -1,5 +1,6 @@
 import { resolve } from 'node:path';
-import { type Backends, isFolder, openPath } from '#main/core';
+import { type Backends, openPath } from '#main/core';
+import { isFolder } from '#node/files';
 import type { SystemShell } from '#platform';
 import { CodedError } from '#shared/errors';
 import type { RequestArgs } from '#shared/ipc';

@@ -1,3 +1,4 @@
+export * from './is-folder.ts';
 export * from './path-is-within.ts';
 export * from './regular-file.ts';
 export * from './replace-file.ts';

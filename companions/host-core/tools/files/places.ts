@@ -1,7 +1,7 @@
-import { lstat, readlink, realpath, stat } from 'node:fs/promises';
+import { lstat, readlink, realpath } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
-import { pathIsWithin, withoutDevicePrefix } from '#node/files';
+import { isFolder as isFolderAt, pathIsWithin, withoutDevicePrefix } from '#node/files';
 import { CodedError } from '#shared/errors';
 import type { ToolSession } from '../ports.ts';
 import { placeOnStrangeServer } from './servers.ts';
@@ -53,12 +53,6 @@ const expandHome = (path: string) =>
 /** Git Bash for Windows calls the drive C "/c". */
 export const fromGitBash = (path: string, platform: string = process.platform) =>
   platform === 'win32' ? path.replace(/^\/([a-z])(?:\/|$)/i, '$1:/') : path;
-
-const isFolderAt = (path: string) =>
-  stat(path).then(
-    (entry) => entry.isDirectory(),
-    () => false,
-  );
 
 /** The folder that relative paths start from and that commands run in. */
 export const baseFolder = (session: ToolSession) => session.projectPath ?? session.scratchPath;
