@@ -191,6 +191,28 @@ describe('steering', () => {
     expect(userTexts()).toEqual(['Explain', 'Shorter']);
   });
 
+  it.each([
+    ['a message', () => steer('Another way'), 2],
+    ['the wish to stop', () => sidecar.call('agent.stop', { sessionId: 's' }), 1],
+  ])(
+    'gives up a long call in the making for %s, since it would not be run',
+    async (_, say, asked) => {
+      const call = { index: 0, id: 'c', function: { name: 'Write', arguments: '{"content":"' } };
+      const startsToCall: ModelAnswer = (response) => {
+        const delta = { tool_calls: [call] };
+        send(response, piece('I write it.'), {
+          choices: [{ index: 0, delta, finish_reason: null }],
+        });
+      };
+      sidecar.model.script(startsToCall, says('As you like.'));
+      await sidecar.prompt('Write a book');
+      await sidecar.next('message_update');
+      await say();
+      expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+      expect(sidecar.model.calls).toHaveLength(asked);
+    },
+  );
+
   it('waits for the call that runs, and is read before the next one', async () => {
     const ran: unknown[] = [];
     sidecar.tools({

@@ -41,11 +41,10 @@ export class ReplyRequest {
   async run(): Promise<ModelReply | undefined> {
     const { signal, stop, inbox } = this.work;
     const arrived = inbox?.arrived;
-    // A call in the making is worth more than a quick answer; the message waits for its result.
-    const steer = () => {
-      if (!this.calling) this.steered.abort();
-    };
+    const steer = () => this.steered.abort();
+    const giveUpCalls = () => this.giveUpCalls();
     arrived?.addEventListener('abort', steer);
+    stop.addEventListener('abort', giveUpCalls);
     try {
       for (;;) {
         try {
@@ -64,7 +63,13 @@ export class ReplyRequest {
     } finally {
       this.bringPicturesBack();
       arrived?.removeEventListener('abort', steer);
+      stop.removeEventListener('abort', giveUpCalls);
     }
+  }
+
+  /** Once the turn is to end, words are still worth waiting for, but no call would be run. */
+  private giveUpCalls(): void {
+    if (this.calling && this.work.stop.aborted) this.steered.abort();
   }
 
   /** Gives new pictures the form in which they are sent, and keeps those that tools have read. */
@@ -105,7 +110,10 @@ export class ReplyRequest {
           this.tellRefusedPictures();
         }
         silent = false;
-        this.calling ||= toolCall ?? false;
+        if (toolCall) {
+          this.calling = true;
+          this.giveUpCalls();
+        }
         if (text || thinking) this.message.add({ text, thinking });
         if (searches) this.message.search(searches);
       },
