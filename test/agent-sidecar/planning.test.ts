@@ -85,7 +85,24 @@ it('says when planning begins and when it is over, and lets subagents change not
   const said = sidecar.model.calls.at(-1)?.body.messages.filter(({ role }) => role === 'user');
   expect(said?.map(({ content }) => content)).toEqual([
     expect.stringMatching(/^Build a door\n\n\[You are planning now\./),
-    expect.stringMatching(/^Then do it\n\n\[The planning is over/),
+    // A question can follow as well, so this must not be an order.
+    expect.stringMatching(/^Then do it\n\n\[The planning is over: you may /),
+  ]);
+});
+
+it('says once that planning begins, and also when it is over, where the model began it', async () => {
+  sidecar.model.script(callsTools({ name: 'EnterPlan' }), says('Of which wood?'), says('A plan?'));
+  await sidecar.prompt('Build a door', project);
+  await sidecar.ended();
+  await sidecar.prompt('Oak', { ...project, mode: 'plan' });
+  await sidecar.ended();
+  await sidecar.prompt('Simply do it', project);
+  await sidecar.ended();
+  const said = sidecar.model.calls.at(-1)?.body.messages.filter(({ role }) => role === 'user');
+  expect(said?.map(({ content }) => content)).toEqual([
+    'Build a door',
+    'Oak',
+    expect.stringMatching(/^Simply do it\n\n\[The planning is over/),
   ]);
 });
 

@@ -4,7 +4,7 @@ import type { ModelCall, ModelImage, ModelMessage, Replay } from '#shared/model-
 import type { ConversationImage } from '../pictures/kept.ts';
 import { MAX_IMAGES } from '../pictures/limits.ts';
 import { summaryMessage } from '../prompts/compaction.ts';
-import { modeNote } from '../prompts/planning.ts';
+import { modeNote, planningBegunBy } from '../prompts/planning.ts';
 import { KnownInstructions } from './known-instructions.ts';
 
 export interface ToolRequest extends ModelCall {
@@ -182,9 +182,7 @@ export class Conversation {
 
   /** Puts a summary in the place of the first `count` entries. */
   compact(count: number, summary: ContextSummary | undefined): void {
-    for (const entry of this.entries.slice(0, count)) {
-      if (entry.role === 'user' && entry.mode) this.modeBefore = entry.mode;
-    }
+    this.modeBefore = this.entries.slice(0, count).reduce(modeBehind, this.modeBefore);
     this.entries = this.entries.slice(count);
     this.summary = summary;
     this.counted = undefined;
@@ -259,11 +257,13 @@ export class Conversation {
     );
     const seen = supportsVision ? this.seenImages() : new Set<ModelImage>();
     for (const entry of this.entries) {
+      const before = mode;
+      mode = modeBehind(mode, entry);
       if (entry.role === 'user') {
-        const isNew = entry.mode !== undefined && entry.mode !== mode;
-        mode = entry.mode ?? mode;
         const message = userMessage(entry, seen);
-        messages.push(isNew ? { ...message, text: withNote(message.text, mode) } : message);
+        messages.push(
+          mode === before ? message : { ...message, text: withNote(message.text, mode) },
+        );
       }
       if (entry.role !== 'assistant') continue;
       const { text, toolCalls: calls, replay } = entry;
@@ -304,6 +304,12 @@ export class Conversation {
     }
     return seen;
   }
+}
+
+/** The mode that the model knows of once it has read an entry. It can begin to plan by itself, too. */
+function modeBehind(mode: SessionMode, entry: ContextEntry): SessionMode {
+  if (entry.role === 'tool') return planningBegunBy(entry.text) ?? mode;
+  return (entry.role === 'user' && entry.mode) || mode;
 }
 
 const withNote = (text: string, mode: SessionMode) => `${text}\n\n${modeNote(mode)}`;

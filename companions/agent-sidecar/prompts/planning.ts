@@ -8,6 +8,10 @@ const RULES: Record<ProposalKind, string> = {
 /** How a model that has begun to plan is told. */
 export const planningRules = (kind: ProposalKind): string => `You are planning now. ${RULES[kind]}`;
 
+/** What a model has begun to plan by itself, by the result of its call. */
+export const planningBegunBy = (result: string): ProposalKind | undefined =>
+  (['plan', 'goal'] as const).find((kind) => result.startsWith(planningRules(kind)));
+
 /**
  * Stands below the first prompt in another mode. Instructions and tools are the same in each: a
  * change there would make the user pay for the whole conversation again.

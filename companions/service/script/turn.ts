@@ -25,13 +25,8 @@ const MODE_NOTE = /\s*\[(?:You are planning|The planning is over)\b[^\]]*\]\s*$/
 const BEGINS = /\bYou are planning now\b/;
 const IS_OVER = /\bThe planning is over\b|^The user has approved this (?:plan|goal)\b/;
 
-function planningIn(messages: ChatMessage[], since: ChatMessage[]): Turn['planning'] {
-  const told = messages.findLast(
-    // A mode that the model entered by itself ends with its turn.
-    (message) =>
-      (message.role === 'user' || since.includes(message)) &&
-      (BEGINS.test(message.text) || IS_OVER.test(message.text)),
-  );
+function planningIn(messages: ChatMessage[]): Turn['planning'] {
+  const told = messages.findLast(({ text }) => BEGINS.test(text) || IS_OVER.test(text));
   if (!told || !BEGINS.test(told.text)) return undefined;
   return /\bSubmitGoal\b/.test(told.text) ? 'goal' : 'plan';
 }
@@ -56,7 +51,7 @@ export function currentTurn(messages: ChatMessage[]): Turn {
     done: calls
       .filter((group) => !group.some(({ name }) => isPlanRequest(name)))
       .map((group) => group.map(({ id }) => results.get(id) ?? '')),
-    planning: planningIn(messages, since),
+    planning: planningIn(messages),
     askedToPlan: calls.flat().some(({ name }) => isPlanRequest(name)),
   };
 }
