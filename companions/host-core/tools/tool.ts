@@ -65,6 +65,7 @@ interface ToolSource<Arguments extends z.ZodObject> {
   arguments: Arguments;
   /**
    * Arguments of similar tools, for which a call without them does harm, each with what to do instead.
+   * Their names are in small letters alone, however models write them.
    */
   mistaken?: Readonly<Record<string, string>>;
   describe(shell: CommandShellOption | null): string;
@@ -96,8 +97,9 @@ export function createTool<Arguments extends z.ZodObject>(source: ToolSource<Arg
       if (!parsed.success) {
         throw new CodedError('INVALID_ARGUMENT', refusedArguments(call, parsed.error.issues));
       }
-      for (const [name, advice] of Object.entries(source.mistaken ?? {})) {
-        if (!call.given[name]) continue;
+      for (const [name, value] of Object.entries(call.given)) {
+        const advice = source.mistaken?.[name.replaceAll('_', '').toLowerCase()];
+        if (!value || !advice || call.known.includes(name)) continue;
         const refusal = `${source.name} does not know \`${name}\`. ${advice}`;
         throw new CodedError('INVALID_ARGUMENT', refusal);
       }

@@ -25,6 +25,7 @@ const LANGUAGES = { powershell: 'PowerShell', cmd: 'batch', posix: 'Bash' };
 
 const ELSEWHERE = 'Begin the command with `cd`.';
 const IN_BACKGROUND = 'Have the command itself start the program in the background.';
+const LIMIT = 'Use `timeoutMs`.';
 
 export interface BashCollaborators {
   configuredShell(): CommandShellId | undefined;
@@ -126,10 +127,14 @@ export const createBash = ({ configuredShell, variables, onOutput }: BashCollabo
     describe,
     // The command would run in the wrong place, or be ended in the middle of its work.
     mistaken: {
-      timeout: 'Use `timeoutMs`.',
+      timeout: LIMIT,
+      timeoutms: LIMIT,
       workdir: ELSEWHERE,
+      workingdirectory: ELSEWHERE,
+      directory: ELSEWHERE,
       cwd: ELSEWHERE,
-      run_in_background: IN_BACKGROUND,
+      runinbackground: IN_BACKGROUND,
+      isbackground: IN_BACKGROUND,
       background: IN_BACKGROUND,
     },
     arguments: z.object({

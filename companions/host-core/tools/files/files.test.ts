@@ -62,6 +62,8 @@ it.each([
   ['Read', { file_path: 'a.txt' }, 'Read needs `path`. It does not know `file_path`.'],
   ['Bash', { command: 'true', timeout: 9 }, 'Bash does not know `timeout`. Use `timeoutMs`.'],
   ['Bash', { command: 'true', workdir: 'a' }, /`workdir`. Begin the command with `cd`/],
+  ['Bash', { command: 'true', workingDirectory: 'a' }, /Begin the command with `cd`/],
+  ['Bash', { command: 'true', timeout_ms: 9 }, /Use `timeoutMs`/],
   ['Bash', { command: 'true', run_in_background: false }, /No output/],
 ])('%s heeds what it knows of %j, and says so', async (tool, args, content) => {
   const bench = toolBench({ 'a.txt': 'a\n' });
