@@ -55,6 +55,8 @@ const transcript = async ({ request, sessionId }: Desktop & { sessionId: string 
   const { snapshot } = await request('session/attach', { sessionId, includeSnapshot: true });
   const messages = snapshot?.items.map(({ content }) => content) ?? [];
   expect(new Set(messages.map(({ id }) => id)).size).toBe(messages.length);
+  // Long results cross a thin line once.
+  expect(messages.filter(({ toolResult, content }) => toolResult && content)).toEqual([]);
   return messages.flatMap(({ role, content }) => (role === 'tool' ? [] : content));
 };
 

@@ -1,7 +1,7 @@
 import type { PageCatchUp, SessionCoordination } from '#main/agent';
 import { type InvokeInternal, inTime } from '#main/core';
 import type { AgentHost } from '#main/turn-queue';
-import type { PlanProposal, SessionRecord } from '#shared/chat';
+import type { PlanProposal, SessionRecord, TranscriptMessage } from '#shared/chat';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
 import {
   type RacpCursor,
@@ -108,6 +108,10 @@ export const createPlanTeller =
     }
   };
 
+/** The text of a call repeats its result, which may be long, and the line thin. Pages don't need it. */
+const withResultOnce = (message: TranscriptMessage): TranscriptMessage =>
+  message.toolResult ? { ...message, content: '' } : message;
+
 export function createMethods(options: MethodOptions): Methods {
   const { agentHost, invoke, catchUp, coordination, sessions } = options;
   const describe = createSessionDescriber(options);
@@ -159,7 +163,10 @@ export function createMethods(options: MethodOptions): Methods {
         get(sessionId),
         invoke('sessionGet', { id: sessionId }),
       ]);
-      const items = (transcript?.messages ?? []).map((content) => ({ id: content.id, content }));
+      const items = (transcript?.messages ?? []).map((message) => ({
+        id: message.id,
+        content: withResultOnce(message),
+      }));
       const { queuedTurns } = attachment;
       return { session, snapshot: { session, items, queuedTurns, hasMoreHistory: false } };
     },
