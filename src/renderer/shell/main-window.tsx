@@ -28,7 +28,7 @@ import {
   ToastViewport,
 } from '#renderer/kit';
 import { PlatformChromeActions } from '#renderer/notice';
-import { isWorkPanelShown, useAppStore } from '#renderer/store';
+import { type AppState, isWorkPanelShown, useAppStore } from '#renderer/store';
 import { ConversationTopBar, SessionPane } from '#renderer/transcript';
 import { installAutomationHandle } from './automation/automation-handle.ts';
 import { hasStarted } from './back-ends.ts';
@@ -105,9 +105,12 @@ function ChatTopBar() {
   );
 }
 
+/** Whether another page lies over the chat. The settings take the whole window instead. */
+const liesOverChat = ({ page }: AppState) => page !== 'chat' && page !== 'settings';
+
 /** The chat stays as it is while another page lies over it. */
 function Pages() {
-  const isChat = useAppStore(({ page }) => page === 'chat' || page === 'settings');
+  const isOnPage = useAppStore(liesOverChat);
   const isReachable = useAppStore(({ page }) => page === 'chat');
   const sessionId = useAppStore((state) => state.activeSessionId);
   useEffect(() => {
@@ -117,7 +120,7 @@ function Pages() {
   return (
     <div className="main-pages">
       <OverlayVisibilityProvider visible={isReachable}>
-        <div className="chat-page" inert={!isChat}>
+        <div className="chat-page" inert={isOnPage}>
           <CrashBoundary subject={sessionId}>
             <ChatSurface visible={isReachable} />
           </CrashBoundary>
@@ -165,13 +168,13 @@ function useWindowWidth() {
 function Workplace() {
   const isCovered = useAppStore((state) => state.page === 'settings');
   const isBehindPanel = useWindowState((state) => state.workPanelMaximized);
-  const hasOwnBar = useAppStore(({ page }) => page === 'chat' || page === 'settings');
+  const isOnPage = useAppStore(liesOverChat);
   return (
     <OverlayVisibilityProvider visible={!isCovered}>
       <div ref={useWindowWidth()} className="workplace" inert={isCovered}>
         <SidebarPlace />
         <main className="main-pane" inert={isBehindPanel}>
-          {hasOwnBar ? <ChatTopBar /> : <TitleBar />}
+          {isOnPage ? <TitleBar /> : <ChatTopBar />}
           <Banners />
           <Pages />
         </main>
@@ -220,6 +223,7 @@ const NOTICES = { read: api.getPlatformNotice, presented: api.platformNoticePres
 function ShellFrame({ children }: { children: ReactNode }) {
   const ready = useAppStore((state) => state.ready);
   const isInSettings = useAppStore((state) => state.ready && state.page === 'settings');
+  const isOnPage = useAppStore((state) => state.ready && liesOverChat(state));
   const { sidebarCollapsed, sidebarWidth, workPanelMaximized } = useWindowState();
   const restingWidth = useRestingWidth(sidebarWidth);
   return (
@@ -228,6 +232,7 @@ function ShellFrame({ children }: { children: ReactNode }) {
         'app-shell',
         !ready && 'app-shell-boot',
         isInSettings && 'settings-mode',
+        isOnPage && 'is-on-page',
         sidebarCollapsed && 'sidebar-collapsed',
         workPanelMaximized && 'work-panel-maximized',
       )}
