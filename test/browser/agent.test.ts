@@ -5,6 +5,7 @@ import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import type { ToolPermissionRequest } from '#shared/chat';
 import { startWholeApplication, type WholeApplication } from '#test/whole-application';
 
 const BROWSER = 'plugin_wexa_browser_page';
@@ -137,11 +138,11 @@ it('finds each element by the mark that the agent knows, and none of another pag
   await writeFile(join(project, 'account.html'), form);
   await writeFile(join(project, 'danger.html'), form.replaceAll('Save', 'Delete account'));
   const opened = await look('open', { url: 'account.html' });
-  const marks = ['Name', 'Password', 'Language'].map((name) =>
-    markOf(opened, `textbox \\\\"${name}`),
-  );
+  const names = ['Name', 'Password', 'Language'];
+  const marks = names.map((name) => markOf(opened, `textbox \\\\"${name}`));
   for (const [index, element] of marks.entries()) {
-    await look('fill', { element, text: `text ${index}` });
+    const filled = await look('fill', { element, text: `text ${index}` });
+    expect(filled).toContain(`"subject":"${names[index]}"`);
   }
   const script = `[...document.querySelectorAll('input')].map(({ value }) => value).join()`;
   expect(await look('evaluate', { script })).toContain('text 0,text 1,text 2');
@@ -150,6 +151,25 @@ it('finds each element by the mark that the agent knows, and none of another pag
   for (const element of [...marks, save]) {
     expect(await look('click', { element })).toContain('unknown or stale');
   }
+});
+
+it('asks the user about an element by its name', async () => {
+  await writeFile(join(project, 'pay.html'), '<button>Pay</button>');
+  const element = markOf(await look('open', { url: 'pay.html' }), 'button');
+  const { events, invokeInternal } = whole.application;
+  const asked = new Promise<ToolPermissionRequest>((resolve) => {
+    events.agent.event(({ envelope: { event } }) => {
+      if (event.type === 'tool_permission_request') resolve(event.request);
+    });
+  });
+  const content = `use ${BROWSER} with ${JSON.stringify({ action: 'click', element })}`;
+  await vi.waitFor(() =>
+    invokeInternal('agentPrompt', { sessionId, content, permissionMode: 'ask' }),
+  );
+  const { requestId, argsPreview } = await asked;
+  expect(argsPreview).toEqual({ action: 'click', element: `${element} (Pay)` });
+  await invokeInternal('toolResolvePermission', { requestId, decision: 'allow-once' });
+  await vi.waitFor(async () => expect((await lastResult()).text).toContain('"subject":"Pay"'));
 });
 
 it('shows a page its own files, and none of another project', async () => {

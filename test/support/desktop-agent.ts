@@ -136,6 +136,7 @@ export async function startDesktopAgent(
     folders,
     logger,
     desktopShell: { togglePluginLauncher: async () => {}, tellHostLauncherBinding: () => {} },
+    explainArguments: ({ argsPreview }) => argsPreview,
     network: {
       currentNetworkProxy: () => ({ mode: 'direct' }),
       proxyFor: async () => undefined,

@@ -22,6 +22,7 @@ export function loneHostRuntime(state: ChildrenState, dataDir = '/data'): HostRu
     sendToRenderer: () => {},
     emitAgentEvent: () => {},
     findToolCall: () => undefined,
+    explainArguments: ({ argsPreview }) => argsPreview,
     togglePluginLauncher: async () => {},
     fileFetches: { start: async () => {}, stop: () => {} },
     proxyFor: async () => undefined,

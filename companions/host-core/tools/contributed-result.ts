@@ -1,7 +1,10 @@
 import type { ToolPicture } from '#shared/host';
 import { MAX_INLINE_IMAGE_BYTES, pictureType } from '#shared/media';
-import { type JsonRecord, record, recordsOf } from '#shared/values';
+import { cutText, type JsonRecord, record, recordsOf } from '#shared/values';
 import type { ToolOutput } from './tool.ts';
+
+/** The row that shows it has no room for more. */
+const MAX_SUBJECT = 200;
 
 const pretty = (value: unknown) => JSON.stringify(value, null, 2) ?? '';
 
@@ -41,7 +44,7 @@ function readPart(part: JsonRecord, supportsVision: boolean): ToolPicture | stri
 /** Reads the result of a tool of a plugin or server, whichever form it has, for the model. */
 export function readContributedResult(content: unknown, supportsVision = false): ToolOutput {
   if (typeof content === 'string') return { content };
-  const { error, content: parts, structuredContent } = record(content) ?? {};
+  const { error, content: parts, structuredContent, subject } = record(content) ?? {};
   if (typeof error === 'string') return { content: error };
   const known = recordsOf(parts);
   const isWhole = Array.isArray(parts) && known.length === parts.length;
@@ -52,5 +55,9 @@ export function readContributedResult(content: unknown, supportsVision = false):
   const texts = read.filter((part) => typeof part === 'string');
   if (texts.length === 0 && structuredContent !== undefined) texts.push(pretty(structuredContent));
   if (texts.length === 0) texts.push(pictures.length > 0 ? '(You see the result.)' : '(Done.)');
-  return { content: texts.join('\n'), ...(pictures.length > 0 && { pictures }) };
+  return {
+    content: texts.join('\n'),
+    ...(pictures.length > 0 && { pictures }),
+    ...(typeof subject === 'string' && { details: { subject: cutText(subject, MAX_SUBJECT) } }),
+  };
 }

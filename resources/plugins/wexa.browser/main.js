@@ -84,6 +84,9 @@ async function open(url) {
   throw new Error(`${url} could not be opened: ${REASONS[reason] ?? reason}`);
 }
 
+/** An answer whose row in the conversation names the element that was worked. */
+const about = (subject, text) => ({ content: [{ type: 'text', text }], subject });
+
 const ACTIONS = {
   async open({ url }, signal) {
     await open(url);
@@ -106,18 +109,20 @@ const ACTIONS = {
     return cut(messages.map(line).join('\n'), WHOLE) || 'The console is empty.';
   },
   async click({ element }, signal) {
-    await wexa.browser.click(element);
+    const name = await wexa.browser.click(element);
     await untilLoaded(signal);
-    return (await look(GLANCE)) + (await troubles());
+    return about(name, (await look(GLANCE)) + (await troubles()));
   },
   async fill({ element, text = '' }, signal) {
     const before = await wexa.browser.getState();
-    await wexa.browser.fill(element, text);
+    const name = await wexa.browser.fill(element, text);
     await rest(REST_MS);
     const now = await wexa.browser.getState();
-    if (now?.url === before?.url && !now?.isLoading) return `Filled.${await troubles()}`;
+    if (now?.url === before?.url && !now?.isLoading) {
+      return about(name, `Filled.${await troubles()}`);
+    }
     await untilLoaded(signal);
-    return (await look(GLANCE)) + (await troubles());
+    return about(name, (await look(GLANCE)) + (await troubles()));
   },
   async evaluate({ script }) {
     const value = await wexa.browser.evaluate(script);

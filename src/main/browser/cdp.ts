@@ -26,6 +26,8 @@ export interface BrowserCdp {
   detach(): void;
   snapshot(): Promise<BrowserSnapshot>;
   screenshot(options: { fullPage: boolean }): Promise<BrowserScreenshot>;
+  /** The name that the user knows an element by; empty when it has none. */
+  nameOf(uid: string): string;
   click(uid: string): Promise<void>;
   fill(uid: string, text: string): Promise<void>;
   /** Long values are cut. */
@@ -236,6 +238,8 @@ export function createBrowserCdp(page: Page, marks: Marks): BrowserCdp {
       if (typeof data !== 'string' || !data) throw new Error('screenshot produced no data');
       return { mimeType: 'image/jpeg', data };
     },
+
+    nameOf: (uid) => marks.nameOf(uid.trim()),
 
     async click(uid) {
       const backendNodeId = requireUid(uid);

@@ -10,10 +10,12 @@ import type {
   PluginViewSurface,
 } from '#main/plugins';
 import type { Page, Rectangle, ShellWindow, Windows } from '#platform';
+import type { ToolPermissionRequest } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import type { BrowserState } from '#shared/ipc';
-import { BROWSER_PLUGIN_ID } from '#shared/plugins';
-import { trimmed } from '#shared/values';
+import { legibleName } from '#shared/legible';
+import { BROWSER_PLUGIN_ID, pluginToolName } from '#shared/plugins';
+import { record, trimmed } from '#shared/values';
 import { type BrowserCdp, createBrowserCdp } from './cdp.ts';
 import { createMarks } from './marks.ts';
 import { BrowserPane, type PaneOptions } from './pane.ts';
@@ -43,6 +45,8 @@ export interface BrowserHostOptions extends Pick<PaneOptions, 'session' | 'syste
 export interface BrowserHost extends BrowserTabs, PluginBrowser {
   /** Opens a new tab of a session, which its agent works in from now on. */
   open(sessionId: string, address: string): Promise<BrowserState | null>;
+  /** The arguments of a call as the user can judge them: an element has its name behind its mark. */
+  explainArguments(request: ToolPermissionRequest): unknown;
   /** Whether it can show a file of a session's project, or why not, in words for the agent. */
   previewWorkspaceFile(
     sessionId: string,
@@ -59,6 +63,9 @@ interface BrowserPage {
   announced: string | undefined;
   pane: BrowserPane;
 }
+
+/** The agent's tool for the pages. */
+const TOOL = pluginToolName(BROWSER_PLUGIN_ID, 'page');
 
 /** The size of the page's own window, where it has one. */
 const APART: Rectangle = { x: 0, y: 0, width: 1200, height: 800 };
@@ -227,6 +234,15 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
 
     focus: () => active?.pane.focus() ?? false,
 
+    explainArguments({ toolName, argsPreview, sessionId }) {
+      const { element } = record(argsPreview) ?? {};
+      if (toolName !== TOOL || typeof element !== 'string') return argsPreview;
+      const { page } = pageOf({ sessionId })?.pane ?? {};
+      const name = page && cdpByPage.get(page)?.nameOf(element);
+      if (!name) return argsPreview;
+      return { ...record(argsPreview), element: `${element} (${legibleName(name)})` };
+    },
+
     close(sessionId, tabId) {
       const isMeant = (page: BrowserPage) =>
         page.sessionId === sessionId && (tabId === undefined || page.tabId === tabId);
@@ -309,8 +325,17 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
         return picture;
       }
     },
-    click: async (uid, tab) => cdpOf(tab).click(uid),
-    fill: async (uid, text, tab) => cdpOf(tab).fill(uid, text),
+    async click(uid, tab) {
+      const cdp = cdpOf(tab);
+      const name = cdp.nameOf(uid);
+      await cdp.click(uid);
+      return name;
+    },
+    async fill(uid, text, tab) {
+      const cdp = cdpOf(tab);
+      await cdp.fill(uid, text);
+      return cdp.nameOf(uid);
+    },
     evaluate: async (expression, tab) => cdpOf(tab).evaluate(expression),
     async console(limit, tab) {
       if (!pageOf(tab)?.pane.isShowable) return { messages: [] };

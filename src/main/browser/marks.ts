@@ -1,8 +1,12 @@
+import { maskSecrets } from '#main/log';
+
 /** Short names of elements, by which the agent works a page. */
 export interface Marks {
   /** The same for the same element, as long as its page is there. */
-  of(element: number): string;
+  of(element: number, name: string): string;
   elementOf(mark: string): number | undefined;
+  /** The name that the page gave an element when the agent last looked. Some pages show secrets there. */
+  nameOf(mark: string): string;
   /** Another page is there now. */
   forget(): void;
 }
@@ -10,17 +14,16 @@ export interface Marks {
 /** `next` counts for all pages of a session: a mark that is known from one of them never fits another. */
 export function createMarks(next: () => number): Marks {
   let marks = new Map<number, string>();
-  let elements = new Map<string, number>();
+  let elements = new Map<string, { element: number; name: string }>();
   return {
-    of(element) {
-      const known = marks.get(element);
-      if (known) return known;
-      const mark = `e${next()}`;
+    of(element, name) {
+      const mark = marks.get(element) ?? `e${next()}`;
       marks.set(element, mark);
-      elements.set(mark, element);
+      elements.set(mark, { element, name });
       return mark;
     },
-    elementOf: (mark) => elements.get(mark),
+    elementOf: (mark) => elements.get(mark)?.element,
+    nameOf: (mark) => maskSecrets(elements.get(mark)?.name ?? ''),
     forget() {
       marks = new Map();
       elements = new Map();

@@ -64,7 +64,7 @@ function statesOf({ properties }: Node): string {
  */
 export function flattenAxTree(
   frames: readonly FrameTree[],
-  markOf: (element: number) => string,
+  markOf: (element: number, name: string) => string,
 ): string {
   const all = new Map(joinFrames(frames).map((node) => [node.nodeId, node]));
   const children = new Set([...all.values()].flatMap(childrenOf));
@@ -90,7 +90,7 @@ export function flattenAxTree(
       const { backendDOMNodeId: element } = node;
       const value = trimmed(String(valueIn(node.value) ?? ''));
       const words = [
-        typeof element === 'number' && markOf(element),
+        typeof element === 'number' && markOf(element, name),
         role,
         name && JSON.stringify(name),
         value && `= ${JSON.stringify(value)}`,

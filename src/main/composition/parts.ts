@@ -345,6 +345,7 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
   });
 
   const turns = composeTurns({
+    explainArguments: browserHost.explainArguments,
     state,
     children,
     backends,

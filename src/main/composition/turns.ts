@@ -15,6 +15,7 @@ import {
   type SessionCoordination,
   type SessionLaunchRuntime,
 } from '#main/agent';
+import type { BrowserHost } from '#main/browser';
 import {
   type AgentSidecar,
   type ApplicationFolders,
@@ -86,6 +87,7 @@ export interface TurnsOptions {
   equipSidecar(sidecar: AgentSidecar): void;
   account: Pick<Account, 'assertChatAccount' | 'prepare'>;
   reporting: ReportingService;
+  explainArguments: BrowserHost['explainArguments'];
   contributions: Contributions;
   /** Made last, since plugins work with all that is made here. */
   getPlugins(): Pick<PluginRuntime, 'cancelSessionTools'>;
@@ -273,6 +275,7 @@ export function composeTurns(options: TurnsOptions): Turns {
     emitAgentEvent,
     findToolCall: (sessionId, toolCallId) =>
       coordination.activeToolCalls.find(sessionId, toolCallId),
+    explainArguments: options.explainArguments,
     isTurnDispatchable: coordination.isTurnDispatchable,
     runningTurns: () => [...coordination.activeTurns.values()],
     togglePluginLauncher: desktopShell.togglePluginLauncher,

@@ -52,6 +52,8 @@ export interface ToolResult {
 
 /** Members that the transcript knows, whichever tool sets them. */
 export interface ToolResultDetails {
+  /** What a call of a plugin's tool was about, where its arguments don't tell. */
+  subject?: string;
   path?: string;
   /** Which folder `path` belongs to. */
   root?: 'workspace' | 'scratch' | 'outside';

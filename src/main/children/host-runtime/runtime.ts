@@ -37,6 +37,8 @@ export interface HostRuntimeOptions extends DesktopToolsOptions {
   sendToRenderer: SendToRenderer;
   emitAgentEvent(envelope: AgentEventEnvelope): void;
   findToolCall(sessionId: string, toolCallId: string): AskingToolCall | undefined;
+  /** The arguments that a user is asked about, with what only this process knows of them. */
+  explainArguments(request: ToolPermissionRequest): unknown;
   togglePluginLauncher(): Promise<void>;
   /** Downloads that host-core asks for. */
   fileFetches: FileFetches;
@@ -99,7 +101,7 @@ export function createHostRuntime(options: HostRuntimeOptions) {
   };
 
   function askForPermission(request: ToolPermissionRequest): void {
-    const { requestId, sessionId, toolCallId, toolName, argsPreview, risk, reason } = request;
+    const { requestId, sessionId, toolCallId, toolName, risk, reason } = request;
     const { sessionScope, sentences } = request;
     const { turnId, parentToolCallId, agentName } =
       options.findToolCall(sessionId, toolCallId) ?? {};
@@ -122,7 +124,7 @@ export function createHostRuntime(options: HostRuntimeOptions) {
           sessionId,
           toolCallId,
           toolName,
-          argsPreview,
+          argsPreview: options.explainArguments(request),
           risk,
           reason,
           ...(sessionScope && { sessionScope }),

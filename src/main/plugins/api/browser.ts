@@ -31,9 +31,9 @@ export interface PluginBrowser {
     options: { fullPage: boolean },
     tab: BrowserTab,
   ): Promise<{ mimeType: string; data: string; path?: string }>;
-  /** By the marks of the last snapshot. */
-  click(uid: string, tab: BrowserTab): Promise<void>;
-  fill(uid: string, text: string, tab: BrowserTab): Promise<void>;
+  /** By the marks of the last snapshot. Answers the element's name. */
+  click(uid: string, tab: BrowserTab): Promise<string>;
+  fill(uid: string, text: string, tab: BrowserTab): Promise<string>;
   evaluate(expression: string, tab: BrowserTab): Promise<unknown>;
   console(limit: number | undefined, tab: BrowserTab): Promise<{ messages: unknown[] }>;
   cdpCommand(method: string, params: unknown, tab: BrowserTab): Promise<unknown>;

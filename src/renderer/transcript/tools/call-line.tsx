@@ -24,7 +24,7 @@ import {
   TOOL_DONE_LABEL_KEYS,
   TOOL_STATE_LABEL_KEYS,
 } from './tool-labels.ts';
-import { toolResultRecord } from './tool-result.ts';
+import { subjectOf, toolResultRecord } from './tool-result.ts';
 import { toolState } from './tool-state.ts';
 import { useContributedTitle } from './tool-title.ts';
 
@@ -75,7 +75,10 @@ function CallSummary({ message, agentName }: CallSummaryProps) {
   // The name of a call without a verb says enough when no argument sums the call up.
   const given = isPlain && !value ? '' : toolCallSummary(toolName, toolArgs);
   const isProject = kind === 'list' && ['', '.'].includes(given);
-  const summary = isProject ? projectName : legibleName(given);
+  const subject = isPlain && subjectOf(message);
+  const told =
+    given && subject ? t('common.labelled', { label: given, value: subject }) : subject || given;
+  const summary = isProject ? projectName : legibleName(told);
   return (
     <>
       {agentName && <span title={t('chat.subagentAgent')}>{agentName}</span>}

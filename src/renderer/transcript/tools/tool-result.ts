@@ -24,8 +24,14 @@ export function toolResultValue({ toolResult, content }: Result): unknown {
     return content || undefined;
   }
   const result = record(toolResult);
-  return result ? (result.details ?? toldTexts(result) ?? result) : toolResult;
+  if (!result) return toolResult;
+  const details = subjectOf({ toolResult }) ? undefined : result.details;
+  return details ?? toldTexts(result) ?? result;
 }
+
+/** What a call was about, where only its result tells. */
+export const subjectOf = ({ toolResult }: Pick<Result, 'toolResult'>): string | undefined =>
+  textOf(record(record(toolResult)?.details)?.subject);
 
 /** The result as a record; an empty one when it is none. */
 export const toolResultRecord = (message: Result): JsonRecord =>

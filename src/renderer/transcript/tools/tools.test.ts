@@ -95,6 +95,16 @@ describe('the body of a call', () => {
       ],
     ],
     [
+      'has the whole answer of a call whose row says what it was about',
+      call('plugin_page', { action: 'fill', element: 'e1' }, undefined, {
+        toolResult: { content: [{ type: 'text', text: 'Filled.' }], details: { subject: 'Name' } },
+      }),
+      [
+        ['output', 'Filled.'],
+        ['input', 'element: e1'],
+      ],
+    ],
+    [
       'takes plain text as it is',
       call('odd', {}, undefined, { toolResult: 'done' }),
       [['output', 'done']],
