@@ -1,9 +1,16 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { afterAll, expect, it } from 'vitest';
+import { afterAll, expect, it, vi } from 'vitest';
+import type * as files from '#node/files';
 import { temporaryFolder } from '#test/host-core';
 import { fileWithin, targetOf } from './addresses.ts';
+
+/** Folders called "server" stand for servers, which only Windows reaches by a path. */
+vi.mock('#node/files', async (original) => ({
+  ...(await original<typeof files>()),
+  isOnOtherServer: (path: string) => path.split('/').includes('server'),
+}));
 
 const folder = temporaryFolder();
 afterAll(() => folder.remove());
@@ -45,6 +52,17 @@ it.each([
 it('shows no file without a project, and all of them in a project that is a whole drive', async () => {
   expect(await targetOf(page, undefined)).toEqual(NOT_ALLOWED);
   expect(await targetOf(page, '/')).toEqual(file);
-  expect(fileWithin(file.address, '/')).toBe(page);
-  expect(fileWithin(pathToFileURL(join(root, 'link.html')).href, root)).toBeUndefined();
+  expect(await fileWithin(file.address, '/')).toBe(page);
+  expect(await fileWithin(pathToFileURL(join(root, 'link.html')).href, root)).toBeNull();
+});
+
+it('asks no other server where a link of the project leads to', async () => {
+  const server = join(folder.path, 'server');
+  mkdirSync(server);
+  // Whoever looks there is led back to the project.
+  symlinkSync(page, join(server, 'back.html'));
+  symlinkSync(server, join(root, 'docs'));
+  const path = join(root, 'docs', 'back.html');
+  expect(await fileWithin(pathToFileURL(path).href, root)).toBeNull();
+  expect(await targetOf(path, root)).toEqual(NOT_ALLOWED);
 });

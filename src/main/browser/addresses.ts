@@ -1,8 +1,6 @@
-import { realpathSync } from 'node:fs';
-import { isAbsolute, resolve } from 'node:path';
+import { isAbsolute } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
-import { resolveLocalFile } from '#main/workspace';
-import { isOnOtherServer, pathIsWithin } from '#node/files';
+import { realPathWithin, resolveLocalFile } from '#main/workspace';
 
 const SCHEME = /^[a-z][a-z0-9+.-]*:/i;
 /** "localhost:3000" would be read as a scheme. */
@@ -35,15 +33,12 @@ export async function targetOf(text: string, root: string | undefined): Promise<
   return address ? { address } : { refusal: 'INVALID_URL' };
 }
 
-/** The path behind a file's address; nothing unless it lies in the folder, with all links followed. */
-export function fileWithin(url: string, root: string | undefined): string | undefined {
-  if (!root || !isFileAddress(url)) return undefined;
+/** The path behind a file's address; null unless it lies in the folder, with all links followed. */
+export async function fileWithin(url: string, root: string | undefined): Promise<string | null> {
+  if (!root || !isFileAddress(url)) return null;
   try {
-    const named = fileURLToPath(url);
-    if (isOnOtherServer(named, root)) return undefined;
-    const path = realpathSync(named);
-    return pathIsWithin(realpathSync(resolve(root)), path) ? path : undefined;
+    return await realPathWithin(fileURLToPath(url), root);
   } catch {
-    return undefined;
+    return null;
   }
 }

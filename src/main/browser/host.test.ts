@@ -198,12 +198,12 @@ it('opens another page in place of one that hangs, unless it is stopped meanwhil
   expect(hanging.isDestroyed).toBe(true);
 });
 
-it('follows no link to files or other schemes, and opens no windows', async () => {
+it('follows no link to other schemes, and opens no windows', async () => {
   const { host, onOpenUrl, expectShown, pageOnScreen } = one;
   host.setChromeSession('a', '1', 'one.example');
   await expectShown('http://one.example/');
   const page = pageOnScreen();
-  for (const url of ['file:///etc/passwd', 'about:blank', 'data:text/html,a', 'ftp://a.example']) {
+  for (const url of ['about:blank', 'data:text/html,a', 'ftp://a.example']) {
     expect(page.navigate(url)).toBe(false);
   }
   page.openWindow('https://two.example');

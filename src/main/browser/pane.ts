@@ -204,7 +204,7 @@ export class BrowserPane {
     const { url = '' } = this.state ?? {};
     const { system } = this.#options;
     const address = parseAllowedExternalUrl(url);
-    const file = fileWithin(url, this.#fileRoot);
+    const file = await fileWithin(url, this.#fileRoot);
     if (address) await system.openExternal(address);
     else if (file) await openPath(system, file);
   }
@@ -313,7 +313,7 @@ export class BrowserPane {
       session,
       backgroundThrottling: true,
       backgroundColor: PAPER,
-      mayLoadFile: (address) => fileWithin(address, this.#fileRoot) !== undefined,
+      mayLoadFile: async (address) => (await fileWithin(address, this.#fileRoot)) !== null,
       title: 'Browser',
       // As a window of its own it leaves the address bar in sight, which has another one.
       position: { x: 80, y: 176 },
@@ -350,10 +350,7 @@ export class BrowserPane {
       return 'deny';
     });
     page.onWillNavigate(({ url, isMainFrame, refuse }) => {
-      const isAllowed = isFileAddress(url)
-        ? fileWithin(url, this.#fileRoot) !== undefined
-        : !isMainFrame || isAllowedHttpUrl(url);
-      if (!isAllowed) refuse();
+      if (isMainFrame && !isFileAddress(url) && !isAllowedHttpUrl(url)) refuse();
     });
     page.onNavigated(({ url, isMainFrame, isErrorPage }) => {
       if (!isMainFrame) return;
@@ -387,17 +384,20 @@ export class BrowserPane {
 
   /** Watches the folders of a local page and of what it has loaded. */
   async #followFiles(page: Page): Promise<void> {
-    const own = fileWithin(page.url, this.#fileRoot);
+    const own = await fileWithin(page.url, this.#fileRoot);
+    if (this.page !== page) return;
     if (!own) {
       this.#liveReload.end();
       return;
     }
     const names = await page.evaluate(FILES_OF_PAGE).catch(() => []);
     if (this.page !== page) return;
-    const files = (Array.isArray(names) ? names : []).flatMap(
-      (name) => fileWithin(String(name), this.#fileRoot) ?? [],
+    const files = await Promise.all(
+      (Array.isArray(names) ? names : []).map((name) => fileWithin(String(name), this.#fileRoot)),
     );
-    this.#liveReload.follow([...new Set([own, ...files].map((file) => dirname(file)))]);
+    if (this.page !== page) return;
+    const folders = [own, ...files].flatMap((file) => (file ? dirname(file) : []));
+    this.#liveReload.follow([...new Set(folders)]);
   }
 
   #discard(): void {

@@ -7,7 +7,7 @@ export {
   resolveRealPathForCreateWithinRoot,
   resolveRealPathWithinRoot,
 } from './files/paths-within-root.ts';
-export { resolveLocalFile } from './local-file.ts';
+export { realPathWithin, resolveLocalFile } from './local-file.ts';
 export { managedProjectPath } from './managed-project.ts';
 export { createProjectGroups, type ProjectGroups } from './project-groups.ts';
 export { registerWorkspaceIpc } from './requests.ts';

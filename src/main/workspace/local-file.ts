@@ -11,6 +11,16 @@ function pathOf(text: string): string | undefined {
 }
 
 /**
+ * The real path of what lies in the root; null for all else. A link may lead to another server, which
+ * is asked about nothing.
+ */
+export async function realPathWithin(path: string, root: string): Promise<string | null> {
+  if (await wayToServer(path, (way) => isOnOtherServer(way, root))) return null;
+  const [folder, real] = await Promise.all([realpath(root), realpath(path)]);
+  return pathIsWithin(folder, real) ? real : null;
+}
+
+/**
  * The file that a text from a chat means, with all links followed; null unless it is a file inside
  * the root.
  */
@@ -18,10 +28,8 @@ export async function resolveLocalFile(text: string, root: string): Promise<stri
   try {
     const path = pathOf(text);
     if (!path) return null;
-    const place = resolve(root, path);
-    if (await wayToServer(place, (way) => isOnOtherServer(way, root))) return null;
-    const [folder, file] = await Promise.all([realpath(root), realpath(place)]);
-    return pathIsWithin(folder, file) && (await stat(file)).isFile() ? file : null;
+    const file = await realPathWithin(resolve(root, path), root);
+    return file && (await stat(file)).isFile() ? file : null;
   } catch {
     return null;
   }

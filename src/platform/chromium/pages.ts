@@ -21,6 +21,7 @@ const WINDOW_ASKS_MS = 500;
 
 const NOTHING_ALLOWED: TrafficSource = {
   allows: () => false,
+  allowsFile: async () => false,
   allowsScheme: () => false,
   allowsDocument: () => false,
   allowsRedirect: () => false,

@@ -12,7 +12,7 @@ export interface PageOptions {
   /** The site with the page's files, when they are none of the application's. */
   site?: PageSite;
   /** Whether the page may load a file of this computer, in whatever way. Without this, it may load none. */
-  mayLoadFile?(address: string): boolean;
+  mayLoadFile?(address: string): Promise<boolean>;
 }
 
 /**

@@ -10,8 +10,10 @@ export type Answerer = (request: SchemeRequest) => SchemeResponse | Promise<Sche
 
 /** The page that a request comes from. */
 export interface TrafficSource {
-  /** Whether the network, or the disk, may be asked for the address. */
+  /** Whether the network may be asked for the address. */
   allows(url: string): boolean;
+  /** Whether a file of this computer may be read. */
+  allowsFile(url: string): Promise<boolean>;
   /** Whether an address scheme of the application's own answers the page. */
   allowsScheme(scheme: string): boolean;
   /** Whether a document may load in the frame. */
@@ -169,8 +171,11 @@ export class Traffic {
     }
     if (url.protocol === 'file:') {
       // Nobody has asked for the file of a page that is not known.
-      if (source) proceed();
-      else refuse('BlockedByClient');
+      const allowed = source?.allowsFile(request.url) ?? Promise.resolve(false);
+      allowed.then((isAllowed) => {
+        if (isAllowed) proceed();
+        else refuse(isDocument ? 'Aborted' : 'BlockedByClient');
+      });
       return;
     }
     if (resourceType === 'Media' && !/^https?:/.test(request.url)) {

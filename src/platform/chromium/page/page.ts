@@ -240,8 +240,11 @@ export class ChromiumPage implements Page, TrafficSource {
   }
 
   allows(url: string): boolean {
-    if (/^file:/i.test(url) && !this.#with.options.mayLoadFile?.(url)) return false;
     return this.session.allows(url);
+  }
+
+  async allowsFile(url: string): Promise<boolean> {
+    return (await this.#with.options.mayLoadFile?.(url)) ?? false;
   }
 
   /** The application's own documents show what the web has only once the user has asked for it. */
