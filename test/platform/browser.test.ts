@@ -1,4 +1,6 @@
+import { once } from 'node:events';
 import { readdir, readFile, readlink, rm, symlink, writeFile } from 'node:fs/promises';
+import { createServer as createWebServer } from 'node:http';
 import { type AddressInfo, createServer } from 'node:net';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
@@ -297,6 +299,58 @@ it.each([
   expect(await page.evaluate('1 + 1')).toBe(2);
   page.close();
 });
+
+it.each(['127.0.0.1', 'localhost'])(
+  'works in a frame from %s as in the page around it',
+  async (host) => {
+    const inner = `<body style="margin: 0"><a href="/new" style="display: block; height: 50px">a</a>
+      <script>
+        const tell = (what) => parent.postMessage(what, '*');
+        navigation.onnavigateerror = () => tell('stays');
+        addEventListener('message', () => { location = 'vscode://anything'; });
+        document.addEventListener('contextmenu', (event) => {
+          setTimeout(() => tell(event.defaultPrevented ? 'no menu' : 'a menu'));
+        });
+      </script>`;
+    const server = createWebServer((request, response) => {
+      const { port } = server.address() as AddressInfo;
+      const frame = `<body style="margin: 0"><iframe src="http://${host}:${port}/inner"></iframe>
+        <script>told = []; addEventListener('message', ({ data }) => told.push(data));</script>`;
+      response.setHeader('content-type', 'text/html');
+      response.end(request.url === '/inner' ? inner : frame);
+    }).listen(0, '127.0.0.1');
+    await once(server, 'listening');
+    const { port } = server.address() as AddressInfo;
+    const view = shell.windows.createView({});
+    view.setBounds({ x: 0, y: 0, width: 400, height: 300 });
+    const { page } = view;
+    const wanted = vi.fn();
+    page.setWindowOpenHandler((address) => {
+      wanted(address, Date.now() - page.pressedAt < 5000);
+      return 'deny';
+    });
+    await page.load(`http://127.0.0.1:${port}/`);
+    const press = async (button: 'left' | 'middle' | 'right', modifiers = 0) => {
+      for (const type of ['mousePressed', 'mouseReleased']) {
+        const place = { x: 20, y: 20, clickCount: 1 };
+        await page.debugger.send('Input.dispatchMouseEvent', { type, button, modifiers, ...place });
+      }
+    };
+    await eventually(async () => {
+      await press('middle');
+      expect(wanted).toHaveBeenCalledWith(`http://${host}:${port}/new`, true);
+    });
+    wanted.mockClear();
+    await press('left', CONTROL);
+    await eventually(() => expect(wanted).toHaveBeenCalledTimes(1));
+    await press('right');
+    await eventually(async () => expect(await page.evaluate('told')).toEqual(['no menu']));
+    await page.evaluate(`frames[0].postMessage('go', '*')`);
+    await eventually(async () => expect(await page.evaluate('told')).toEqual(['no menu', 'stays']));
+    page.close();
+    server.close();
+  },
+);
 
 it('has edges to pull at, unless the window fills its screen', async () => {
   const window = await open({ frame: 'none' });

@@ -211,6 +211,15 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     expect(await ask('queryLocalFonts()')).toBe(0);
     await page.evaluate(`void (location = 'vscode://anything')`);
     expect(await page.evaluate('location.href')).toBe(`${targetUrl}/`);
+    // The page that stands in a frame from elsewhere does not hear where it is sent.
+    await page.evaluate(`new Promise((done) => {
+      frame = document.createElement('iframe');
+      frame.onload = done;
+      frame.src = 'data:text/html,elsewhere';
+      document.body.append(frame);
+    }).then(() => 0)`);
+    const refusal = `new Promise((done) => { frame.onload = done; frame.src = 'vscode://anything' })`;
+    expect(await ask(`${refusal}.then(() => [])`)).toBe(0);
     page.close();
   });
 

@@ -220,9 +220,11 @@ export class ChromiumPages {
     page.onDestroyed(() => {
       for (const [frame, owner] of this.#frames) if (owner === page) this.#frames.delete(frame);
     });
-    session.on('Page.frameAttached', ({ frameId }) => this.#frames.set(frameId, page));
-    session.on('Page.frameDetached', ({ frameId, reason }) => {
-      if (reason === 'remove') this.#frames.delete(frameId);
+    page.onSession((part) => {
+      part.on('Page.frameAttached', ({ frameId }) => this.#frames.set(frameId, page));
+      part.on('Page.frameDetached', ({ frameId, reason }) => {
+        if (reason === 'remove') this.#frames.delete(frameId);
+      });
     });
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       const answer = (accept: boolean) => session.post('Page.handleJavaScriptDialog', { accept });

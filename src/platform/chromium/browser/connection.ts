@@ -156,6 +156,11 @@ export class ProtocolSession {
     this.id = id;
   }
 
+  /** The session of another target that this one has told of. */
+  other(id: string): ProtocolSession {
+    return this.#connection.session(id);
+  }
+
   /** Fails with the code "TARGET_GONE" when the target ends before it has answered. */
   send<Name extends Command>(
     method: Name,

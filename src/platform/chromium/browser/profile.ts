@@ -44,6 +44,19 @@ const DEVICES_AND_SERVICES = [
   'window_placement',
 ];
 
+const SCHEMES_OF_PAGES = [
+  'http',
+  'https',
+  'file',
+  'data',
+  'blob',
+  'about',
+  'chrome',
+  // The browser shows some documents by extensions of its own.
+  'chrome-extension',
+  'devtools',
+];
+
 const PREFERENCES = {
   // The system draws the frames: the browser's own could not be taken off.
   browser: { custom_chrome_frame: false, has_seen_welcome_page: true },
@@ -59,6 +72,8 @@ const PREFERENCES = {
   translate: { enabled: false },
   // A page that may reach no other host would reach them by hints to connect early.
   net: { network_prediction_options: 2 },
+  // All others start a program. The browser would ask about that over the page, also for a frame in it.
+  policy: { url_blocklist: ['*'], url_allowlist: SCHEMES_OF_PAGES.map((scheme) => `${scheme}:*`) },
   profile: {
     // Requests for devices that the application does not allow are refused, without a question.
     default_content_setting_values: Object.fromEntries(

@@ -9,12 +9,18 @@ import { createChunkedSender, createChunkReader } from './scripts/chunked-sender
 import { keyName } from './scripts/key-name.ts';
 import type { MessageToPage, PageMessage, PageNews } from './scripts/messages.ts';
 import type { PageScriptOptions } from './scripts/page-script.ts';
-import { pageScriptSource, relaySource, withoutPeersSource } from './scripts/scripts.ts';
+import {
+  frameScriptSource,
+  pageScriptSource,
+  relaySource,
+  withoutPeersSource,
+} from './scripts/scripts.ts';
 
 type CallFrame = Protocol.Debugger.CallFrame;
 
 const WORLD = 'shell';
 const BINDING = 'shellSend';
+const FRAME_BINDING = 'shellFrameSend';
 const RECEIVER = 'shellReceive';
 const QUESTION = 'shellQuestion';
 
@@ -39,6 +45,8 @@ export interface PageBridgeOptions {
   /** A secret of the page script, out of reach of the page's own scripts. */
   secret: string;
   onMessage(message: PageNews): void;
+  /** A session has begun that hears of some of the page's frames. */
+  onSession(session: ProtocolSession): void;
 }
 
 /**
@@ -89,14 +97,7 @@ export class PageBridge {
       script,
     );
     this.#hearQuestions();
-    this.#forgetLogged(session);
-    session.post('Runtime.enable');
-    if (options.site) {
-      session.post('Page.addScriptToEvaluateOnNewDocument', {
-        source: withoutPeersSource,
-        runImmediately: true,
-      });
-    }
+    this.#equipFrames(session);
     session.post('Runtime.addBinding', { name: BINDING, executionContextName: WORLD });
     // The page is held back, but its first document may be there already: it gets them at once.
     session.post('Page.addScriptToEvaluateOnNewDocument', {
@@ -108,6 +109,51 @@ export class PageBridge {
       worldName: WORLD,
       runImmediately: true,
     });
+  }
+
+  /** Frames of other sites have a process and a session of their own, and wait there for their scripts. */
+  #equipFrames(session: ProtocolSession): void {
+    const { options, secret, onSession } = this.#options;
+    onSession(session);
+    session.on('Runtime.bindingCalled', ({ name, payload }) => {
+      if (name === FRAME_BINDING) this.#hearFrame(JSON.parse(payload));
+    });
+    this.#forgetLogged(session);
+    session.post('Runtime.enable');
+    session.post('Runtime.addBinding', { name: FRAME_BINDING, executionContextName: WORLD });
+    if (options.site) {
+      session.post('Page.addScriptToEvaluateOnNewDocument', {
+        source: withoutPeersSource,
+        runImmediately: true,
+      });
+    }
+    session.post('Page.addScriptToEvaluateOnNewDocument', {
+      source: frameScriptSource({
+        platform: process.platform,
+        frameBinding: FRAME_BINDING,
+        secret,
+      }),
+      worldName: WORLD,
+      runImmediately: true,
+    });
+    session.on('Target.attachedToTarget', ({ sessionId }) => {
+      const frame = session.other(sessionId);
+      frame.post('Page.enable');
+      this.#equipFrames(frame);
+      frame.post('Runtime.runIfWaitingForDebugger');
+    });
+    session.post('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: 'iframe' }],
+    });
+  }
+
+  /** A frame may come from anybody: it speaks of what its user presses, and of nothing else. */
+  #hearFrame(message: PageNews): void {
+    const [kind] = message;
+    if (kind === 'touch' || kind === 'press' || kind === 'open') this.#options.onMessage(message);
   }
 
   /** The process behind the page has ended. What was said to it is not known to the next one. */
@@ -137,6 +183,10 @@ export class PageBridge {
   reserveKeys(keys: readonly KeyCombination[]): void {
     this.#reserved = keys;
     this.#post(this.#document, ['reserved', keys.map(keyName)]);
+  }
+
+  reserves(key: KeyCombination): boolean {
+    return this.#reserved.some((reserved) => keyName(reserved) === keyName(key));
   }
 
   setStretched(stretched: boolean): void {

@@ -95,6 +95,7 @@ export class ChromiumPage implements Page, TrafficSource {
   readonly #gone = new Emitter<{ reason: string; exitCode: number }>();
   readonly #destroyed = new Emitter();
   readonly #windowMessage = new Emitter<WindowMessage>();
+  readonly #session = new Emitter<ProtocolSession>();
 
   readonly onWillNavigate = this.#navigation.willNavigate.event;
   readonly onNavigationStarted = this.#navigation.started.event;
@@ -120,6 +121,8 @@ export class ChromiumPage implements Page, TrafficSource {
   readonly onDestroyed = this.#destroyed.event;
   /** A document has painted for the first time. */
   readonly onFirstPaint: Event = this.#navigation.firstPaint.event;
+  /** A session begins: the page's own, or that of frames in it that have a process of their own. */
+  readonly onSession: Event<ProtocolSession> = this.#session.event;
   /** Messages of the page about its window. */
   readonly onWindowMessage: Event<WindowMessage> = this.#windowMessage.event;
 
@@ -139,6 +142,7 @@ export class ChromiumPage implements Page, TrafficSource {
       script: collaborators.bridgeScript,
       options: collaborators.options,
       onMessage: (message) => this.#hear(message),
+      onSession: (session) => this.#session.emit(session),
       appearance: collaborators.appearance,
       secret: this.#secret,
     });
@@ -197,7 +201,12 @@ export class ChromiumPage implements Page, TrafficSource {
 
   /** Whether the listeners keep a key from the page, which waits for the answer. */
   keepsKey(key: KeyPress, secret: string | undefined): boolean {
-    return secret === this.#secret && !emitRefusable(this.#key, key);
+    if (secret !== this.#secret) return false;
+    const { type, ...combination } = key;
+    // The page itself knows these. The frames in it ask about every key that may be a command.
+    if (!this.#bridge.reserves(combination)) return !emitRefusable(this.#key, key);
+    if (type === 'down') this.#reservedKey.emit(combination);
+    return true;
   }
 
   get zoomFactor(): number {

@@ -5,6 +5,7 @@ import type {
   PageElement,
   PageEvent,
   PageKeyEvent,
+  PageNavigateEvent,
   PagePointerEvent,
   PageWindow,
 } from './dom.ts';
@@ -37,6 +38,12 @@ export function makeAppLike(
   if (canBeClosed) last('beforeunload', refuse);
   // A film can be anything that the page draws, and would float over all other windows.
   last('enterpictureinpicture', () => window.document.exitPictureInPicture().catch(() => {}));
+
+  // All others start a program, and the browser would ask about that over the page.
+  const isPage = (address: string) => /^(https?|file|blob|data|about|javascript):/.test(address);
+  window.navigation.addEventListener('navigate', (event: PageNavigateEvent) => {
+    if (!isPage(event.destination.url)) event.preventDefault();
+  });
 
   // Typed text is none of anybody's business; what may be a command is asked about.
   const isCommand = ({ code, altKey, ctrlKey, metaKey }: PageKeyEvent) =>

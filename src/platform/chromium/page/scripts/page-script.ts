@@ -1,6 +1,7 @@
 import type { BridgeHost, KeyPress } from '../../../contract/pages.ts';
 import type { createCopies } from '../../../support/copies.ts';
 import type { makeAppLike } from './app-like-page.ts';
+import type { askAboutKey, KeyQuestion } from './ask-about-key.ts';
 import type { createBrowserKeys } from './browser-keys.ts';
 import type { createChunkedSender, createChunkReader } from './chunked-sender.ts';
 import type { createCrossing } from './crossing.ts';
@@ -12,7 +13,7 @@ import type { tellPresses } from './presses.ts';
 import type { tellRefusals } from './refusals.ts';
 import type { keepTitleBar } from './title-bar.ts';
 
-export interface PageScriptOptions {
+export interface PageScriptOptions extends KeyQuestion {
   platform: string;
   arguments: readonly string[];
   /** The binding that carries texts to the main process. */
@@ -33,15 +34,10 @@ export interface PageScriptOptions {
    * unasked.
    */
   frame: 'none' | 'handle' | 'handle and edges' | 'forced';
-  /** The address for questions about keys, and the status of the answer that keeps one. */
-  keyPath: string;
-  keyIsKept: number;
-  /** The header of that question, and what it has to say. */
-  secretHeader: string;
-  secret: string;
 }
 
 export interface PageScriptTools {
+  askAboutKey: typeof askAboutKey;
   createBrowserKeys: typeof createBrowserKeys;
   createCopies: typeof createCopies;
   createCrossing: typeof createCrossing;
@@ -136,24 +132,13 @@ export function pageScript(
   dark.addEventListener('change', () => post(['dark', dark.matches]));
   post(['dark', dark.matches]);
 
-  // The page must know at once whether it may have the key, so it waits for the answer.
   const keepsKey = (press: KeyPress) => {
     const { type, ...key } = press;
     if (reserved.includes(tools.keyName(key))) {
       if (type === 'down') post(['key', key]);
       return true;
     }
-    if (!asksForKeys) return false;
-    try {
-      const query = Object.entries(press).map(([name, value]) => `${name}=${value}`);
-      const request = new window.XMLHttpRequest();
-      request.open('GET', `${options.keyPath}?${query.join('&')}`, false);
-      request.setRequestHeader(options.secretHeader, options.secret);
-      request.send();
-      return request.status === options.keyIsKept;
-    } catch {
-      return false;
-    }
+    return asksForKeys && tools.askAboutKey(window, options, press);
   };
   window.document.addEventListener('DOMContentLoaded', () => {
     const { document } = window;
@@ -188,11 +173,6 @@ export function pageScript(
   if (!port) throw new Error('the page has no end of the bridge');
   const crossing = tools.createCrossing(window, copies, port, options.outward, options.inward);
   crossing.offer('open', (address: string) => post(['open', address]));
-  // All others start a program, and the browser would ask about that over the page.
-  const isPage = (address: string) => /^(https?|file|blob|data|about|javascript):/.test(address);
-  window.navigation.addEventListener('navigate', (event: PageNavigateEvent) => {
-    if (!isPage(event.destination.url)) event.preventDefault();
-  });
   if (!bridge) return;
 
   // Both are documents that nobody was asked about, made by a script of the page.

@@ -1,8 +1,10 @@
 import { createCopies } from '../../../support/copies.ts';
 import { makeAppLike } from './app-like-page.ts';
+import { askAboutKey } from './ask-about-key.ts';
 import { createBrowserKeys } from './browser-keys.ts';
 import { createChunkedSender, createChunkReader } from './chunked-sender.ts';
 import { createCrossing } from './crossing.ts';
+import { type FrameScriptOptions, frameScript } from './frame-script.ts';
 import { keyName } from './key-name.ts';
 import { KEY_IS_KEPT, KEY_PATH, SECRET_HEADER } from './messages.ts';
 import { createNotices } from './notices.ts';
@@ -20,7 +22,9 @@ const sources = (functions: object) =>
     .map(([name, source]) => `${name}: ${source}`)
     .join(',\n')} }`;
 const RELAY_TOOLS = sources({ createCopies, createCrossing });
+const FRAME_SCRIPT_TOOLS = sources({ askAboutKey, createBrowserKeys, makeAppLike, tellPresses });
 const PAGE_SCRIPT_TOOLS = sources({
+  askAboutKey,
   createBrowserKeys,
   createCopies,
   createCrossing,
@@ -53,3 +57,7 @@ export function pageScriptSource(
   const host = bridge === undefined ? 'undefined' : `function (bridgeHost) {\n${bridge}\n}`;
   return `(${pageScript})(globalThis, ${JSON.stringify({ ...options, ...NAMES, ...KEYS })}, ${PAGE_SCRIPT_TOOLS}, ${host});`;
 }
+
+/** Runs in the same world of each frame within a page. */
+export const frameScriptSource = (options: Omit<FrameScriptOptions, keyof typeof KEYS>): string =>
+  `(${frameScript})(globalThis, ${JSON.stringify({ ...options, ...KEYS })}, ${FRAME_SCRIPT_TOOLS});`;
