@@ -4,6 +4,7 @@ import { api, translator } from '#renderer/foundation';
 import {
   type AppState,
   browserTab,
+  changeTogether,
   draftKey,
   findSession,
   getDraft,
@@ -183,7 +184,7 @@ const isListed = (id: string) =>
 /** Hears all that the main process tells, until the returned function is called. */
 export function wireShellEvents(): () => void {
   const subscriptions = [
-    api.onAgentEvent((envelope) => store().handleAgentEvent(envelope)),
+    api.onAgentEvent((envelope) => changeTogether(() => store().handleAgentEvent(envelope))),
     api.onAgentQueueChanged((change) => store().applyQueueChanged(change)),
     api.onPlansChanged((change) => store().handlePlansChanged(change)),
     api.onToast((message) => store().showToast(message)),

@@ -3,6 +3,7 @@ import { api } from '#renderer/foundation';
 import { createAgentEventSlice } from './agent-events/agent-event-slice.ts';
 import { createBootstrap } from './bootstrap/bootstrap.ts';
 import { createCatalogSlice } from './catalog/catalog-slice.ts';
+import { tellTogether } from './changes-together.ts';
 import { createInitialAppState } from './initial-state.ts';
 import { createMessageSlice } from './messages/message-slice.ts';
 import { createNavigationSlice } from './navigation/navigation-slice.ts';
@@ -41,25 +42,29 @@ export function createAppStore() {
   });
   const persistence = createSessionPersistence(shared);
 
-  const useAppStore = create<AppStore>()(() => ({
-    ...createInitialAppState(preferences, loadWorkPanelWidth()),
-    ...transcriptNavigation.actions,
-    ...createSessionSlice({ ...shared, persistence }),
-    ...createPromptSlice({ ...shared, ...persistence }),
-    ...createMessageSlice({ ...shared, ...persistence }),
-    ...createProjectSlice({ ...shared, ...autoTitles }),
-    ...createCatalogSlice(shared),
-    ...createAgentEventSlice({
-      ...shared,
-      ...autoTitles,
-      ...persistence,
-      notifyInteractivePrompt: createInteractivePromptNotifier(appStoreAccess),
-    }),
-    ...createNavigationSlice(shared),
-    ...createSettingsSlice(appStoreAccess),
-    ...createBootstrap(shared),
-    ...createWorkPanelSlice({ store: appStoreAccess, ...sessionRuntime }),
-  }));
+  let changeTogether = (change: () => void) => change();
+  const useAppStore = create<AppStore>()((_set, _get, store) => {
+    changeTogether = tellTogether(store);
+    return {
+      ...createInitialAppState(preferences, loadWorkPanelWidth()),
+      ...transcriptNavigation.actions,
+      ...createSessionSlice({ ...shared, persistence }),
+      ...createPromptSlice({ ...shared, ...persistence }),
+      ...createMessageSlice({ ...shared, ...persistence }),
+      ...createProjectSlice({ ...shared, ...autoTitles }),
+      ...createCatalogSlice(shared),
+      ...createAgentEventSlice({
+        ...shared,
+        ...autoTitles,
+        ...persistence,
+        notifyInteractivePrompt: createInteractivePromptNotifier(appStoreAccess),
+      }),
+      ...createNavigationSlice(shared),
+      ...createSettingsSlice(appStoreAccess),
+      ...createBootstrap(shared),
+      ...createWorkPanelSlice({ store: appStoreAccess, ...sessionRuntime }),
+    };
+  });
 
   useAppStore.subscribe(transcriptNavigation.reconcile);
 
@@ -69,6 +74,8 @@ export function createAppStore() {
      * What a selector answers is compared by identity; actions never change.
      */
     useAppStore,
+    /** For what comes in numbers, such as the agent's events: the page draws them once. */
+    changeTogether,
     /**
      * The active session, or one made of the draft, for what needs a session before the first
      * prompt. null when the user went elsewhere meanwhile.

@@ -10,7 +10,7 @@ export type * from './drafts/records.ts';
 export { hasDoubts, sendFromField, withoutArrived } from './drafts/sent-prompts.ts';
 export { withoutAnswers } from './messages/deletion.ts';
 export { sessionInView } from './navigation/on-screen.ts';
-export { createSessionFromDraft, useAppStore } from './page-store.ts';
+export { changeTogether, createSessionFromDraft, useAppStore } from './page-store.ts';
 export { ensureChatAccess } from './prompts/chat-access.ts';
 export {
   isPendingQueuedPrompt,

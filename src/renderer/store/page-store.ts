@@ -1,4 +1,4 @@
 import { createAppStore } from './app-store.ts';
 
 /** The store of this page. */
-export const { useAppStore, createSessionFromDraft } = createAppStore();
+export const { useAppStore, changeTogether, createSessionFromDraft } = createAppStore();

@@ -5,7 +5,11 @@ import type { KeyCombination, PageOptions, RequestSender } from '../../contract/
 import { createCopies } from '../../support/copies.ts';
 import type { RequestTable } from '../../support/page-requests.ts';
 import type { ProtocolSession } from '../browser/connection.ts';
-import { createChunkedSender, createChunkReader } from './scripts/chunked-sender.ts';
+import {
+  type ChunkedSender,
+  createChunkedSender,
+  createChunkReader,
+} from './scripts/chunked-sender.ts';
 import { keyName } from './scripts/key-name.ts';
 import type { MessageToPage, PageMessage, PageNews } from './scripts/messages.ts';
 import type { PageScriptOptions } from './scripts/page-script.ts';
@@ -60,7 +64,9 @@ export class PageBridge {
   #read = createChunkReader((text) => this.#receive(text));
   /** The world that speaks. */
   #world = 0;
-  readonly #sender = createChunkedSender((piece) => this.#write(piece), setImmediate);
+  #sender = this.#createSender();
+  /** The page has taken in what was written last, and drawn what comes of it. */
+  #taken: Promise<unknown> = Promise.resolve();
   #asksForKeys = false;
   #reserved: readonly KeyCombination[] = [];
   #isStretched = false;
@@ -199,6 +205,14 @@ export class PageBridge {
   forget(): void {
     this.#document = undefined;
     this.#sender.clear();
+    // The next document waits for nothing that this one has left.
+    this.#sender = this.#createSender();
+  }
+
+  /** A page that is behind gets all that has come meanwhile in one go, and draws it once. */
+  #createSender(): ChunkedSender {
+    const next = (go: () => void) => void this.#taken.then(go);
+    return createChunkedSender((piece) => this.#write(piece), next, true);
   }
 
   #receive(text: string): void {
@@ -290,10 +304,12 @@ export class PageBridge {
 
   #write(piece: string): void {
     if (!this.#document) return;
-    this.#session?.post('Runtime.evaluate', {
+    const taken = this.#session?.send('Runtime.evaluate', {
       expression: `${RECEIVER}(${JSON.stringify(piece)})`,
       contextId: this.#document.world,
       silent: true,
     });
+    // A document that has gone takes nothing.
+    this.#taken = taken?.catch(() => {}) ?? Promise.resolve();
   }
 }

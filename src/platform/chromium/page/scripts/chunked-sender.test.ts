@@ -29,3 +29,26 @@ it.each([
   expect(arrived).toEqual(messages);
   expect(Math.max(...sizes)).toBeLessThanOrEqual(256 * 1024 + 1);
 });
+
+it('keeps what comes while the other side is busy, and sends it in one go', async () => {
+  const texts: string[] = [];
+  const read = createChunkReader((text) => texts.push(text));
+  let take = () => {};
+  const wait = (next: () => void) => {
+    take = next;
+  };
+  const sender = createChunkedSender(read, wait, true);
+  sender.post('1');
+  await Promise.resolve();
+  for (const message of ['2', '3', '4']) {
+    sender.post(message);
+    await Promise.resolve();
+  }
+  expect(texts).toEqual(['[1]']);
+  take();
+  expect(texts).toEqual(['[1]', '[2,3,4]']);
+  take();
+  sender.post('5');
+  await Promise.resolve();
+  expect(texts.at(-1)).toBe('[5]');
+});

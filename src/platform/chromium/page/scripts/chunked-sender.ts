@@ -9,13 +9,15 @@ export interface ChunkedSender {
 /**
  * Each sending costs, so small messages travel together; but not all of them, or the first would
  * wait for the last. Long texts cost more than their length, so they are cut; and after some pieces
- * others get their turn. Runs in the main process and, as source text, in pages.
+ * others get their turn. A patient sender waits after each text, and then sends all that has come:
+ * `wait` tells when the last one was taken in. Runs in the main process and, as source text, in pages.
  */
 export function createChunkedSender(
   write: (piece: string) => void,
   wait: (next: () => void) => void,
+  isPatient = false,
 ): ChunkedSender {
-  const TOGETHER = 32 * 1024;
+  const TOGETHER = (isPatient ? 256 : 32) * 1024;
   const PIECE = 256 * 1024;
   const TURN = 2 * 1024 * 1024;
   let messages: string[] = [];
@@ -63,6 +65,7 @@ export function createChunkedSender(
       write((end === text.length ? '=' : '+') + text.slice(sent, end));
       length += end - sent;
       sent = end;
+      if (isPatient && sent === text.length) break;
     }
     isWaiting = true;
     wait(next);
@@ -74,7 +77,7 @@ export function createChunkedSender(
       if (!isBusy) {
         isBusy = true;
         queueMicrotask(next);
-      } else if (unsent > TOGETHER && !isWaiting) next();
+      } else if (unsent > TOGETHER && !isWaiting && !isPatient) next();
     },
     clear() {
       messages = [];
