@@ -55,6 +55,26 @@ it('leaves double clicks alone that are meant', async () => {
   expect(await gallery.page.evaluate('String(getSelection()).trim()')).toBe('tides');
 });
 
+it('lets who presses on in one place close one tab after the other', async () => {
+  await pressFast('<p>a</p>', '<p>b</p>');
+  await gallery.page.evaluate(`{
+    const place = document.querySelector('#place');
+    place.innerHTML = '<p><button>×</button></p>'.repeat(9);
+    place.addEventListener('click', ({ target }) => target.closest('p').remove());
+  }`);
+  const { mouse } = gallery.page;
+  const left = () => gallery.page.$$eval('#place p', (rows) => rows.length);
+  const { x = 0, y = 0 } = (await (await gallery.page.$('#place button'))?.clickablePoint()) ?? {};
+  await mouse.move(x, y);
+  // The browser counts so, whatever comes under the pointer.
+  for (const clickCount of [1, 2, 3, 1, 2, 3, 1]) {
+    await mouse.down({ clickCount });
+    await mouse.up({ clickCount });
+  }
+  // The second one could have been half of a double click.
+  expect(await left()).toBe(3);
+});
+
 it('removes one row of a list, though the next one comes under the pointer', async () => {
   await gallery.open('settings');
   await gallery.page.click('#sheet-trigger');

@@ -7,7 +7,14 @@ interface Aim {
   isControl: boolean;
   /** What a button does, as far as one can read it there, and whether it is pressed or open. */
   meaning: string;
+  /** What a button shows: the × of each row is the same. */
+  look: string;
 }
+
+/** The browser counts three presses in one place, and then from one again. */
+const LAST_COUNTED = 3;
+/** Presses that follow each other faster than this belong together. */
+const PAUSE_MS = 500;
 
 function aimOf(target: Element): Aim {
   const control = target.closest<HTMLElement>(CONTROLS);
@@ -20,6 +27,7 @@ function aimOf(target: Element): Aim {
     meaning: isReadable
       ? `${control.ariaLabel ?? control.textContent} ${control.ariaPressed} ${control.ariaExpanded}`
       : '',
+    look: control instanceof HTMLButtonElement ? control.className + control.innerHTML : '',
   };
 }
 
@@ -33,19 +41,30 @@ function isStillMeant(first: Aim, now: Aim): boolean {
  * The second press of a double click counts only for what had the first one. It presses nothing that
  * has come under the pointer meanwhile, nor a button that has become another one, as "Send" becomes
  * "Stop", or that would close again what it has opened. Who presses on means it: the press after an
- * ignored one counts. A button that goes a step further with each press has `data-steps`.
+ * ignored one counts, and so does each further one on the same button of the next row, as when tab
+ * after tab is closed. A button that goes a step further with each press has `data-steps`.
  */
 export function installDoubleClickGuard(): void {
   let before: Aim | undefined;
   let last: Aim | undefined;
+  let lastPress = { detail: 0, timeStamp: 0 };
+  /** How many presses have followed each other in one place. */
+  let count = 0;
   const guard = (event: MouseEvent) => {
     if (!(event.target instanceof Element)) return;
+    const { detail, timeStamp } = event;
     const aim = aimOf(event.target);
     if (event.type === 'mousedown') {
       before = last;
       last = aim;
+      const isCountedAnew =
+        lastPress.detail === LAST_COUNTED && timeStamp - lastPress.timeStamp < PAUSE_MS;
+      count = detail > 1 || isCountedAnew ? count + 1 : 1;
+      lastPress = { detail, timeStamp };
     }
-    if (event.detail < 2 || !before || isStillMeant(before, aim)) return;
+    if (detail < 2 || !before || isStillMeant(before, aim)) return;
+    const isOfNextRow = aim.element !== before.element && aim.look === before.look;
+    if (count > 2 && aim.look && isOfNextRow) return;
     event.preventDefault();
     event.stopImmediatePropagation();
   };
