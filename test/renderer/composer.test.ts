@@ -293,6 +293,8 @@ describe('the field', () => {
   it.each([
     ['its mode was', ['[data-mode="agent"]'], 'plan'],
     ['nothing in a menu was', ['.model-chip', '.model-chip'], 'agent'],
+    ['the model can still be', ['.model-chip'], 'agent'],
+    ['the leave that it has can still be', ['.toolbar-chip[aria-haspopup="menu"]'], 'agent'],
   ])('goes on with what is typed after %s chosen', async (_, presses, mode) => {
     await type('Tidy ');
     for (const selector of presses) await gallery.page.locator(selector).click();

@@ -14,6 +14,7 @@ import type { Point } from './geometry.ts';
 import { moveFocusByKey } from './list-keys.ts';
 import { portalToBody, useCloseForModal, useEscape, useOverlayPresence } from './overlays.tsx';
 import { clampPopupPosition } from './popup-position.ts';
+import { writeOn } from './typed-name.ts';
 
 export interface PointMenuProps {
   /** The place of the menu's corner, unless the window ends before. */
@@ -50,10 +51,12 @@ function OpenPointMenu(props: PointMenuProps) {
     };
   }, []);
 
+  const focusedBefore = useRef<HTMLElement>(null);
   useEffect(() => {
-    const focusedBefore = document.activeElement;
+    const { activeElement } = document;
+    if (activeElement instanceof HTMLElement) focusedBefore.current = activeElement;
     return () => {
-      if (focusedBefore instanceof HTMLElement && focusedBefore.isConnected) focusedBefore.focus();
+      if (focusedBefore.current?.isConnected) focusedBefore.current.focus();
     };
   }, []);
 
@@ -83,7 +86,9 @@ function OpenPointMenu(props: PointMenuProps) {
   }, []);
 
   const handleKey = (event: KeyboardEvent<HTMLDivElement>) => {
-    if (moveFocusByKey(event) || event.key !== 'Tab') return;
+    const isTaken = moveFocusByKey(event);
+    if (writeOn(event, focusedBefore.current)) onClose();
+    if (isTaken || event.key !== 'Tab') return;
     event.preventDefault();
     onClose();
   };

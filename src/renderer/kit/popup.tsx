@@ -22,6 +22,7 @@ import {
 } from './overlays.tsx';
 import { type AnchoredPopup, anchoredPosition, type PopupPosition } from './popup-position.ts';
 import { keepTabInside } from './tab-stops.ts';
+import { writeOn } from './typed-name.ts';
 
 export interface ListboxPopupProps extends Partial<Pick<AnchoredPopup, 'align' | 'side'>> {
   open: boolean;
@@ -95,7 +96,7 @@ export function ListboxPopup(props: ListboxPopupProps) {
       {open &&
         portalBeside(
           anchor.current,
-          <OpenPopup {...props} pressInside={pressInside} anchor={anchor} />,
+          <OpenPopup {...props} pressInside={pressInside} writtenIn={writtenIn} anchor={anchor} />,
         )}
     </span>
   );
@@ -104,6 +105,8 @@ export function ListboxPopup(props: ListboxPopupProps) {
 interface OpenPopupProps extends ListboxPopupProps {
   /** The last press in the popup, or in what belongs to it. */
   pressInside: RefObject<Event | undefined>;
+  /** The field that goes on when the popup closes. */
+  writtenIn: RefObject<HTMLElement | undefined>;
   anchor: RefObject<HTMLElement | null>;
 }
 
@@ -167,7 +170,7 @@ function OpenPopup(props: OpenPopupProps) {
     else if (event.key === 'Tab' && !event.defaultPrevented) {
       event.preventDefault();
       props.onClose();
-    }
+    } else if (writeOn(event, props.writtenIn.current)) props.onClose();
   };
 
   return (

@@ -5,12 +5,20 @@ const PAUSE_MS = 700;
 
 interface Typing {
   text: string;
+  /** The same, letter by letter as it was typed. */
+  written: string;
   at: number;
   /** The place that had the focus before. */
   from: number;
   isName: boolean;
 }
-let typing: Typing = { text: '', at: Number.NEGATIVE_INFINITY, from: -1, isName: true };
+let typing: Typing = {
+  text: '',
+  written: '',
+  at: Number.NEGATIVE_INFINITY,
+  from: -1,
+  isName: true,
+};
 
 type Key = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'altKey' | 'timeStamp'>;
 
@@ -37,6 +45,18 @@ export function placeByTyping(
   const first = isOneLetter ? current + 1 : Math.max(0, current);
   const order = names.map((_, offset) => (first + offset) % names.length);
   const found = order.find((place) => searchable(names[place]?.trim() ?? '').startsWith(wanted));
-  typing = { text, at, from, isName: found !== undefined };
+  const written = (isFresh ? '' : typing.written) + key;
+  typing = { text, written, at, from, isName: found !== undefined };
   return found ?? from;
+}
+
+/**
+ * Hands a text that names no entry to the field in which somebody was writing when the menu opened:
+ * they write on. True when the field has it.
+ */
+export function writeOn(event: Key, field: HTMLElement | null | undefined): boolean {
+  const isStray = typing.at === event.timeStamp && !typing.isName;
+  if (!isStray || !field?.matches('input, textarea, [contenteditable]')) return false;
+  field.focus();
+  return document.execCommand('insertText', false, typing.written);
 }

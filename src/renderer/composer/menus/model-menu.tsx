@@ -1,7 +1,14 @@
 import './model-menu.css';
 import { type KeyboardEvent, type ReactNode, useEffect, useState } from 'react';
 import { useTranslator } from '#renderer/foundation';
-import { ChevronIcon, ListboxPopup, MenuItem, ModelIcon, ThinkingSlider } from '#renderer/kit';
+import {
+  ChevronIcon,
+  ListboxPopup,
+  MenuItem,
+  ModelIcon,
+  moveFocusByKey,
+  ThinkingSlider,
+} from '#renderer/kit';
 import type { SessionThinkingLevel } from '#shared/chat';
 import { sessionThinkingLevelOptions } from '#shared/models';
 import { ModelMenuList, useListedModels } from './model-menu-list.tsx';
@@ -77,8 +84,9 @@ function OpenMenu(props: OpenMenuProps) {
   );
 }
 
-/** Tab goes on to the slider and back, and from there out of the menu. */
-function moveByTab(event: KeyboardEvent<HTMLDivElement>, close: () => void): void {
+/** Tab goes on to the slider and back, and from there out of the menu. Letters call its entries. */
+function moveByKey(event: KeyboardEvent<HTMLDivElement>, close: () => void): void {
+  if (event.key.length === 1) moveFocusByKey(event);
   if (event.key !== 'Tab') return;
   event.preventDefault();
   const slider = event.currentTarget.querySelector<HTMLElement>('input[type="range"]');
@@ -113,7 +121,7 @@ export function ModelThinkingMenu(props: ModelThinkingMenuProps) {
       menuClassName="model-menu"
       open={isOpen}
       onClose={close}
-      onMenuKeyDown={(event) => moveByTab(event, close)}
+      onMenuKeyDown={(event) => moveByKey(event, close)}
       trigger={(ref) => (
         <ToolbarChip
           ref={ref}
