@@ -43,7 +43,7 @@ export function deleteDraft(key: string): void {
 }
 
 /** What comes back to a draft goes where that is now. */
-function moveReturns(from: string, to: string): void {
+export function moveReturns(from: string, to: string): void {
   for (const id of sentPromptIds()) {
     const { sent } = getDraft(sentKey(id));
     if (sent?.field === from) changeDraft(sentKey(id), { sent: { ...sent, field: to } });

@@ -1,4 +1,11 @@
-import { changeDraft, getDraft } from './drafts.ts';
+import {
+  changeDraft,
+  deleteDraft,
+  getDraft,
+  HOME_DRAFT_KEY,
+  isEmptyDraft,
+  moveReturns,
+} from './drafts.ts';
 import { filesIn } from './file-tokens.ts';
 import type { DraftText } from './records.ts';
 
@@ -107,6 +114,15 @@ export function putBeforeDraft(key: string, { text, fileReferences }: DraftText)
   if (text) replaceInDraft(key, { start: 0, end }, isAlone ? text : `${text}\n`);
   const beside = [...fileReferences, ...written.fileReferences].filter(({ token }) => !token);
   changeDraft(key, { fileReferences: [...filesIn(getDraft(key).text), ...new Set(beside)] });
+}
+
+/** What was written on the home screen goes on in an empty session that is used again. */
+export function bringHomeDraft(sessionId: string): void {
+  moveReturns(HOME_DRAFT_KEY, sessionId);
+  const draft = getDraft(HOME_DRAFT_KEY);
+  if (isEmptyDraft(draft)) return;
+  deleteDraft(HOME_DRAFT_KEY);
+  putBeforeDraft(sessionId, draft);
 }
 
 /** The place of words at the beginning of a line, with the blank that parts them from the next. */

@@ -2,6 +2,7 @@ import { api } from '#renderer/foundation';
 import { isDefaultSessionTitle } from '#shared/sessions';
 import { coalesceRuns } from '../coalesce.ts';
 import { draftKey, getDraft, isEmptyDraft } from '../drafts/drafts.ts';
+import { bringHomeDraft } from '../drafts/fields.ts';
 import { withoutRecordKey } from '../keyed.ts';
 import { createPlanRestore } from '../plans/restore.ts';
 import { unfoldProject } from '../projects/marks.ts';
@@ -99,7 +100,9 @@ export function createSessionSlice({
     unfoldProject(store, projectPath);
     const isShown = state.activeSessionId === empty.id && state.page === 'chat';
     if (!isShown) await selectSession(empty.id, { navigationIntent: intent });
-    return runtime.navigationIntentIsCurrent(intent) ? empty.id : null;
+    if (!runtime.navigationIntentIsCurrent(intent)) return null;
+    bringHomeDraft(empty.id);
+    return empty.id;
   };
 
   /** Drops the questions for leave that another permission mode has answered. */

@@ -3,6 +3,7 @@ import type { SessionWindow } from '#shared/chat';
 import type { ProviderRow } from '#shared/models';
 import type { AppSettings } from '#shared/settings';
 import { createPage, message, session, signal } from '#test/page-store';
+import { changeDraft, draftKey, getDraft, HOME_DRAFT_KEY } from '../drafts/drafts.ts';
 import { isSessionRunning } from '../rules/running.ts';
 
 /** A page with three sessions, which have a message each. */
@@ -212,9 +213,12 @@ describe('a new session', () => {
     // Nor do empty ones pile up when somebody works in an older session meanwhile.
     await page.list(session('b', { updatedAt: '2027-02-01T00:00:00Z', messageCount: 2 }));
     await page.state().selectSession('b');
+    changeDraft(HOME_DRAFT_KEY, { text: 'half a thought' });
     await page.state().newSession();
     expect(page.sent('sessionCreate')).toHaveLength(1);
     expect(page.state().activeSessionId).toBe(activeSessionId);
+    // What was written before there was a session is not left behind.
+    expect(getDraft(draftKey(activeSessionId)).text).toBe('half a thought');
   });
 
   it('is made here, though another machine has an empty one', async () => {
