@@ -1,4 +1,4 @@
-import { startMcpControlServer } from '#main/control';
+import { retireMcpControlServer, startMcpControlServer } from '#main/control';
 import { APP_VERSION } from '#shared/app';
 import { messageOf } from '#shared/errors';
 import type { Foundation } from './foundation.ts';
@@ -9,7 +9,10 @@ export function openControlServer(
   { env, dataDir, logger }: Foundation,
   { desktopControl, ends }: Pick<Parts, 'desktopControl' | 'ends'>,
 ): void {
-  if (env.WEXA_DESKTOP_MCP_CONTROL !== '1') return;
+  if (env.WEXA_DESKTOP_MCP_CONTROL !== '1') {
+    retireMcpControlServer(dataDir).catch(() => {});
+    return;
+  }
   const port = env.WEXA_DESKTOP_MCP_PORT ? Number(env.WEXA_DESKTOP_MCP_PORT) : undefined;
   const starting = startMcpControlServer({
     dataDir,

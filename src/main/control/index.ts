@@ -1,3 +1,3 @@
 /** The reviewed operations for plugins and outside agents, and the server for the latter. */
 export { createMcpControlController, type DesktopControl } from './control.ts';
-export { startMcpControlServer } from './server/server.ts';
+export { retireMcpControlServer, startMcpControlServer } from './server/server.ts';

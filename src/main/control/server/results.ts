@@ -1,5 +1,5 @@
 import { messageOf, stableCode } from '#shared/errors';
-import { record } from '#shared/values';
+import { listOf, record } from '#shared/values';
 
 /** Longest result that is passed on whole, in UTF-16 units of its JSON. */
 const MAX_RESULT_CHARS = 512 * 1024;
@@ -16,10 +16,31 @@ function withJson(value: unknown): [value: unknown, json: string] {
   return [asText, JSON.stringify(asText)];
 }
 
-/** A result with its JSON. One that is too long gives its beginning. */
+/**
+ * A chat with as many of its newest messages as there is room for: they are what somebody waits for who
+ * follows a turn. Nothing when the last one is too long by itself, or it is no chat.
+ */
+function withNewest(value: unknown, length: number): object | undefined {
+  const session = record(record(value)?.session);
+  const messages = listOf(session?.messages);
+  let excess = length - MAX_RESULT_CHARS;
+  const start = messages.findIndex((message) => {
+    if (excess <= 0) return true;
+    excess -= JSON.stringify(message).length;
+    return false;
+  });
+  if (!session || start < 0) return undefined;
+  const messageStart = Number(session.messageStart) + start;
+  const page = { messages: messages.slice(start), messageStart, hasMoreBefore: true };
+  return { ...record(value), session: { ...session, ...page } };
+}
+
+/** A result with its JSON. One that is too long gives its beginning, and a chat its end. */
 function boundMcpResult(given: unknown): [value: unknown, json: string] {
   const [value, json] = withJson(given);
   if (json.length <= MAX_RESULT_CHARS) return [value, json];
+  const page = withNewest(value, json.length);
+  if (page) return withJson(page);
   const preview = json.slice(0, MAX_RESULT_CHARS);
   return withJson({ truncated: true, reason: 'MCP_RESULT_LIMIT', preview });
 }

@@ -162,6 +162,14 @@ it('cuts a result that is too long', async () => {
   expect(structuredContent.preview).toHaveLength(524_288);
 });
 
+it('leaves out the older messages of a chat that is too long', async () => {
+  const messages = Array.from({ length: 50 }, (_, id) => ({ id, content: 'x'.repeat(20_000) }));
+  answer = { session: { messages, messageStart: 100, hasMoreBefore: false } };
+  const { session } = (await callTool('wexa_session_get', { id: 's' })).structuredContent;
+  expect(session).toMatchObject({ messageStart: 124, hasMoreBefore: true });
+  expect(session.messages).toEqual(messages.slice(24));
+});
+
 it('tells its address and its token to nobody but the user, and keeps the token', async () => {
   const [file, secret] = ['mcp-control.json', 'mcp-control.token'].map((name) =>
     join(folder.path, name),

@@ -57,6 +57,7 @@ async function writePrivate(path: string, text: string): Promise<void> {
   await replaceFile(path, text, PRIVATE);
 }
 
+const infoFile = (dataDir: string) => join(dataDir, 'mcp-control.json');
 const tokenFile = (dataDir: string) => join(dataDir, 'mcp-control.token');
 
 /** The same token in every run, so that clients need no new one. */
@@ -76,7 +77,8 @@ async function loadToken(dataDir: string): Promise<string> {
  * Takes back what a run has told that did not come to its end, before clients send their token to
  * whoever has its port now. Answers whether there was something to take back.
  */
-async function retire(path: string): Promise<boolean> {
+export async function retireMcpControlServer(dataDir: string): Promise<boolean> {
+  const path = infoFile(dataDir);
   const text = await readFile(path, 'utf8').catch(() => '');
   if (!/"active": *true/.test(text)) return false;
   await writePrivate(path, text.replace(/("active": *)true/, '$1false'));
@@ -91,11 +93,10 @@ export async function startMcpControlServer(
   options: McpControlServerOptions,
 ): Promise<McpControlServer> {
   const { dataDir, desktopControl, version, port: requestedPort = DEFAULT_PORT, logger } = options;
+  const wasLeft = await retireMcpControlServer(dataDir);
   if (!Number.isInteger(requestedPort) || requestedPort < 0 || requestedPort > 65_535) {
     throw new Error('invalid MCP control port');
   }
-  const infoFile = join(dataDir, 'mcp-control.json');
-  const wasLeft = await retire(infoFile);
   const token = await loadToken(dataDir);
   const answer = createProtocol({ tools: createControlTools(desktopControl), version });
   const server = createServer({ requireHostHeader: false }, createEndpoint({ token, answer }));
@@ -117,7 +118,7 @@ export async function startMcpControlServer(
     startedAt: new Date().toISOString(),
   };
   const write = (active: boolean) =>
-    writePrivate(infoFile, `${JSON.stringify({ ...connectionInfo, active }, null, 2)}\n`);
+    writePrivate(infoFile(dataDir), `${JSON.stringify({ ...connectionInfo, active }, null, 2)}\n`);
   async function close(): Promise<void> {
     const closed = once(server, 'close');
     server.close();
