@@ -1,5 +1,8 @@
 import { execFileSync, spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import { readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import type { ProxyRules, Shell, WindowOptions } from '#platform';
 import { createShell } from '#platform/chromium';
@@ -7,6 +10,7 @@ import { startTestBus, type TestBus } from '#test/desktop-bus';
 import { eventually } from '#test/eventually';
 import { pageFolder } from '#test/pages';
 import { startProxy } from '#test/proxy';
+import { connectScreen } from '#test/screen';
 import { buildDisplayWorker, startXServer } from '#test/x-server';
 import { findBrowser } from '../../src/platform/chromium/find-browser.mjs';
 import type { ChromiumPage } from '../../src/platform/chromium/page/page.ts';
@@ -323,6 +327,33 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     x('key', 'Escape');
     view.destroy();
     window.destroy();
+  });
+
+  it('lays no offer to translate over a page', async () => {
+    const text = 'Die Schiffe laufen am Morgen aus und kehren gegen Abend mit ihrem Fang zurück. ';
+    const server = createServer((_, response) => {
+      response.setHeader('content-type', 'text/html; charset=utf-8');
+      response.end(
+        `<html lang="de" style="background: #123456; color: #123456">${text.repeat(30)}`,
+      );
+    }).listen(0, '127.0.0.1');
+    await once(server, 'listening');
+    const window = await open();
+    const view = shell.windows.createView({ session: shell.sessions.of('persist:foreign') });
+    // Its upper right corner lies over the middle of the screen.
+    view.setBounds({ x: 0, y: 133, width: 400, height: 160 });
+    window.views.add(view);
+    await view.page.load(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
+    const screen = await connectScreen();
+    const isInSight = () => eventually(async () => expect(await screen.color()).toBe(0x123456));
+    await isInSight();
+    // The offer would come up within a second.
+    await view.page.evaluate('new Promise((done) => setTimeout(done, 2000))');
+    await isInSight();
+    screen.close();
+    view.destroy();
+    window.destroy();
+    server.close();
   });
 
   it('keeps a view in its place, whatever its page wants', async () => {
