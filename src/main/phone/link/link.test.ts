@@ -243,7 +243,8 @@ describe('a task', () => {
       for (const word of words) await phone.says('a', word);
       await phone.does({ type: 'error', error: { code, message: '', retriable: true } });
       await phone.ends('aborted');
-      expect(phone.replies()).toEqual([(answer === 'stopped' && words[0]) || said(answer)]);
+      const half = answer === 'stopped' ? words : [];
+      expect(phone.replies()).toEqual([[...half, said(answer)].join('\n\n')]);
     }
   });
 

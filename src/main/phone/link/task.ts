@@ -244,7 +244,7 @@ export class PhoneTask {
     this.#hasAsked = true;
   }
 
-  /** `outcome` is what the phone reads when the agent has said nothing, or has failed. */
+  /** `outcome` is what the phone reads unless the agent has said all that it wanted to. */
   async #finish(outcome: 'failed' | 'stopped' | 'empty'): Promise<void> {
     const pairing = this.#pairing;
     const hasFailed = outcome === 'failed';
@@ -255,8 +255,10 @@ export class PhoneTask {
       const { text } = this.#ports;
       const delivered = areSent ? 'mediaDelivered' : 'mediaFailed';
       const lead = media.length > 0 && { lead: text(`phone.replies.${delivered}`) };
-      const isSaid = this.#texts.size > 0 && !hasFailed;
-      const answer = isSaid ? [...this.#texts.values()] : [text(`phone.replies.${outcome}`)];
+      const said = hasFailed ? [] : [...this.#texts.values()];
+      // Half a sentence would look like the whole answer.
+      const isWhole = said.length > 0 && outcome !== 'stopped';
+      const answer = isWhole ? said : [...said, text(`phone.replies.${outcome}`)];
       pairing.reply(
         this.#message.id,
         composeAnswer(answer, { ...lead, cutNote: text('phone.replies.cut') }),
