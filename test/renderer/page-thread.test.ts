@@ -275,30 +275,32 @@ it('keeps an answer in view that a failure has cut short', async () => {
   expect(texts).not.toContain('I look.');
 });
 
-it('names the files that a finished turn has changed', async () => {
-  const change = (path: string, state = 'active'): Messages[number] => ({
-    role: 'tool',
-    toolName: 'Edit',
-    toolStatus: 'success',
-    toolResult: {
-      details: {
-        root: 'workspace',
-        review: {
-          version: 1,
-          snapshotId: path,
-          messageId: path,
-          path,
-          operation: 'edit',
-          state,
-          status: 'modified',
-          additions: 2,
-          deletions: 1,
-          hunks: [],
-          reversible: true,
-        },
+/** The result of a call that has changed a file. */
+const change = (path: string, state = 'active'): Messages[number] => ({
+  role: 'tool',
+  toolName: 'Edit',
+  toolStatus: 'success',
+  toolResult: {
+    details: {
+      root: 'workspace',
+      review: {
+        version: 1,
+        snapshotId: path,
+        messageId: path,
+        path,
+        operation: 'edit',
+        state,
+        status: 'modified',
+        additions: 2,
+        deletions: 1,
+        hunks: [],
+        reversible: true,
       },
     },
-  });
+  },
+});
+
+it('names the files that a finished turn has changed', async () => {
   const edits = [
     ...[change('a.ts'), change('src/b.ts'), change('a.ts'), change('c.ts', 'rolledBack')],
     { role: 'tool', toolName: 'Task', toolCallId: 'task', toolStatus: 'success' } as const,
@@ -312,6 +314,65 @@ it('names the files that a finished turn has changed', async () => {
     ),
   );
   expect(files).toEqual(['a.ts +4−2', 'src/b.ts +2−1', 'd.ts +2−1']);
+});
+
+it('tells changed files of one name apart, however narrow the window is', async () => {
+  const path = 'packages/application/src/renderer/components/buttons/primary.tsx';
+  await show('s', [{ role: 'user', content: 'Do it.' }, change(path), { content: 'Done.' }]);
+  await browser.page.waitForSelector('.turn-changes .file-path');
+  const cut = await browser.page.$eval('.turn-changes .file-path', (shown) => {
+    const [folder, name] = [...shown.children] as HTMLElement[];
+    if (!(folder && name)) return 'it has no folder';
+    const widthOf = (element: Element) => {
+      const text = document.createRange();
+      text.selectNodeContents(element);
+      return text.getBoundingClientRect().width;
+    };
+    const faults: string[] = [];
+    for (let width = 120; width < 600; width += 0.5) {
+      (shown as HTMLElement).style.width = `${width}px`;
+      // The hundredth part of a pixel is enough for "…".
+      if (widthOf(name) > name.getBoundingClientRect().width) faults.push(`name at ${width}`);
+      const end = folder.firstElementChild?.getBoundingClientRect().right ?? 0;
+      if (end > folder.getBoundingClientRect().right + 1) faults.push(`folder at ${width}`);
+    }
+    return faults.join(', ');
+  });
+  expect(cut).toBe('');
+});
+
+it('covers no word of a prompt that was rewritten', async () => {
+  const content = 'Why, gaily jumping puppies! '.repeat(12);
+  await show('s', [
+    { role: 'user', content, revisionCount: 2, activeRevision: 2 },
+    { content: 'So.' },
+  ]);
+  const bar = '.message-actions:has(.revisions)';
+  await browser.page.waitForSelector(bar);
+  const [top, end] = await browser.page.$eval(bar, (actions) => {
+    const text = document.createRange();
+    text.selectNodeContents(actions.parentElement?.querySelector('.user-text') ?? actions);
+    return [actions.getBoundingClientRect().top, text.getBoundingClientRect().bottom] as const;
+  });
+  expect(top).toBeGreaterThanOrEqual(end);
+});
+
+it('rests while a command runs', async () => {
+  await show('s', exchanges(2));
+  await isSettled();
+  await tell({ type: 'agent_start' }, {
+    type: 'tool_start',
+    toolCallId: 'call',
+    toolName: 'Bash',
+    args: { command: 'make' },
+  } as AgentEvent);
+  await browser.page.waitForSelector('.lit-rule.is-on');
+  await isStill();
+  const passes = async () => (await browser.page.metrics()).RecalcStyleCount ?? 0;
+  const before = await passes();
+  await new Promise((later) => setTimeout(later, 1000));
+  // Whatever moves there is left to the compositor; otherwise there would be one for each frame.
+  expect((await passes()) - before).toBeLessThan(20);
 });
 
 it('brings older messages without a jump', async () => {
