@@ -55,6 +55,7 @@ function setUp() {
   };
   const open = vi.fn(async () => ({ paths: desktop.chosen }));
   const openPath = vi.fn(async () => '');
+  const showItemInFolder = vi.fn(async (_path: string) => {});
   const { registrar, invoke } = createRequests();
   const backends = fakeBackends(() => host);
   registerWorkspaceIpc({
@@ -67,7 +68,7 @@ function setUp() {
     ends: { add: () => {} },
     network: { allowInsecureUserEndpointsEnabled: () => false, noteInsecureUserEndpoint() {} },
     sendToRenderer: () => {},
-    system: { openPath, showItemInFolder: async () => {} },
+    system: { openPath, showItemInFolder },
     currentWorkspacePath: () => desktop.current,
     setCurrentWorkspacePath: (path) => {
       desktop.current = path;
@@ -82,7 +83,7 @@ function setUp() {
     clipboardHistory: { recordText() {}, recordPastedClipboardFiles() {} },
     dataDir: folder,
   });
-  return { invoke, host, desktop, open, openPath, run };
+  return { invoke, host, desktop, open, openPath, showItemInFolder, run };
 }
 
 it.each([
@@ -248,4 +249,14 @@ it('reads the templates of a project again after a while, and tells what is wron
   await vi.advanceTimersByTimeAsync(5000);
   await composer.buildComposerCommands('/b');
   expect(loadTemplates).toHaveBeenCalledTimes(3);
+});
+
+it('says which folder no program of the system shows', async () => {
+  const { invoke, showItemInFolder } = setUp();
+  const place = join(folder, 'scratch');
+  mkdirSync(place);
+  writeFileSync(join(place, 'a.ts'), '');
+  showItemInFolder.mockRejectedValueOnce(new Error('no file manager'));
+  const shown = invoke('fsReveal', { path: join(place, 'a.ts') });
+  await expect(shown).rejects.toThrow(place);
 });
