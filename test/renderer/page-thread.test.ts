@@ -102,6 +102,16 @@ it('follows a reply until the reader scrolls away, and again once they are back'
   await vi.waitFor(async () => expect(await browser.page.$('.jump-latest-btn')).toBeNull());
 });
 
+it('says that the agent works when a reply brings no more words, as with a long call', async () => {
+  await show('s', exchanges(1));
+  await isSettled();
+  await tell({ type: 'agent_start' }, reply('I write the file.'));
+  const isHidden = () =>
+    browser.page.$eval('.working-indicator', (line) => getComputedStyle(line).clipPath !== 'none');
+  await vi.waitFor(async () => expect(await isHidden()).toBe(true));
+  await vi.waitFor(async () => expect(await isHidden()).toBe(false));
+});
+
 it('stays where text is selected at the end of a reply', async () => {
   await show('s', exchanges(8));
   await isSettled();
