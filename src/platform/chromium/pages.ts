@@ -183,10 +183,10 @@ export class ChromiumPages {
 
   async #open<Native>(page: ChromiumPage, carrier: PageCarrier<Native>): Promise<() => void> {
     const browser = await this.#with.browser();
-    // Most pages are told at once where to go: then they open right there.
+    // Most pages are told at once where to go: then they open right there, if their document has to be
+    // asked for. Any other one may be there before the page can be followed.
     const first = await Promise.race([page.firstAddress, sleep(FIRST_ADDRESS_TIMEOUT_MS)]);
-    const isOurs = first && (isFileAddress(first) || first.startsWith('data:'));
-    const address = isOurs ? first : BLANK_PAGE;
+    const address = first && isFileAddress(first) ? first : BLANK_PAGE;
     const attached = settleable<void>();
     const take = (target: NewTarget) => {
       this.#watch(page, carrier, browser, target);

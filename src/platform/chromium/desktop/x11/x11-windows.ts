@@ -112,7 +112,7 @@ export class X11Windows implements WindowSystem {
     const late = () => appeared.reject(new Error('the browser opened no window'));
     const timer = setTimeout(late, WINDOW_TIMEOUT_MS);
     // The browser names its windows after the addresses that they open with.
-    const mark = new URL(address).host || 'text_html';
+    const mark = new URL(address).host;
     this.#expected = { mark, take: appeared.resolve };
     // After its end, the server may give the names of its windows to any other program.
     browser.process.ended.then(() => {
