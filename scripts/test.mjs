@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import process from 'node:process';
 import { ensureBuilt } from './build.mjs';
 import { check } from './check.mjs';
-import { ensureBrowser, ensurePackages, installPrograms } from './prepare.mjs';
+import { ensureBrowser, ensurePackages, ensurePrograms, installPrograms } from './prepare.mjs';
 import { projectRoot, runtime } from './runtime.mjs';
 
 /** Programs that some tests talk to. Without one, its tests are skipped. */
@@ -31,6 +31,7 @@ process.env.TESSARY_BROWSER = await ensureBrowser();
 
 const only = process.argv.slice(2);
 if (only.length === 0 && process.platform === 'linux') {
+  await ensurePrograms({ git: 'git' });
   const missing = await installPrograms('programs for tests', PARTNERS);
   if (missing.length > 0) console.log(`Some tests are skipped without ${missing.join(', ')}.`);
 }
