@@ -175,6 +175,28 @@ it('takes nothing for deleted whose folder is away or was made anew', async () =
   expect(read(join(other.dataDir, GLOBAL_INSTRUCTIONS))).toBe('Be brief.');
 });
 
+it('adds what has the name of something whose folder is away, and replaces nothing by it', async () => {
+  const server = (value: string) => ({
+    id: 'mail',
+    label: value,
+    transport: 'http' as const,
+    url: 'https://mcp.test/v1',
+    headers: { token: value },
+  });
+  await one.call('mcp.upsert', { server: server('first') });
+  write(skill(one, 'report', 'SKILL.md'), 'Mine.');
+  await joinBoth();
+  await approveAll(other);
+  renameSync(join(one.dataDir, 'agents'), join(one.dataDir, 'agents-away'));
+  await one.call('mcp.upsert', { server: server('second') });
+  write(skill(one, 'report', 'SKILL.md'), 'Another one.');
+  await syncBoth();
+  await approveAll(other);
+  const { servers } = await other.call('mcp.list');
+  expect(servers.find(({ id }) => id === 'mail')).toMatchObject(server('first'));
+  expect(read(skill(other, 'report', 'SKILL.md'))).toContain('Mine.');
+});
+
 it('leaves the other text of a conflict when somebody deletes their own', async () => {
   write(skill(one, 'report', 'SKILL.md'), 'The good one.');
   write(skill(other, 'report', 'SKILL.md'), 'The other one.');
@@ -205,6 +227,21 @@ it('asks on each device before going back deletes something there', async () => 
   await other.call('configSync.approve', { approvalId, digest });
   expect((await syncBoth()).pendingApprovals).toEqual([]);
   expect(await idsOn(other)).toEqual([own.provider.id]);
+});
+
+it('replaces nothing by what is made anew after going back to a time without it', async () => {
+  write(skill(one, 'tidy', 'SKILL.md'), 'Tidy up.');
+  await joinVault(one, connection);
+  const [first] = await one.call('configSync.listHistory');
+  write(skill(other, 'report', 'SKILL.md'), 'Mine.');
+  await joinVault(other, connection);
+  await syncNow(one);
+  const { revisionId = '' } = first ?? {};
+  await one.call('configSync.restore', { revisionId, acknowledgePropagation: true });
+  expect(read(skill(one, 'report', 'SKILL.md'))).toBeUndefined();
+  write(skill(one, 'report', 'SKILL.md'), 'Another one.');
+  expect((await syncBoth()).status).toBe('conflict');
+  expect(read(skill(other, 'report', 'SKILL.md'))).toBe('Mine.');
 });
 
 it('leaves with others what was refused here, also when it is refused once more', async () => {

@@ -150,14 +150,21 @@ export class Machine {
     const things = Object.fromEntries(
       CATEGORIES.map((category) => [category, modelThings(this.#database, category)]),
     ) as AllThings;
-    let number = ++Machine.#runs;
     let run = '';
-    for (; run.length < 10; number = Math.floor(number / 32)) run = RUN_LETTERS[number % 32] + run;
     let count = 0;
     const changes: Changes = {
+      begin() {
+        let number = ++Machine.#runs;
+        run = '';
+        count = 0;
+        for (; run.length < 10; number = Math.floor(number / 32)) {
+          run = RUN_LETTERS[number % 32] + run;
+        }
+      },
       next: () => [run, ++count],
       now: () => this.server.time + this.clockError,
     };
+    changes.begin();
     this.ledger = new Ledger({ database: this.#database, things, changes });
     this.settler = new Settler({ database: this.#database, ledger: this.ledger, things, changes });
   }

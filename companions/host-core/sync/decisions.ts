@@ -115,9 +115,8 @@ export function restored(
   const members = isAlive(old) ? newestValues(old) : {};
   const names = new Set([...Object.keys(record.members), ...Object.keys(members)]);
   if (!isAlive(old)) {
-    // A change that this deletion has not seen leaves the thing in doubt for all others.
-    const [name = ''] = names;
-    const again = new Map([[name, here?.[name]?.value]]);
+    // What this deletion has not seen leaves the thing in doubt for all others.
+    const again = new Map([...names].map((name) => [name, here?.[name]?.value]));
     const kept = join(replaceMembers(record, again, changes), {
       ...NEVER,
       gone: deleted(record).gone,

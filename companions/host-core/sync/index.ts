@@ -130,11 +130,15 @@ export function createSync(core: Core, options: SyncOptions): Sync {
   };
 
   // A new name for each run keeps the changes of a copied or restored device apart.
-  const run = randomName(10);
+  let run = randomName(10);
   let count = 0;
   let clockAhead = memory.get('clockAhead') ?? 0;
   const changes = {
     next: () => [run, ++count] as const,
+    begin() {
+      run = randomName(10);
+      count = 0;
+    },
     now: () => Math.max(0, core.now().getTime() + clockAhead),
   };
   const ledger = new Ledger({ database, things, changes });

@@ -45,12 +45,6 @@ export interface LedgerOptions {
 
 type Begun = (category: ConfigSyncCategory, record: PackRecord) => void;
 
-/**
- * Whether a thing had changed when it was compared with its record. One that stands "apart" was not
- * compared, so that nothing of the record comes into force here.
- */
-export type Taken = 'same' | 'changed' | 'apart';
-
 const MAX_RECORD_BYTES = 1024 * 1024;
 export const MAX_RECORDS = 100_000;
 
@@ -147,32 +141,36 @@ export class Ledger {
    * - Deleted is only what somebody has taken away from where it stood: the place can be read, it is
    *   the same as before, and what the thing belongs to is there.
    * - Others replace and delete only what was compared with its record.
+   * Answers whether it was. Else nothing of the record comes into force here.
    */
   take(
     category: ConfigSyncCategory,
     key: string,
     standing: Standing,
     { joins = false, begun }: { joins?: boolean; begun?: Begun | undefined } = {},
-  ): Taken {
+  ): boolean {
     this.#hindrances.delete(key);
-    if (standing.is === 'here') return this.#compare(category, key, standing, joins, begun);
+    const place = this.#places[category];
+    const from = standing.is === 'here' || standing.is === 'missing' ? standing.from : undefined;
+    const isElsewhere = from !== undefined && place !== undefined && from !== place;
+    if (standing.is === 'here') {
+      return this.#compare(category, key, standing, { joins, begun, isElsewhere });
+    }
     const row = this.#statements.get.get(key);
     const here = row && parseHere(row);
     const { isAway, ...asked } = row ? parseAsked(row) : {};
     if (standing.is === 'closed') {
       this.#hinder(category, key, standing.why);
+      // It is back in its place, whatever it says: somebody may delete it there.
       if (row && isAway) this.save(row, { record: readRecord(row.state), here }, asked);
-      return 'apart';
+      return false;
     }
-    if (!row || !here) return 'same';
+    if (!row || !here) return true;
     const record = readRecord(row.state);
     if (standing.is === 'away' || this.#things[category].lacks(key, valuesOf(here) ?? {})) {
       if (!isAway) this.save(row, { record, here }, { ...asked, isAway: true });
-      return 'apart';
+      return false;
     }
-    const place = this.#places[category];
-    const isElsewhere =
-      standing.is === 'missing' && standing.from && place && standing.from !== place;
     if (isAway || isElsewhere || standing.is === 'dropped') {
       // Like something new, also for the user who has to allow it.
       const { answers: _, ...rest } = asked;
@@ -184,7 +182,7 @@ export class Ledger {
         asked,
       );
     }
-    return 'changed';
+    return true;
   }
 
   /** Takes up the user's changes to a thing that is here. */
@@ -192,9 +190,12 @@ export class Ledger {
     category: ConfigSyncCategory,
     key: string,
     { members, withheld = {} }: Standing & { is: 'here' },
-    joins: boolean,
-    begun: Begun | undefined,
-  ): Taken {
+    {
+      joins,
+      begun,
+      isElsewhere,
+    }: { joins: boolean; begun: Begun | undefined; isElsewhere: boolean },
+  ): boolean {
     const things = this.#things[category];
     const row = this.#statements.get.get(key);
     const { isAway, ...asked } = row ? parseAsked(row) : {};
@@ -205,26 +206,26 @@ export class Ledger {
       const value = before?.here?.[name]?.value;
       if (value !== undefined) found[name] = value;
     }
-    if (!before?.here && Object.keys(found).length === 0) return 'same';
+    if (!before?.here && Object.keys(found).length === 0) return true;
     if (!row || !before) return this.#begin(category, key, found, begun);
     // What came in its place while it was away adds to it, and takes nothing away.
-    if (isAway && !isSame(found, valuesOf(before.here))) before.here = undefined;
+    if ((isAway || isElsewhere) && !isSame(found, valuesOf(before.here))) before.here = undefined;
     if (!before.here && !isAlive(before.record) && (joins || asked.isUnshared)) {
       this.save(row, before, { ...asked, isUnshared: true });
-      return 'changed';
+      return true;
     }
     const mayYield = (member: string) => things.mayYield?.(member) ?? false;
     const after = note(before, found, this.#changes, mayYield);
     const isUnchanged = after.record === before.record && after.here === before.here;
-    if (isUnchanged && !asked.isUnshared && !isAway) return 'same';
+    if (isUnchanged && !asked.isUnshared && !isAway) return true;
     // Whoever has gone back to a time without it wants it again.
     const { isUnshared: _, isWithdrawn: __, ...rest } = asked;
     if (writeRecord(after.record).length > MAX_RECORD_BYTES) {
       this.#hinder(category, key, 'tooLong');
-      return 'apart';
+      return false;
     }
     this.save(row, after, rest);
-    return 'changed';
+    return true;
   }
 
   /** Notes that a thing, or a part of it, stays out of all that is shared. */
@@ -242,15 +243,15 @@ export class Ledger {
   }
 
   /** Takes up something new, in which nobody else has a say yet. */
-  #begin(category: ConfigSyncCategory, key: string, found: Members, begun?: Begun): Taken {
+  #begin(category: ConfigSyncCategory, key: string, found: Members, begun?: Begun): boolean {
     const state = writeRecord(first(found, this.#changes));
     if (state.length > MAX_RECORD_BYTES) {
       this.#hinder(category, key, 'tooLong');
-      return 'apart';
+      return false;
     }
     this.put({ key, category, state, packs: '', here: WHOLE, asked: null });
     begun?.(category, { key, state });
-    return 'changed';
+    return true;
   }
 
   /** Stores a record that has changed, which is then to be settled. */
@@ -258,7 +259,7 @@ export class Ledger {
     row: Pick<Row, 'key' | 'category' | 'state' | 'packs'>,
     { record, here }: { record: SharedRecord; here: Here | undefined },
     asked: Asked,
-  ): true {
+  ): void {
     const { key, category } = row;
     const state = writeRecord(record);
     const packs = state === row.state ? row.packs : '';
@@ -271,7 +272,6 @@ export class Ledger {
       asked: textOfAsked(asked),
     });
     this.unsettled.add(key);
-    return true;
   }
 
   put(row: Row): void {
@@ -460,6 +460,7 @@ export class Ledger {
 
   /** All histories are forgotten: the next vault may know them otherwise. */
   clear(): void {
+    this.#changes.begin();
     this.#statements.clear.run();
     this.#found.clear();
     this.#hindrances.clear();

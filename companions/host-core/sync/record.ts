@@ -38,9 +38,11 @@ export interface InForce {
 }
 export type Here = Record<string, InForce>;
 
-/** Makes the names of changes. */
+/** Makes the names of changes. Whoever knows one is taken to know all before it in its run. */
 export interface Changes {
   next(): Dot;
+  /** Goes on in another run. */
+  begin(): void;
   now(): number;
 }
 
@@ -113,8 +115,25 @@ export function newest(versions: readonly Version[]): Version | undefined {
   );
 }
 
-function version(value: Json | undefined, past: Clock, changes: Changes): Version {
-  const made = { dot: changes.next(), past, at: changes.now() };
+/**
+ * Names a change of a member. Other versions that it leaves alone must be of other runs: whoever
+ * deletes or replaces it would take them away unseen.
+ */
+function nextBeside(others: readonly Version[], past: Clock, changes: Changes): Dot {
+  const next = changes.next();
+  const isSafe = others.every(({ dot }) => dot[0] !== next[0] || covers(past, dot));
+  if (isSafe) return next;
+  changes.begin();
+  return changes.next();
+}
+
+function version(
+  value: Json | undefined,
+  past: Clock,
+  changes: Changes,
+  others: readonly Version[] = [],
+): Version {
+  const made = { dot: nextBeside(others, past, changes), past, at: changes.now() };
   return value === undefined ? made : { ...made, value };
 }
 
@@ -129,8 +148,9 @@ export function replaceMembers(
   isReplaced: IsReplaced = () => true,
 ): SharedRecord {
   const members = [...values].map(([name, value]) => {
-    const replaced = (record.members[name] ?? []).filter((known) => isReplaced(name, known));
-    return [name, [version(value, seenIn(replaced), changes)]];
+    const all = record.members[name] ?? [];
+    const replaced = all.filter((known) => isReplaced(name, known));
+    return [name, [version(value, seenIn(replaced), changes, all)]];
   });
   return join(record, { ...NEVER, members: Object.fromEntries(members) });
 }
@@ -165,12 +185,12 @@ export const deleted = (record: SharedRecord): SharedRecord =>
 export function deletedAt(record: SharedRecord, here: Here, changes: Changes): SharedRecord {
   const members = Object.entries(record.members).flatMap(([name, versions]) => {
     const seen = latest(record.gone, here[name]?.stands ?? {});
-    const others = versions.filter(({ dot }) => !covers(seen, dot));
-    const again = others.map((other) => ({
-      ...other,
-      dot: changes.next(),
-      past: seenIn([other]),
-    }));
+    const again: Version[] = [];
+    for (const other of versions) {
+      if (covers(seen, other.dot)) continue;
+      const past = seenIn([other]);
+      again.push({ ...other, dot: nextBeside(again, past, changes), past });
+    }
     return again.length > 0 ? [[name, again] as const] : [];
   });
   return join(record, { ...NEVER, gone: seenOf(record), members: Object.fromEntries(members) });
@@ -215,7 +235,7 @@ export function note(
     } else if (!here && others.length > 0 && mayYield(name)) {
       next.push([name, inForce(value, {})]);
     } else {
-      const own = version(value, before?.stands ?? {}, changes);
+      const own = version(value, before?.stands ?? {}, changes, others);
       made.push([name, [own]]);
       next.push([name, inForce(value, seenIn([own]))]);
     }

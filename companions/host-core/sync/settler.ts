@@ -124,7 +124,7 @@ export class Settler {
     const { category } = this.#ledger.row(key);
     const things = this.#things[category];
     // The user may have changed it a moment ago.
-    const taken = this.#ledger.take(category, key, standing);
+    const isCompared = this.#ledger.take(category, key, standing);
     const row = this.#ledger.row(key);
     const record = readRecord(row.state);
     const before = parseHere(row);
@@ -134,7 +134,7 @@ export class Settler {
     const found = standing.is === 'here' ? standing.members : undefined;
 
     // Nothing comes into force over what was not compared.
-    if (taken === 'apart') return { ...plan, here: before, wanted: undefined, isWaiting: true };
+    if (!isCompared) return { ...plan, here: before, wanted: undefined, isWaiting: true };
     if (asked.isUnshared && found) {
       plan.open.push(this.#ask(row, { kind: 'conflict', values: null }, found));
       return { ...plan, here: before, wanted: found };

@@ -9,6 +9,7 @@ import type { Secrets } from '../../providers/secrets.ts';
 import type { TaskHandlers } from '../../server/handlers.ts';
 import type { Members } from '../record.ts';
 import { openSecret, sealSecret, type VaultKey } from '../vault/seal.ts';
+import { nameOfFolder } from './places.ts';
 import { isOwnProvider } from './providers.ts';
 import { SERVER, secretsOf } from './servers.ts';
 import { DROPPED, type FiledThings, found, MISSING, type Standing, UNREADABLE } from './things.ts';
@@ -84,7 +85,7 @@ export function credentialThings({
     const server = servers.find((one) => one.id === id);
     const values = new Map(Object.entries(server ? secretsOf(server) : {}));
     const value = values.get(variable);
-    if (value) return found(sealed(name, value));
+    if (value) return found(sealed(name, value), nameOfFolder(serverFolder));
     // Emptied by somebody, or by this program, since it was entered for another address.
     const entered = JSON.parse(secrets.read(secretOf(id, {})) ?? '{}');
     return values.has(variable) && !Object.hasOwn(entered, variable) ? DROPPED : MISSING;
@@ -98,6 +99,8 @@ export function credentialThings({
       const { id: server, variable } = serverOf(name);
       return `${server}: ${variable}`;
     },
+    place: () => nameOfFolder(serverFolder),
+    owner: (name) => name.split(':', 3).slice(1).join(':'),
     lacks(name) {
       const id = providerOf(name);
       const isThere = id ? own(id) : isWhole(fileOf(serverOf(name).id)) !== undefined;

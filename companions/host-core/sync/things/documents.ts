@@ -71,7 +71,7 @@ export function documentThings(options: DocumentThingsOptions): FiledThings {
       if (file?.isWhole) members[FILE + name] = file.bytes.toString();
       else withheld[FILE + name] = file ? 'tooLong' : 'unreadable';
     }
-    return { is: 'here', members, withheld };
+    return { is: 'here', members, withheld, from: nameOfFolder(folder) };
   }
 
   /** Only what was compared with the record goes or changes. */
@@ -159,6 +159,7 @@ export function documentThings(options: DocumentThingsOptions): FiledThings {
       if (isSomethingAt(own)) return nameOfFolder(own) ? AWAY : UNREADABLE;
       return choices.of(id, {}).isElsewhere ? AWAY : missingFrom(folder);
     },
+    returned: (key) => choices.change(idOf(key), {}, { isElsewhere: false }),
     rescope(key, { scope }) {
       const now = choices.of(idOf(key), {}).scope;
       choices.change(idOf(key), {}, { scope: ids.scopeIn(scope, now) });

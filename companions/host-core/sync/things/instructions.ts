@@ -42,7 +42,7 @@ export function instructionThings(
       return Date.now() - mtimeMs < WRITING_MS ? UNREADABLE : missingFrom(dirname(file));
     }
     if (!read.isWhole) return { is: 'closed', why: 'tooLong' };
-    return found({ text: read.bytes.toString() });
+    return found({ text: read.bytes.toString() }, nameOfFolder(dirname(file)));
   }
 
   const writeWhole = (text: string) => replaceFile(file, text);

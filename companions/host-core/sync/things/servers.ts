@@ -58,6 +58,9 @@ export function serverThings({
     return members;
   }
 
+  const standingOf = (server: McpServerRecord, known: Members | undefined) =>
+    found(membersOf(server, known), nameOfFolder(folder));
+
   /** What was entered here. Secrets for one address must not go to another. */
   function valuesFor(server: McpServerRecord, known: McpServerRecord | undefined) {
     if (known) {
@@ -92,16 +95,17 @@ export function serverThings({
     async read(known) {
       return (await list()).map((server) => {
         const key = SERVER + server.id;
-        return [key, found(membersOf(server, known(key)))];
+        return [key, standingOf(server, known(key))];
       });
     },
     async look(key, known): Promise<Standing> {
       const id = idOf(key);
       const server = (await list()).find((one) => one.id === id);
-      if (server) return found(membersOf(server, known(key)));
+      if (server) return standingOf(server, known(key));
       if (isSomethingAt(join(folder, `${id}.json`))) return UNREADABLE;
       return choices.of(id, {}).isElsewhere ? AWAY : missingFrom(folder);
     },
+    returned: (key) => choices.change(idOf(key), {}, { isElsewhere: false }),
     rescope(key, { scope }) {
       const now = choices.of(idOf(key), {}).scope;
       choices.change(idOf(key), {}, { scope: ids.scopeIn(scope, now) });

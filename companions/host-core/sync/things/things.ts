@@ -9,10 +9,15 @@ import type { Members } from '../record.ts';
 export type Standing =
   /**
    * It can be compared with its record. Members that are `withheld` are here, too, but can't be: each
-   * side keeps its own.
+   * side keeps its own. `from` names the folder, if that is its place.
    */
-  | { is: 'here'; members: Members; withheld?: Readonly<Record<string, ConfigSyncHindrance>> }
-  /** Its place can be read, and is empty. `from` names the folder, if that is its place. */
+  | {
+      is: 'here';
+      members: Members;
+      withheld?: Readonly<Record<string, ConfigSyncHindrance>>;
+      from?: string | undefined;
+    }
+  /** Its place can be read, and is empty. */
   | { is: 'missing'; from?: string }
   /** The program itself had to take it away, and nobody has deleted it: it comes again. */
   | { is: 'dropped' }
@@ -31,8 +36,8 @@ export const OWN: Standing = { is: 'closed', why: 'own' };
 export const UNREADABLE: Standing = { is: 'closed', why: 'unreadable' };
 
 /** The standing of something that is either found whole or not there. */
-export const found = (members: Members | undefined): Standing =>
-  members ? { is: 'here', members } : MISSING;
+export const found = (members: Members | undefined, from?: string): Standing =>
+  members ? { is: 'here', members, ...(from && { from }) } : MISSING;
 
 /** The members of a thing as its record has them in force here. Some of them only it can tell. */
 export type Known = (key: string) => Members | undefined;
@@ -43,6 +48,10 @@ interface CommonThings {
    * is still to come. Without it, the thing can't be here either.
    */
   lacks(key: string, members: Members): { project?: string } | undefined;
+  /** The thing lies in its place again, whoever has put it there. */
+  returned?(key: string): void;
+  /** Names the record of what a thing belongs to and goes with, once nobody wants it back. */
+  owner?(key: string): string;
   /**
    * Names the folder where the things lie, so that another one in its place has another name. Nothing
    * while it can't be read.
