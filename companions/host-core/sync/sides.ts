@@ -18,7 +18,7 @@ function textOf(value: Json | undefined): string {
   if (typeof value !== 'object') return String(value);
   // Where an entry stands in its list says nothing to people.
   return Object.entries(value)
-    .filter(([name]) => name !== 'place')
+    .filter(([name, part]) => name !== 'place' && name !== 'order' && part !== '')
     .map(([name, part]) => `${name}: ${textOf(part)}`)
     .join(', ');
 }
@@ -51,9 +51,11 @@ function linesOf(parts: readonly (readonly [name: string, text: string])[]): str
 /** All that a thing says, for somebody who decides whether it stays. */
 const whole = (members: Members): string =>
   linesOf(
-    Object.entries(members).flatMap(([name, value]) =>
-      typeof value === 'string' ? [[name, differing(value, '')[0]] as const] : [],
-    ),
+    Object.entries(members).flatMap(([name, value]) => {
+      // A switch says nothing about what would be lost.
+      const text = typeof value === 'string' || IS_NAMELESS.test(name) ? textOf(value) : '';
+      return text ? [[name, differing(text, '')[0]] as const] : [];
+    }),
   );
 
 /**
