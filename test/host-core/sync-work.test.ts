@@ -8,6 +8,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
+import SqliteDatabase from 'better-sqlite3';
 import { afterAll, afterEach, beforeEach, expect, it } from 'vitest';
 import { GLOBAL_INSTRUCTIONS } from '#shared/documents';
 import type { ConfigSyncConnectionInput, ConfigSyncState } from '#shared/host';
@@ -318,4 +319,41 @@ it('leaves a task in a folder that others know nothing of', async () => {
   expect((await one.call('scheduled.list')).tasks).toMatchObject([
     { prompt: 'Look twice.', workspacePath },
   ]);
+});
+
+it('forgets the key of a deleted provider once nobody goes back to a time with it', async () => {
+  const { provider } = await one.call('providers.create', {
+    ...PROVIDER,
+    models: [{ id: 'm' }],
+  });
+  await joinBoth();
+  await approveAll(other);
+  expect(await other.call('providers.getSecret', { id: provider.id })).toEqual({
+    value: PROVIDER.secretValue,
+  });
+  await one.call('providers.delete', { id: provider.id });
+  await syncBoth();
+  /** The sealed keys in the records. A program keeps others out of its store until it ends. */
+  async function keysAfter(days: number): Promise<unknown[]> {
+    const counts: unknown[] = [];
+    for (const device of [one, other]) {
+      await device.end();
+      const store = new SqliteDatabase(join(device.dataDir, 'host-core.sqlite'));
+      const since = "json_extract(asked, '$.leftBehindAt')";
+      const ms = days * 24 * 60 * 60_000;
+      store.exec(`
+        UPDATE sync_records SET asked = json_set(asked, '$.leftBehindAt', ${since} - ${ms})
+        WHERE ${since} IS NOT NULL`);
+      const sealed = "key LIKE 'secret:%' AND state LIKE '%value%'";
+      counts.push(store.prepare(`SELECT count(*) FROM sync_records WHERE ${sealed}`).pluck().get());
+      store.close();
+    }
+    [one, other] = [startDevice(one.dataDir), startDevice(other.dataDir)];
+    return counts;
+  }
+  expect(await keysAfter(80)).toEqual([1, 1]);
+  await syncBoth();
+  expect(await keysAfter(11)).toEqual([1, 1]);
+  await syncBoth();
+  expect(await keysAfter(0)).toEqual([0, 0]);
 });

@@ -13,7 +13,7 @@ export interface Choice {
   scope?: ActivationScope;
   source?: 'imported';
   /** Moved from here into the folder of a project: other devices keep theirs. */
-  isElsewhere?: true;
+  isElsewhere?: boolean;
   /** A digest of a project's server at the time when the user agreed to it. */
   agreedTo?: string;
 }

@@ -167,9 +167,12 @@ export function createItemFolder<Content extends object>(
       const { enabled, source } = choices.of(id, from);
       choices.forget(free, to);
       choices.change(free, to, { enabled, source });
+      // Noted before: whoever looks for it meanwhile must not take it for deleted.
+      const isElsewhere = to.level === 'project';
+      choices.change(id, from, { isElsewhere });
       await documents.remove(document);
       choices.forget(id, from);
-      if (to.level === 'project') choices.change(id, from, { isElsewhere: true });
+      if (isElsewhere) choices.change(id, from, { isElsewhere });
       return known(moved, to);
     },
 

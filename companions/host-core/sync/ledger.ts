@@ -7,6 +7,7 @@ import { restored } from './decisions.ts';
 import { createMemory, type Memory, type Remembered } from './memory.ts';
 import {
   type Changes,
+  deleted,
   first,
   type Here,
   isAlive,
@@ -35,6 +36,7 @@ import { newestValues } from './settle.ts';
 import { inSlices } from './slices.ts';
 import { readRecord, writeRecord } from './stored-record.ts';
 import type { AllThings, Hindrance, Known, Standing } from './things/things.ts';
+import { REVISIONS_KEPT_MS } from './vault/heads.ts';
 import type { PackRecord } from './vault/packs.ts';
 
 export interface LedgerOptions {
@@ -210,6 +212,7 @@ export class Ledger {
     if (!row || !before) return this.#begin(category, key, found, begun);
     // What came in its place while it was away adds to it, and takes nothing away.
     if ((isAway || isElsewhere) && !isSame(found, valuesOf(before.here))) before.here = undefined;
+    if (isAway) things.returned?.(key);
     if (!before.here && !isAlive(before.record) && (joins || asked.isUnshared)) {
       this.save(row, before, { ...asked, isUnshared: true });
       return true;
@@ -413,6 +416,35 @@ export class Ledger {
         { ...asked, ...isWithdrawn },
       );
     });
+  }
+
+  /**
+   * Deletes what belongs to things that were deleted so long ago that nobody goes back to them. Only
+   * for a device that has just seen what the others did: they may have brought one back.
+   */
+  async clearLeftBehind(categories: readonly ConfigSyncCategory[]): Promise<void> {
+    const now = this.#changes.now();
+    const isDeleted = (key: string) => {
+      const row = this.#statements.get.get(key);
+      return row && categories.includes(row.category) && !isAlive(readRecord(row.state));
+    };
+    for (const category of categories) {
+      const { owner, lacks } = this.#things[category];
+      await inSlices(this.#database, owner ? this.#statements.keysOf.all(category) : [], (key) => {
+        const row = this.row(key);
+        const { leftBehindAt, ...asked } = parseAsked(row);
+        const isLeftBehind = owner && lacks(key, {}) && isDeleted(owner(key));
+        const since = isLeftBehind ? (leftBehindAt ?? now) : undefined;
+        const record = readRecord(row.state);
+        if (since !== undefined && (now - since > REVISIONS_KEPT_MS || !isAlive(record))) {
+          if (isAlive(record) || row.here) {
+            this.save(row, { record: deleted(record), here: undefined }, {});
+          }
+        } else if (since !== leftBehindAt) {
+          this.put({ ...row, asked: textOfAsked({ ...asked, leftBehindAt: since }) });
+        }
+      });
+    }
   }
 
   /** Gives a project that has its folder now to those things that are limited to it. */

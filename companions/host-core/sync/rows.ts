@@ -38,6 +38,8 @@ export interface Asked {
    * back with that.
    */
   isAway?: true;
+  /** When this device first saw that what it belongs to was deleted for all. */
+  leftBehindAt?: number | undefined;
   /** The user has gone back to a time without it. Others may keep it. */
   isWithdrawn?: true;
   answers?: Record<string, Answer>;

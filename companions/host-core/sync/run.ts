@@ -76,6 +76,7 @@ export async function synchronise(options: RunOptions): Promise<RunResult> {
   }
   tell?.({ phase: 'apply' });
   await settler.settle(categories);
+  await ledger.clearLeftBehind(categories);
 
   const isLess = () =>
     vault.isSetBack(reading) || ledger.isMissingSome(categories, isListedIn(reading));

@@ -7,7 +7,8 @@ const DAY_MS = 24 * 60 * 60_000;
 /** Packs dropped longer ago than this have no more readers. */
 export const KEPT_MS = 7 * DAY_MS;
 const KEPT_REVISIONS = 50;
-const KEPT_DAYS = 90;
+/** One of each day is kept for so long. */
+export const REVISIONS_KEPT_MS = 90 * DAY_MS;
 
 const name = z.string().refine(isVaultName);
 const time = z.number().int().nonnegative();
@@ -65,7 +66,7 @@ function keptRevisions(revisions: readonly Revision[], now: number): Revision[] 
     if (index >= revisions.length - KEPT_REVISIONS) return true;
     const next = revisions[index + 1];
     const isLastOfDay = !next || dayOf(next.at) !== dayOf(at);
-    return isLastOfDay && now - at < KEPT_DAYS * DAY_MS;
+    return isLastOfDay && now - at < REVISIONS_KEPT_MS;
   });
 }
 
