@@ -320,6 +320,11 @@ export const MIGRATIONS: readonly string[] = [
     );
   END;
   `,
+  `
+  ALTER TABLE sync_folders ADD COLUMN project_group TEXT;
+  UPDATE sync_folders SET project_group =
+    (SELECT group_id FROM project_group_roots r WHERE r.key = sync_folders.key AND r.position = 0);
+  `,
 ];
 
 /**

@@ -45,3 +45,30 @@ it('goes on with the ids that projects had in an older store, also once one is c
   database.exec('DELETE FROM projects WHERE id = 1');
   expect([ids.find('first'), ids.idOf('/one')]).toEqual([undefined, 'first']);
 });
+
+it('knows a project of several folders by the same id when another one becomes the first', () => {
+  const core = {
+    database: openDatabase(':memory:'),
+    dataDir: '',
+    now: () => new Date(),
+    notify() {},
+  };
+  const groups = createProjectGroups(core);
+  const projects = createProjects(core);
+  const ids = createProjectIds(core, { projects, groups });
+  for (const path of ['/one', '/two']) projects.ensure(path);
+  const [one, two] = ['/one', '/two'].map(ids.idOf);
+  const { group } = groups.handlers['project.group.create']({
+    name: 'Both',
+    folders: ['/one', '/two'],
+  });
+  expect(ids.list()).toMatchObject([{ id: one, group: group.id }]);
+  groups.handlers['project.group.update']({ groupId: group.id, name: 'Both', folders: ['/two'] });
+  const opened = ids.list().map(({ id, paths }) => [id, ...paths]);
+  expect(opened).toEqual([
+    [expect.any(String), '/one'],
+    [one, '/two'],
+  ]);
+  expect([one, two]).not.toContain(opened[0]?.[0]);
+  expect(ids.folderOf(one ?? '')).toBe('/two');
+});

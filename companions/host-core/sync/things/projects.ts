@@ -52,6 +52,8 @@ interface Folder {
   key: string;
   id: string;
   path: string;
+  /** The project of several folders whose first one it was when it was last open. */
+  group: string | null;
 }
 
 export function createProjectIds(
@@ -61,39 +63,46 @@ export function createProjectIds(
   const rows = database.prepare<[], ProjectRow>(
     'SELECT id AS number, name, path, key FROM projects ORDER BY id',
   );
-  const known = database.prepare<[], Folder>('SELECT key, id, path FROM sync_folders');
-  const put = database.prepare<Folder>('REPLACE INTO sync_folders VALUES (@key, @id, @path)');
+  const known = database.prepare<[], Folder>(
+    'SELECT key, id, path, project_group AS "group" FROM sync_folders',
+  );
+  const put = database.prepare<Folder>(
+    'REPLACE INTO sync_folders VALUES (@key, @id, @path, @group)',
+  );
   const forget = database.prepare<[string]>('DELETE FROM sync_folders WHERE id = ?');
 
   function readAll() {
     const folders = new Map(known.all().map((folder) => [folder.key, folder]));
-    const idAt = (path: string) => {
+    const idAt = (path: string, group: string | null) => {
       const key = folderKey(path);
-      const folder = folders.get(key) ?? { key, path, id: randomName(16) };
-      if (!folders.has(key)) put.run(folder);
+      // With another first folder, it is still the same project.
+      const own = group && [...folders.values()].find((folder) => folder.group === group);
+      const before = own || folders.get(key);
+      if (before?.key === key && before.group === group) return before.id;
+      const folder = { key, path, group, id: before?.id ?? randomName(16) };
+      put.run(folder);
+      if (before) folders.delete(before.key);
       folders.set(key, folder);
       return folder.id;
     };
     const all = groups.handlers['project.groups.list']({}).groups;
     const grouped = new Set(all.flatMap(({ roots }) => roots.map(({ path }) => folderKey(path))));
+    const several = all.map(({ id: group, name, roots, primaryPath }) => ({
+      id: idAt(primaryPath, group),
+      project: null,
+      group,
+      name,
+      paths: roots.map(({ path }) => path),
+    }));
     const single = rows.all().filter(({ key }) => !grouped.has(key));
-    const open: BoundProject[] = [
-      ...single.map(({ number, name, path }) => ({
-        id: idAt(path),
-        project: number,
-        group: null,
-        name,
-        paths: [path],
-      })),
-      ...all.map(({ id: group, name, roots, primaryPath }) => ({
-        id: idAt(primaryPath),
-        project: null,
-        group,
-        name,
-        paths: roots.map(({ path }) => path),
-      })),
-    ];
-    return { open, folders };
+    const open: BoundProject[] = single.map(({ number, name, path }) => ({
+      id: idAt(path, null),
+      project: number,
+      group: null,
+      name,
+      paths: [path],
+    }));
+    return { open: [...open, ...several], folders };
   }
 
   const changes = database.prepare<[], number>('SELECT total_changes()').pluck();
@@ -154,7 +163,7 @@ export function createProjectIds(
       const isOther = isShared(other.id);
       const [kept = id, given = id] = isOther ? [id, other.id].sort() : [id];
       forget.run(id);
-      put.run({ key: folderKey(first), id: kept, path: first });
+      put.run({ key: folderKey(first), id: kept, path: first, group: null });
       return isOther ? { kept, other: given } : { kept };
     },
     rename(id, to) {
