@@ -10,7 +10,7 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import process from 'node:process';
 import { setTimeout as wait } from 'node:timers/promises';
 import { GLOBAL_INSTRUCTIONS } from '#shared/documents';
@@ -170,11 +170,12 @@ export class Desks {
     for (const [thing, text] of before) if (things(thing)) this.drop(desk, wordsIn(text));
   }
 
-  /** What was typed for a provider or a server goes with it, wherever it was typed. */
-  async dropSecrets(id: string): Promise<void> {
-    for (const desk of this.all) {
-      this.drop(desk, wordsIn((await desk.texts()).get(`secret/${id}`) ?? ''));
-    }
+  /**
+   * What was typed for a provider or a server goes with it, wherever it was typed. Nobody sees it
+   * while the file of the server is away or half written.
+   */
+  dropSecrets(id: string): void {
+    for (const word of this.#secrets.get(id) ?? []) this.#standing.delete(word);
   }
 
   async configure(desk: Desk, without: readonly string[]): Promise<void> {
@@ -206,9 +207,14 @@ export class Desks {
     }
     // Nobody sees which of two keys is which.
     if (id.startsWith('secret:')) return;
+    // Nobody decides about a text in the middle of writing it.
+    await ACTS.finishWriting(this, desk);
     const before = await desk.texts();
-    if (number % 2) await running.call('configSync.approve', decision);
-    else await running.call('configSync.reject', decision);
+    const isApproved = number % 2 === 1;
+    await running.call(isApproved ? 'configSync.approve' : 'configSync.reject', decision);
+    // What was typed for something goes with it.
+    const isDeletion = (isApproved ? sides?.there : sides?.here) === null;
+    if (isDeletion) this.dropSecrets(id.slice(id.indexOf(':') + 1, id.lastIndexOf('#')));
     const after = everyWord(await desk.texts());
     const shown = [sides?.here, sides?.there, ...before.values()].flatMap((text) =>
       wordsIn(text ?? ''),
@@ -287,7 +293,8 @@ const write = (path: string, text: string) => {
 
 /** Writes a text over the one that somebody has before them. */
 function edit(desks: Desks, desk: Desk, path: string, text: string): void {
-  if (existsSync(path)) desks.drop(desk, wordsIn(readFileSync(path, 'utf8')));
+  const before = desk.halves.get(path) ?? (existsSync(path) ? readFileSync(path, 'utf8') : '');
+  desks.drop(desk, wordsIn(before));
   desk.halves.delete(path);
   write(path, text);
 }
@@ -406,7 +413,7 @@ const ACTS = {
   async removeServer(desks, desk, [which = 0]) {
     if (desk.halves.size > 0) return;
     const id = which % 2 ? 'files' : 'mail';
-    await desks.dropSecrets(id);
+    desks.dropSecrets(id);
     await desks.dropping(
       desk,
       (thing) => thing === `servers/${id}` || thing === `secret/${id}`,
@@ -436,7 +443,7 @@ const ACTS = {
     const { providers } = await desk.running.call('providers.list', {});
     const id = pick(providers, which)?.id;
     if (!id) return;
-    await desks.dropSecrets(id);
+    desks.dropSecrets(id);
     await desks.dropping(
       desk,
       (thing) => thing.endsWith(`/${id}`),
@@ -498,9 +505,16 @@ const ACTS = {
     if (!folder) return;
     desk.awayFolder = undefined;
     // What was made there meanwhile lies beside it from now on.
-    if (existsSync(folder)) renameSync(folder, desk.path(`agents-meanwhile-${Date.now()}`));
+    const meanwhile = desk.path(`agents-meanwhile-${Date.now()}`);
+    if (existsSync(folder)) renameSync(folder, meanwhile);
     mkdirSync(dirname(folder), { recursive: true });
     renameSync(desk.path('agents-away'), folder);
+    // What was typed for a server can be read only where its file belongs.
+    for (const from of filesIn(join(meanwhile, 'servers'))) {
+      const to = join(folder, 'servers', basename(from));
+      mkdirSync(dirname(to), { recursive: true });
+      if (!existsSync(to)) renameSync(from, to);
+    }
   },
   async chooseCategories(desks, desk, [which = 0]) {
     await desks.configure(desk, which % 3 ? [] : [pick(CATEGORIES, which) ?? '']);
