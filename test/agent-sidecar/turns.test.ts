@@ -225,8 +225,14 @@ it.each([
   },
   {
     name: 'arguments that are no JSON',
-    call: { name: 'Read', args: '{"path": "a' },
-    text: 'no valid JSON object',
+    call: { name: 'Read', args: '{"pattern": "\\d"}' },
+    text: 'Bad escaped character, near {"pattern": "\\d"}',
+    code: 'INVALID_ARGUMENT',
+  },
+  {
+    name: 'arguments with something behind them',
+    call: { name: 'Read', args: '{"path": "a"}]' },
+    text: 'character after JSON, near {"path": "a"}]',
     code: 'INVALID_ARGUMENT',
   },
   {

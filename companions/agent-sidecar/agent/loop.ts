@@ -213,17 +213,16 @@ export class AgentLoop {
   }
 }
 
-const NO_OBJECT = 'They are no object';
-
 /** The object in its shortest form, in which it also comes back from the transcript; or why it is none. */
 function plainJson(text: string): { whole: string } | { why: string } {
   try {
     const value = record(JSON.parse(text));
-    return value ? { whole: JSON.stringify(value) } : { why: NO_OBJECT };
+    return value ? { whole: JSON.stringify(value) } : { why: '' };
   } catch (error) {
-    const [reason = NO_OBJECT, position] = messageOf(error).split(' in JSON at position ');
-    const at = Number.parseInt(position ?? '', 10);
-    if (Number.isNaN(at)) return { why: reason };
+    const [, reason, position] =
+      /^(.*?)(?: in JSON)? at position (\d+)/.exec(messageOf(error)) ?? [];
+    if (!reason) return { why: messageOf(error) };
+    const at = Number(position);
     const near = text.slice(Math.max(0, at - NEAR_CHARS), at + NEAR_CHARS).toWellFormed();
     return { why: `${reason}, near ${near}` };
   }
@@ -239,6 +238,6 @@ function toolRequest(
   if ('whole' in read) return { id, name, argumentsText: read.whole };
   const fault = cutOff
     ? 'Your reply reached its longest length before the call was whole. Do it in smaller pieces.'
-    : `The arguments are no valid JSON object, so nothing of them is left. ${read.why}`;
+    : `The arguments are no valid JSON object, so nothing of them is left. ${read.why}`.trim();
   return { id, name, argumentsText: '{}', fault };
 }
