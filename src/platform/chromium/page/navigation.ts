@@ -130,11 +130,6 @@ export class PageNavigation {
       if (!isMain(frame) || this.url === BLANK_PAGE) return;
       if (name === 'firstPaint') this.firstPaint.emit();
       if (name !== 'load') return;
-      // On a busy machine, the first document is there before the browser is asked to tell of any.
-      if (!this.url && this.#loading?.isUnderway) {
-        this.#arrive(openedAt, loaderId);
-        this.navigated.emit({ url: openedAt, isMainFrame: true, isInPage: false });
-      }
       this.#loadedId = loaderId;
       if (this.#failed?.loaderId === loaderId) this.#tellFailure(protocol, this.#failed.url);
       if (this.#loading?.loaderId === loaderId) {
