@@ -189,10 +189,11 @@ export class Traffic {
       return;
     }
     request.url = url.href;
-    if (source && url.pathname === KEY_PATH) {
+    if (url.pathname === KEY_PATH) {
+      // Whoever asks, no server may see the secret.
       const key = keyIn(url);
       const secret = lowerNames(request.headers)[SECRET_HEADER];
-      const responseCode = key && source.keepsKey(key, secret) ? KEY_IS_KEPT : KEY_PASSES;
+      const responseCode = key && source?.keepsKey(key, secret) ? KEY_IS_KEPT : KEY_PASSES;
       asking.post('Fetch.fulfillRequest', { requestId, responseCode });
       return;
     }

@@ -117,7 +117,7 @@ export class PageBridge {
     });
   }
 
-  /** Frames of other sites have a process and a session of their own, and wait there for their scripts. */
+  /** Frames of other sites have a process and a session of their own. */
   #equipFrames(session: ProtocolSession): void {
     const { options, secret, onSession } = this.#options;
     onSession(session);
@@ -150,7 +150,8 @@ export class PageBridge {
     });
     session.post('Target.setAutoAttach', {
       autoAttach: true,
-      waitForDebuggerOnStart: true,
+      // Nobody presses anything in the first moment. What a site may not have is taken away before.
+      waitForDebuggerOnStart: options.site !== undefined,
       flatten: true,
       filter: [{ type: 'iframe' }],
     });
