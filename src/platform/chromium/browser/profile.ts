@@ -52,7 +52,8 @@ const SCHEMES_OF_PAGES = [
   'blob',
   'about',
   'chrome',
-  // The browser shows some documents by extensions of its own.
+  // What the browser prints, and some documents, it shows by parts of its own.
+  'chrome-untrusted',
   'chrome-extension',
   'devtools',
 ];
