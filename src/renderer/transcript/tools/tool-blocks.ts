@@ -347,6 +347,9 @@ export function toolResultBlocks(
   options: ToolBlocksOptions = {},
 ): ToolResultBlock[] {
   const { toolName, toolArgs } = message;
+  const answers = toolName === 'Ask' && textResult(message);
+  // Each question stands there with what the user has answered.
+  if (answers) return [codeBlock('output', answers)];
   const args = record(toolArgs);
   const blocks = toolKindBlocks(message, args ?? {}, options);
   const kind = toolKind(toolName);

@@ -95,6 +95,16 @@ describe('the body of a call', () => {
       ],
     ],
     [
+      'tells what the user was asked and has answered in words',
+      call('Ask', { questions: [{ question: 'Which colour?' }] }, undefined, {
+        toolResult: {
+          content: [{ type: 'text', text: 'Which colour?\n→ blue' }],
+          details: { questions: [{ question: 'Which colour?' }], answers: [['blue']] },
+        },
+      }),
+      [['output', 'Which colour?\n→ blue']],
+    ],
+    [
       'has the whole answer of a call whose row says what it was about',
       call('plugin_page', { action: 'fill', element: 'e1' }, undefined, {
         toolResult: { content: [{ type: 'text', text: 'Filled.' }], details: { subject: 'Name' } },
