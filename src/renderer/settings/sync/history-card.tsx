@@ -5,7 +5,7 @@ import { formatSyncTime } from './wording.ts';
 
 /** The states of the vault that one can go back to. */
 export function HistoryCard({ sync, ask, isLocked }: SyncCardProps & { isLocked: boolean }) {
-  const { t } = useTranslator();
+  const { t, language } = useTranslator();
   const { history, busy } = sync;
   const isResting = busy !== undefined || isLocked;
   const restore = (revisionId: string) =>
@@ -39,7 +39,7 @@ export function HistoryCard({ sync, ask, isLocked }: SyncCardProps & { isLocked:
       <div className="sync-revisions">
         {history.map(({ revisionId, createdAt, entityCount, current }) => {
           const name = current ? t('settings.configSync.currentRevision') : revisionId;
-          const moment = formatSyncTime(createdAt);
+          const moment = formatSyncTime(createdAt, language);
           return (
             <SettingsRow
               key={revisionId}

@@ -43,7 +43,7 @@ function PasswordRow({ sync }: { sync: Sync }) {
 
 /** How this device stands with the others. */
 export function StatusCard({ sync, state }: { sync: Sync; state: ConfigSyncState }) {
-  const { t } = useTranslator();
+  const { t, language } = useTranslator();
   const { busy } = sync;
   const { locked, paused, lastSuccessAt } = state;
   const status = state.status in STATUS_MARKS ? state.status : 'notConfigured';
@@ -53,7 +53,7 @@ export function StatusCard({ sync, state }: { sync: Sync; state: ConfigSyncState
         titleKey="settings.configSync.statusLabel"
         detail={
           lastSuccessAt &&
-          t('settings.configSync.lastSuccess', { date: formatSyncTime(lastSuccessAt) })
+          t('settings.configSync.lastSuccess', { date: formatSyncTime(lastSuccessAt, language) })
         }
       >
         <span className="settings-row-mark" aria-hidden="true">

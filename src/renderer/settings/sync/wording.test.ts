@@ -31,6 +31,7 @@ it.each<[Partial<ConfigSyncProgress>, share: number | undefined, figures: string
   expect(view.figures.map(({ done, total }) => `${done} / ${total}`)).toEqual(figures);
 });
 
-it('leaves a text that is no moment as it is', () => {
-  expect(formatSyncTime('yesterday')).toBe('yesterday');
+it('writes a moment in the language of the page, and leaves a text that is none as it is', () => {
+  expect(formatSyncTime('2026-03-30T12:00:00', 'de')).toBe('30.3.2026, 12:00:00');
+  expect(formatSyncTime('yesterday', 'de')).toBe('yesterday');
 });

@@ -91,8 +91,8 @@ export function syncProgressView(progress: ConfigSyncProgress): SyncProgressView
   };
 }
 
-/** A moment as the system writes it; a text that is none stays as it is. */
-export function formatSyncTime(text: string): string {
+/** A moment as one writes it in the language; a text that is none stays as it is. */
+export function formatSyncTime(text: string, language: string): string {
   const moment = new Date(text);
-  return Number.isNaN(moment.getTime()) ? text : moment.toLocaleString();
+  return Number.isNaN(moment.getTime()) ? text : moment.toLocaleString(language);
 }
