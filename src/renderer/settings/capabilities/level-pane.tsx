@@ -262,30 +262,32 @@ export function LevelPane<Item extends { id: string }>(props: LevelPaneProps<Ite
           onChange={levels.setFilter}
         />
         <SearchField placeholder={t(texts.search)} value={query} onChange={setQuery} />
-        <SettingsMenuSelect
-          label={t('settings.selectProject')}
-          value={project?.path ?? ''}
-          disabled={!project}
-          options={
-            project
-              ? levels.options.map(({ path, name }) => ({ value: path, label: name }))
-              : [{ value: '', label: t('settings.noProjects') }]
-          }
-          onChange={levels.chooseProject}
-        />
-        <Button ref={market} onClick={props.onMarket}>
-          {t(texts.market)}
-        </Button>
-        {props.otherWay}
-        <TooltipButton
-          className="btn btn-primary"
-          tooltip={addTooltip}
-          ariaLabel={t(texts.add)}
-          aria-description={addTooltip}
-          onClick={add}
-        >
-          {t(texts.add)}
-        </TooltipButton>
+        <div className="capability-actions">
+          <SettingsMenuSelect
+            label={t('settings.selectProject')}
+            value={project?.path ?? ''}
+            disabled={!project}
+            options={
+              project
+                ? levels.options.map(({ path, name }) => ({ value: path, label: name }))
+                : [{ value: '', label: t('settings.noProjects') }]
+            }
+            onChange={levels.chooseProject}
+          />
+          <Button ref={market} onClick={props.onMarket}>
+            {t(texts.market)}
+          </Button>
+          {props.otherWay}
+          <TooltipButton
+            className="btn btn-primary"
+            tooltip={addTooltip}
+            ariaLabel={t(texts.add)}
+            aria-description={addTooltip}
+            onClick={add}
+          >
+            {t(texts.add)}
+          </TooltipButton>
+        </div>
       </div>
       <KeptGroups pane={props} found={found} isSought={sought.trim() !== ''} onClear={setQuery} />
     </>
