@@ -22,7 +22,8 @@ function partsOf(address) {
   const url = URL.parse(address);
   if (!url) return ['', address];
   if (url.protocol === 'file:') {
-    const name = url.pathname.slice(url.pathname.lastIndexOf('/') + 1);
+    // Pages link to folders, too.
+    const [, name] = /([^/]*)\/?$/.exec(url.pathname);
     try {
       return [decodeURI(name), ''];
     } catch {
