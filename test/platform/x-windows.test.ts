@@ -227,6 +227,34 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     page.close();
   });
 
+  it('lets a page reach a server of this machine without a question, where it may', async () => {
+    const server = createServer((_, response) => {
+      response.setHeader('access-control-allow-origin', '*');
+      response.end();
+    }).listen(0, '127.0.0.1');
+    await once(server, 'listening');
+    const session = shell.sessions.of('persist:friend');
+    session.setPermissionHandler(({ permission }) => permission.endsWith('-network'));
+    const hosts = ['127.0.0.1'];
+    const site = {
+      name: 'friend',
+      folder: files.path('app'),
+      hosts,
+      schemes: [],
+      mayListen: false,
+    };
+    const { page } = shell.windows.createView({ session, site });
+    await page.loadFile(files.path('app/index.html'));
+    const { port } = server.address() as AddressInfo;
+    const answer = page.evaluate(`Promise.race([
+      fetch('http://127.0.0.1:${port}/').then(({ status }) => status, String),
+      new Promise((done) => setTimeout(done, 5000, 'the user is asked')),
+    ])`);
+    expect(await answer).toBe(200);
+    page.close();
+    server.close();
+  });
+
   it('moves by its drag region', async () => {
     const window = await open();
     await eventually(() => expect(window.isFocused).toBe(true));
