@@ -41,6 +41,7 @@ import type { Shell } from '#platform';
 import { resolveLocale } from '#shared/locales';
 import { BROWSER_PLUGIN_ID, type PluginEvent } from '#shared/plugins';
 import { textsIn } from '#shared/translations';
+import { atIntervals } from './at-intervals.ts';
 import type { CurrentWorkspace } from './current-workspace.ts';
 import {
   composePluginDesktop,
@@ -83,7 +84,7 @@ export interface PluginsOptions extends Omit<PluginDesktopOptions, 'audit' | 'co
   >;
 }
 
-/** A program that dies again within this time stays away until somebody wants it. */
+/** A program that dies again within this time stays away for the rest of it, unless somebody wants it. */
 const CRASH_PAUSE_MS = 60_000;
 
 /** Hands plugins what they may work with. The runtime is made last, so all of that is there. */
@@ -155,8 +156,10 @@ export function composePlugins(options: PluginsOptions): {
     }),
   ];
 
-  /** When the browser's plugin was last brought back. */
-  let browserBackAt = Number.NEGATIVE_INFINITY;
+  const bringBrowserBack = atIntervals(() => {
+    if (plugins.getLoaded(BROWSER_PLUGIN_ID)?.state === 'running') return;
+    void installed.settle('restart', BROWSER_PLUGIN_ID).catch(() => {});
+  }, CRASH_PAUSE_MS);
   const plugins = createPluginRuntime({
     processes: shell.processes,
     hostEntry: options.hostEntry,
@@ -170,11 +173,7 @@ export function composePlugins(options: PluginsOptions): {
       const code = 'PLUGIN_CRASHED';
       logger.app('plugin', 'error', 'plugin host process crashed', { pluginId, code, data });
       // To its users, the browser is a part of the application.
-      if (pluginId === BROWSER_PLUGIN_ID && performance.now() - browserBackAt > CRASH_PAUSE_MS) {
-        browserBackAt = performance.now();
-        void installed.settle('restart', pluginId).catch(() => {});
-        return;
-      }
+      if (pluginId === BROWSER_PLUGIN_ID && bringBrowserBack()) return;
       const message = texts().text('pluginNotice.crashed', { name });
       toast(message);
       installed.noteFault(pluginId, data.reason ? `${message} (${data.reason})` : message);
