@@ -1,4 +1,8 @@
 import { maskSecrets } from '#main/log';
+import { cutText } from '#shared/values';
+
+/** Some texts are as long as a book. */
+const MAX_NAME = 200;
 
 /** Short names of elements, by which the agent works a page. */
 export interface Marks {
@@ -19,7 +23,7 @@ export function createMarks(next: () => number): Marks {
     of(element, name) {
       const mark = marks.get(element) ?? `e${next()}`;
       marks.set(element, mark);
-      elements.set(mark, { element, name });
+      elements.set(mark, { element, name: cutText(name, MAX_NAME) });
       return mark;
     },
     elementOf: (mark) => elements.get(mark)?.element,
