@@ -245,6 +245,41 @@ it('replaces nothing by what is made anew after going back to a time without it'
   expect(read(skill(other, 'report', 'SKILL.md'))).toBe('Mine.');
 });
 
+it('brings back no older value of a server that was not there then', async () => {
+  const save = (token: string) =>
+    one.call('mcp.upsert', {
+      server: {
+        id: 'mail',
+        label: 'Mail',
+        transport: 'http',
+        url: 'https://mcp.test/v1',
+        headers: { token },
+      },
+    });
+  async function share(): Promise<string> {
+    for (const device of [one, other]) {
+      await approveAll(device);
+      await syncBoth();
+    }
+    return (await one.call('configSync.listHistory'))[0]?.revisionId ?? '';
+  }
+  const goBackTo = (revisionId: string) =>
+    one.call('configSync.restore', { revisionId, acknowledgePropagation: true });
+  await save('first');
+  await joinBoth();
+  const withIt = await share();
+  await one.call('mcp.remove', { id: 'mail' });
+  const without = await share();
+  await goBackTo(withIt);
+  await share();
+  await save('second');
+  await share();
+  await goBackTo(without);
+  await share();
+  const { servers } = await other.call('mcp.list');
+  expect(servers.find(({ id }) => id === 'mail')).toMatchObject({ headers: { token: 'second' } });
+});
+
 it('leaves with others what was refused here, also when it is refused once more', async () => {
   await joinVault(one, connection);
   await other.call('mcp.upsert', {

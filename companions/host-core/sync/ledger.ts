@@ -395,12 +395,15 @@ export class Ledger {
   async restore(
     category: ConfigSyncCategory,
     records: ReadonlyMap<string, SharedRecord>,
+    wasThere: (key: string) => boolean,
   ): Promise<void> {
+    const { owner } = this.#things[category];
     const keys = new Set([...this.#statements.keysOf.all(category), ...records.keys()]);
     await inSlices(this.#database, keys, (key) => {
       const old = records.get(key) ?? NEVER;
       // A project stays where its folder is, and a secret goes with what it belongs to.
-      if (!isAlive(old) && (category === 'projects' || category === 'credentials')) return;
+      if (!isAlive(old) && (category === 'projects' || owner)) return;
+      if (owner && !wasThere(owner(key))) return;
       const row = this.#statements.get.get(key);
       const { answers: _, isAway, ...asked } = row ? parseAsked(row) : {};
       const here = row && parseHere(row);

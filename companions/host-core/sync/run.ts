@@ -3,7 +3,7 @@ import { EarlyPacks } from './early-packs.ts';
 import { SyncError } from './failure.ts';
 import { type Ledger, MAX_RECORDS } from './ledger.ts';
 import type { Memory } from './memory.ts';
-import { join, NEVER, type SharedRecord } from './record.ts';
+import { isAlive, join, NEVER, type SharedRecord } from './record.ts';
 import type { Settler } from './settler.ts';
 import type { RemoteFolder } from './vault/folder.ts';
 import { inPacks, type PackRecord } from './vault/packs.ts';
@@ -177,10 +177,12 @@ export async function restore(options: RunOptions, revisionId: string): Promise<
       records?.set(key, join(records.get(key) ?? NEVER, record));
     }
   }
+  const wasThere = (key: string) =>
+    [...older.values()].some((records) => isAlive(records.get(key) ?? NEVER));
   for (const category of categories) {
     const records = older.get(category);
     // The category may have been shared only since.
-    if (records?.size) await ledger.restore(category, records);
+    if (records?.size) await ledger.restore(category, records, wasThere);
   }
   await settler.settle(categories);
 }
