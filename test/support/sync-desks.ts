@@ -49,7 +49,7 @@ class Desk {
   /** Texts that somebody is about to write, by their files. */
   readonly halves = new Map<string, string>();
   awayFolder: string | undefined;
-  /** What could be read when the device was switched off. */
+  /** What its store held when the device was switched off. */
   #last: Texts = new Map();
 
   constructor(readonly folder: string) {
@@ -69,7 +69,7 @@ class Desk {
   async end(isKilled = false): Promise<void> {
     const { host } = this;
     if (!host) return;
-    if (!isKilled) this.#last = await this.texts();
+    if (!isKilled) this.#last = await this.#stored(host);
     this.host = undefined;
     await (isKilled ? host.kill() : host.end());
   }
@@ -85,8 +85,7 @@ class Desk {
 
   async texts(): Promise<Texts> {
     const { host } = this;
-    if (!host) return this.#last;
-    const texts: Texts = new Map();
+    const texts: Texts = new Map(host ? await this.#stored(host) : this.#last);
     const add = (thing: string, text: string) =>
       texts.set(thing, `${texts.get(thing) ?? ''}\n${text}`);
     for (const top of readdirSync(this.folder)) {
@@ -102,6 +101,12 @@ class Desk {
     for (const text of this.halves.values()) add('half', text);
     const instructions = this.path(GLOBAL_INSTRUCTIONS);
     if (existsSync(instructions)) add('instructions', readFileSync(instructions, 'utf8'));
+    return texts;
+  }
+
+  async #stored(host: HostCore): Promise<Texts> {
+    const texts: Texts = new Map();
+    const add = (thing: string, text: string) => texts.set(thing, text);
     for (const { id, name } of (await host.call('providers.list', { includeDisabled: true }))
       .providers) {
       const { value } = await host.call('providers.getSecret', { id });
@@ -174,8 +179,10 @@ export class Desks {
    * What was typed for a provider or a server goes with it, wherever it was typed. Nobody sees it
    * while the file of the server is away or half written.
    */
-  dropSecrets(id: string): void {
-    for (const word of this.#secrets.get(id) ?? []) this.#standing.delete(word);
+  dropSecrets(id: string, at?: Desk): void {
+    for (const word of this.#secrets.get(id) ?? []) {
+      if (!at || this.#standing.get(word)?.desk === at) this.#standing.delete(word);
+    }
   }
 
   async configure(desk: Desk, without: readonly string[]): Promise<void> {
@@ -386,6 +393,8 @@ const ACTS = {
   async writeServer(desks, desk, [which = 0, where = 0]) {
     if (desk.halves.size > 0) return;
     const id = which % 2 ? 'files' : 'mail';
+    // What was typed there for one whose file is away gives way to what is typed now.
+    if (desk.awayFolder) desks.dropSecrets(id, desk);
     await desks.dropping(
       desk,
       (thing) => thing === `servers/${id}` || thing === `secret/${id}`,
@@ -534,10 +543,14 @@ const ACTS = {
     await desk.running.call('configSync.syncNow');
     const before = await desk.texts();
     const { revisionId } = revision;
-    const { pendingApprovals = [] } = await desk.running.call('configSync.restore', {
-      revisionId,
-      acknowledgePropagation: true,
-    });
+    const restored = await desk.running
+      .call('configSync.restore', { revisionId, acknowledgePropagation: true })
+      // The vault keeps only so many.
+      .catch((error) => {
+        if (!/CONFIG_SYNC_NOT_FOUND/.test(String(error))) throw error;
+      });
+    if (!restored) return;
+    const { pendingApprovals = [] } = restored;
     const after = await desk.texts();
     // What waits to be allowed there is older, too, from then on.
     const waiting = pendingApprovals.flatMap(({ id }) => /^[^#]*:([^#:]+)/.exec(id)?.[1] ?? id);
