@@ -339,6 +339,42 @@ it('keeps typed values when a server moves, and a server that goes into a projec
   expect(await valueOn(other)).toBeUndefined();
 });
 
+it('takes no value for emptied that was typed for another address', async () => {
+  const save = (device: HostCore, version: string, token: string) =>
+    device.call('mcp.upsert', {
+      server: {
+        id: 'mail',
+        label: 'Mail',
+        transport: 'http',
+        url: `https://mcp.test/${version}`,
+        headers: { token },
+      },
+    });
+  await save(one, 'v1', 'first');
+  await joinBoth();
+  await approveAll(other);
+  await save(other, 'v2', 'first');
+  await syncNow(other);
+  // Somebody sets it up anew while its folder is away, and gets the old one back.
+  const agents = join(one.dataDir, 'agents');
+  renameSync(agents, `${agents}-away`);
+  await save(one, 'v2', 'second');
+  renameSync(agents, `${agents}-meanwhile`);
+  renameSync(`${agents}-away`, agents);
+  const tokens = async () => {
+    const lists = await Promise.all([one, other].map((device) => device.call('mcp.list')));
+    return lists.map(({ servers }) => {
+      const server = servers.find(({ id }) => id === 'mail');
+      return server?.transport === 'http' ? server.headers?.token : undefined;
+    });
+  };
+  for (let round = 0; round < 3; round += 1) {
+    await syncBoth();
+    for (const device of [one, other]) await approveAll(device);
+  }
+  expect(await tokens()).toEqual(['second', 'second']);
+});
+
 it('leaves a task in a folder that others know nothing of', async () => {
   const workspacePath = join(one.dataDir, 'no-project');
   const { task } = await one.call('scheduled.create', {

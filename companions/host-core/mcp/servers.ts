@@ -173,16 +173,16 @@ export function createMcpServers(
     const text = `${JSON.stringify(withValues(server, names), null, 2)}\n`;
     const choice = { enabled, agreedTo: fingerprint(server) };
     const before = secrets.read(secretOf(id, place)) ?? '';
-    const isSame = choices.of(id, place).agreedTo === choice.agreedTo;
+    const known = await servers.find(id, place);
+    const isSame = known && fingerprint(known) === choice.agreedTo;
     const entered = isSame && before ? JSON.parse(before) : {};
     const kept = values.filter(([name, value]) => value || Object.hasOwn(entered, name));
-    const isKnown = await servers.find(id, place);
     secrets.write(
       secretOf(id, place),
       kept.length > 0 ? JSON.stringify(Object.fromEntries(kept)) : '',
     );
     try {
-      return isKnown
+      return known
         ? await servers.change(id, place, () => text, choice)
         : await servers.create(id, text, place, choice);
     } catch (error) {
