@@ -223,13 +223,10 @@ export class Desks {
     const isDeletion = (isApproved ? sides?.there : sides?.here) === null;
     if (isDeletion) this.dropSecrets(id.slice(id.indexOf(':') + 1, id.lastIndexOf('#')));
     const after = everyWord(await desk.texts());
-    const shown = [sides?.here, sides?.there, ...before.values()].flatMap((text) =>
-      wordsIn(text ?? ''),
-    );
-    this.drop(
-      desk,
-      shown.filter((word) => !after.has(word)),
-    );
+    const shown = wordsIn(`${sides?.here} ${sides?.there}`);
+    const replaced = [...shown, ...everyWord(before)].filter((word) => !after.has(word));
+    // It may stay for what a third device wants of it, which is asked about next.
+    this.drop(desk, isDeletion ? [...shown, ...replaced] : replaced);
   }
 
   /** Puts everything back in its place, and says which words are nowhere any more. */
@@ -368,7 +365,8 @@ const ACTS = {
   },
   async renameSkill(_, desk, [which, number = 0]) {
     const path = desk.path('agents', 'skills', pick(SKILLS, which) ?? '');
-    if (existsSync(path) && desk.halves.size === 0) renameSync(path, `${path}-${number}`);
+    const to = `${path}-${number}`;
+    if (existsSync(path) && !existsSync(to) && desk.halves.size === 0) renameSync(path, to);
   },
   async moveSkill(_, desk, [which, where]) {
     const id = pick(SKILLS, which) ?? '';
