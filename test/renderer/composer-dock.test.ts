@@ -48,6 +48,8 @@ const answers = {
       window.listCommands = () => resolve({ ok: true, data: { commands } });
     }),
   [IPC.invoke.agentQueueList]: () => ({ ok: true, data: { entries: queue } }),
+  // The agent takes its time to begin.
+  [IPC.invoke.plansResolve]: () => new Promise(() => {}),
   [IPC.invoke.agentPrompt]: () => ({ ok: true, data: { turnId: 't' } }),
 };
 window.asked = [];
@@ -71,6 +73,10 @@ useAppStore.setState({
   },
 });
 window.sentAnswers = sent;
+window.submitPlan = () => {
+  const s = { id: 'plan', sessionId: 's', status: 'pending', kind: 'plan', plan: 'Look.', title: 'Tides' };
+  useAppStore.setState({ pendingPlans: { s }, planCheckpoints: { s } });
+};
 window.showSession = (id) => useAppStore.setState({ activeSessionId: id });
 const root = document.createElement('main');
 document.body.replaceChildren(root);
@@ -197,4 +203,18 @@ it('sends a prompt with a double click, and does not stop its answer', async () 
   await guardIsOpen();
   const asked = (await page.evaluate('window.asked')) as string[];
   expect(asked.filter((channel) => /prompt|abort/.test(channel))).toEqual([IPC.invoke.agentPrompt]);
+});
+
+it('leaves the keyboard to the next prompt while a plan that was approved by key begins', async () => {
+  const { page } = gallery;
+  await page.evaluate('window.submitPlan()');
+  await page.waitForSelector('.plan-approval-bar');
+  await vi.waitFor(async () => {
+    await page.focus('.plan-approval-approve-main:not(:disabled)');
+    await page.keyboard.press('Enter');
+    expect(await page.$('.plan-approval-approve-main:disabled')).not.toBeNull();
+  });
+  await page.waitForFunction(`document.activeElement.matches('.composer-input')`);
+  await page.keyboard.type('and then');
+  expect(await textOf('.composer-input')).toEqual(['and then']);
 });

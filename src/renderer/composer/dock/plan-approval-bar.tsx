@@ -12,7 +12,7 @@ import {
   StatusMark,
 } from '#renderer/kit';
 import { fileTabFor, useAppStore } from '#renderer/store';
-import { Markdown } from '#renderer/transcript';
+import { FilePath, Markdown } from '#renderer/transcript';
 import { PERMISSION_MODES, type PermissionMode, type PlanProposal } from '#shared/chat';
 import { legibleName } from '#shared/legible';
 import { loadPlanApprovalMode, savePlanApprovalMode } from '../labels.ts';
@@ -43,6 +43,8 @@ export function PlanApprovalBar({ proposal }: { proposal: PlanProposal }) {
       savePlanApprovalMode(targetPermissionMode);
     }
     setResolving(action);
+    // The buttons rest now, and whoever has pressed one by key writes on.
+    focusComposer();
     const decision = { proposalId, sessionId, turnId, toolCallId, version, action };
     try {
       await useAppStore
@@ -52,7 +54,6 @@ export function PlanApprovalBar({ proposal }: { proposal: PlanProposal }) {
       showErrorToast(error);
       setResolving(undefined);
     }
-    if (useAppStore.getState().activeSessionId === sessionId) focusComposer();
   };
   const open = () => {
     const { openWorkPanelTabForSession, pluginViews } = useAppStore.getState();
@@ -85,9 +86,7 @@ export function PlanApprovalBar({ proposal }: { proposal: PlanProposal }) {
           >
             <ReadIcon size={13} />
             {t(`${kind}.openArtifact`)}
-            <code className="truncate">
-              <bdi>{legibleName(path)}</bdi>
-            </code>
+            <FilePath path={path} />
           </button>
         )}
       </div>
