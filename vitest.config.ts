@@ -1,7 +1,7 @@
 import { defineConfig } from 'vitest/config';
 
-/** The user's own key store keeps nothing of what tests store. */
-const env = { WEXA_DESKTOP_KEY_STORE: 'none' };
+/** The user's own key store keeps nothing of what tests store, and their language changes no texts. */
+const env = { WEXA_DESKTOP_KEY_STORE: 'none', LC_ALL: 'C.UTF-8' };
 
 /** For what never comes. On a busy machine, a whole story may take minutes. */
 const LIMIT_MS = 600_000;
