@@ -303,6 +303,22 @@ describe('the field', () => {
     await gallery.page.waitForSelector(`[data-mode="${mode}"]`);
   });
 
+  it('gives up a menu for who writes on before it has the keyboard', async () => {
+    await type('Tidy ');
+    await gallery.page.evaluate(`{
+      const chip = document.querySelector('.model-chip');
+      chip.dispatchEvent(new MouseEvent('mousedown', { bubbles: true, cancelable: true }));
+      chip.click();
+      new Promise((opened) => setTimeout(opened)).then(() =>
+        document.execCommand('insertText', false, 'up'));
+    }`);
+    await gallery.page.waitForFunction(
+      `document.querySelector('.composer-input').textContent.includes('up')`,
+    );
+    await type(' the list');
+    expect(await written()).toBe('Tidy up the list');
+  });
+
   it('changes the mode of the next task, also when that has settings of its own', async () => {
     const mode = () => gallery.page.$eval('[data-mode]', ({ dataset }) => dataset.mode);
     await gallery.page.locator('[data-mode="agent"]').click();

@@ -130,14 +130,21 @@ function OpenPopup(props: OpenPopupProps) {
   const closeBehind = useEffectEvent(() => {
     if (role !== 'dialog' || document.activeElement instanceof HTMLIFrameElement) props.onClose();
   });
+  // Fast hands write on before the popup has the keyboard. The rest of their words belongs there, too.
+  const closeForWriter = useEffectEvent(({ target }: Event) => {
+    if (target === props.writtenIn.current) props.onClose();
+  });
   useEffect(() => {
     // The last to hear of a press: by then it is known whose it was.
     const listener = (event: MouseEvent) => closeOutside(event);
     const leave = () => closeBehind();
+    const give = (event: Event) => closeForWriter(event);
     document.addEventListener('mousedown', listener);
+    document.addEventListener('input', give);
     window.addEventListener('blur', leave);
     return () => {
       document.removeEventListener('mousedown', listener);
+      document.removeEventListener('input', give);
       window.removeEventListener('blur', leave);
     };
   }, []);
