@@ -3,7 +3,7 @@
 // end nothing is gone that a person made, unless a person deleted that very thing.
 // SOAK_WORD=word12x says after each act where that word stands.
 // node scripts/soak.mjs sync [HISTORIES] [FIRST SEED]
-import { mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import process from 'node:process';
@@ -21,7 +21,10 @@ const MOST_TRIES = 40;
 /** Starting the programs takes longer than a history. */
 const IN_ONE_LIFE = 10;
 
-const folder = mkdtempSync(join(tmpdir(), 'desks-'));
+/** Nobody pulls the plug here: a disk in memory will do, for which the stores need not wait. */
+const MEMORY = '/dev/shm';
+const folder = mkdtempSync(join(existsSync(MEMORY) ? MEMORY : tmpdir(), 'desks-'));
+process.env.TMPDIR = folder;
 const running = await startWebDavServer(serverName);
 later(running.stop);
 

@@ -507,9 +507,11 @@ const ACTS = {
     desk.awayFolder = folder;
     renameSync(folder, `${folder.replace('agents', 'agents-away')}`.replace('/skills', ''));
   },
-  async bringBack(_: Desks, desk: Desk) {
+  async bringBack(desks: Desks, desk: Desk) {
     const { awayFolder: folder } = desk;
     if (!folder) return;
+    // What is written there meanwhile must not end over what comes back.
+    await ACTS.finishWriting(desks, desk);
     desk.awayFolder = undefined;
     // What was made there meanwhile lies beside it from now on.
     const meanwhile = desk.path(`agents-meanwhile-${Date.now()}`);
