@@ -98,8 +98,10 @@ describe('a task on another machine', () => {
     say({ type: 'asktool_request', request });
     await see('.crash-panel');
     await press('button', 'New task');
-    await see('.composer-input');
+    await see('.thread-item.active', 'New task');
     say({ type: 'agent_end' });
+    // The page hears of it a little later than of a press.
+    await new Promise((over) => setTimeout(over, 1000));
     await press('[data-sidebar-session-row^="remote:"] button');
     await see('main', join(whole.folder, 'elsewhere'));
   });
