@@ -51,9 +51,9 @@ async function open(options: Partial<WindowOptions> = {}): Promise<ShellWindow> 
 }
 
 const CONTROL = 2;
-async function press(page: Page, code: string, modifiers = 0): Promise<void> {
+async function press(page: Page, code: string, modifiers = 0, key = code): Promise<void> {
   for (const type of ['rawKeyDown', 'keyUp']) {
-    await page.debugger.send('Input.dispatchKeyEvent', { type, code, key: code, modifiers });
+    await page.debugger.send('Input.dispatchKeyEvent', { type, code, key, modifiers });
   }
 }
 
@@ -158,6 +158,26 @@ it('keeps keys from the page when a listener refuses', async () => {
   await press(page, 'KeyA');
   expect(await page.evaluate('seen')).toEqual(['KeyI', 'KeyA']);
   expect(heard).toEqual(['F12', 'KeyI']);
+});
+
+it('tells letters as they are written on the keyboard', async () => {
+  const { page } = await open();
+  const heard: string[] = [];
+  page.onKey(({ type, code }) => {
+    if (type === 'down') heard.push(code);
+  });
+  await page.evaluate(`{
+    window.left = [];
+    addEventListener('keydown', ({ key, defaultPrevented }) => defaultPrevented || left.push(key));
+  }`);
+  // A French keyboard, and a Russian one.
+  await press(page, 'KeyQ', CONTROL, 'a');
+  await press(page, 'KeyW', CONTROL, 'z');
+  await press(page, 'KeyZ', CONTROL, 'w');
+  await press(page, 'KeyQ', CONTROL, 'й');
+  expect(heard).toEqual(['KeyA', 'KeyZ', 'KeyW', 'KeyQ']);
+  // The browser would close the window, or itself.
+  expect(await page.evaluate('left')).toEqual(['a', 'z']);
 });
 
 it('believes no key and no address that a script has made up', async () => {

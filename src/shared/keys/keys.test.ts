@@ -105,7 +105,8 @@ it.each([
   ['linux', 'ctrl KeyK k', 'Mod+K'],
   ['linux', 'meta KeyK k', 'K'],
   ['darwin', 'meta ctrl KeyF f', 'Mod+Ctrl+F'],
-  ['linux', 'ctrl KeyQ a', 'Mod+Q'],
+  ['linux', 'ctrl KeyQ a', 'Mod+A'],
+  ['linux', 'ctrl KeyQ й', 'Mod+Q'],
   ['linux', 'alt shift Digit1 !', 'Alt+Shift+1'],
   ['linux', 'ctrl Semicolon ö', 'Mod+Semicolon'],
   ['linux', 'ctrl - +', 'Mod+Equal'],
@@ -125,6 +126,10 @@ it.each([
 it.each([
   ['Mod+Equal', 'ctrl shift Equal +', true],
   ['Mod+Shift+Equal', 'ctrl Equal =', false],
+  // French and Swiss keyboards.
+  ['Mod+Period', 'ctrl shift Comma .', true],
+  ['Mod+0', 'ctrl shift Digit0 0', true],
+  ['Mod+Minus', 'ctrl shift Minus _', false],
   ['Shift+Mod+P', 'ctrl shift KeyP P', true],
   ['Escape', 'Escape Escape', true],
 ])('%s answers to a press of %s: %s', (binding, event, matches) => {

@@ -23,14 +23,15 @@ const MODIFIER_KEY_NAMES: ReadonlySet<string> = new Set([
 const MODIFIER_CODE = /^(?:Alt|Control|Meta|Shift)(?:Left|Right)$/;
 
 /**
- * The key of a press. A sign counts as it is typed, since it lies elsewhere on each keyboard; any other
- * key by its place, so that shortcuts with letters also work in other scripts. With Alt, keys type
- * signs that nobody means.
+ * The key of a press. Signs and Latin letters count as they are typed, since they lie elsewhere on each
+ * keyboard; any other key by its place, so that shortcuts also work in other scripts. With Alt, keys
+ * type signs that nobody means.
  */
 function keyFromKeyboardEvent({ key, code = '', altKey }: KeyPress) {
   if (MODIFIER_KEY_NAMES.has(key) || MODIFIER_CODE.test(code)) return null;
   const sign = keyOfCharacter(key);
   if (sign !== key && !altKey) return sign;
+  if (/^[a-z]$/i.test(key) && !altKey) return key.toUpperCase();
   const physical = /^(?:Key([A-Z])|Digit(\d))$/.exec(code);
   if (physical) return physical[1] ?? physical[2] ?? null;
   // A code is written as a key's name, letters and digits apart.
@@ -38,8 +39,7 @@ function keyFromKeyboardEvent({ key, code = '', altKey }: KeyPress) {
   return normalizeKey(sign);
 }
 
-/** The binding that a press amounts to; null for a modifier alone and for keys without a name. */
-export function keybindingFromKeyboardEvent(event: KeyPress, platform: string): string | null {
+function bindingOf(event: KeyPress, platform: string, withShift: boolean): string | null {
   const key = keyFromKeyboardEvent(event);
   if (key === null) return null;
   const mac = platform === 'darwin';
@@ -47,10 +47,14 @@ export function keybindingFromKeyboardEvent(event: KeyPress, platform: string): 
     (mac ? event.metaKey : event.ctrlKey) && 'Mod',
     mac && event.ctrlKey && 'Ctrl',
     event.altKey && 'Alt',
-    event.shiftKey && 'Shift',
+    withShift && 'Shift',
   ];
   return normalizeKeybinding([...modifiers.filter(Boolean), key].join('+'));
 }
+
+/** The binding that a press amounts to; null for a modifier alone and for keys without a name. */
+export const keybindingFromKeyboardEvent = (event: KeyPress, platform: string): string | null =>
+  bindingOf(event, platform, event.shiftKey);
 
 /** Most keyboards type "+" with Shift on "=", so "Mod+Equal" answers to that press too. */
 function shiftedEqualBinding(binding: string): string | null {
@@ -59,15 +63,21 @@ function shiftedEqualBinding(binding: string): string | null {
     : null;
 }
 
+/** Many keyboards type "+", "." or digits only with Shift, which need not be part of the binding then. */
+const isTypedWithShift = ({ key, altKey, shiftKey }: KeyPress) =>
+  shiftKey && !altKey && key !== ' ' && (/^\d$/.test(key) || keyOfCharacter(key) !== key);
+
 export function keyboardEventMatchesBinding(
   binding: unknown,
   event: KeyPress,
   platform: string,
 ): boolean {
   const wanted = normalizeKeybinding(binding);
-  const pressed = keybindingFromKeyboardEvent(event, platform);
-  if (wanted === null || pressed === null) return false;
-  return wanted === pressed || shiftedEqualBinding(wanted) === pressed;
+  if (wanted === null) return false;
+  return (
+    wanted === bindingOf(event, platform, event.shiftKey) ||
+    (isTypedWithShift(event) && wanted === bindingOf(event, platform, false))
+  );
 }
 
 /** Whether one press could mean both. */

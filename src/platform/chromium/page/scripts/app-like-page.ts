@@ -1,4 +1,4 @@
-import type { KeyPress } from '../../../contract/pages.ts';
+import type { KeyCombination, KeyPress } from '../../../contract/pages.ts';
 import type { createBrowserKeys } from './browser-keys.ts';
 import type {
   PageDragEvent,
@@ -45,22 +45,26 @@ export function makeAppLike(
     if (!isPage(event.destination.url)) event.preventDefault();
   });
 
-  // Typed text is none of anybody's business; what may be a command is asked about.
-  const isCommand = ({ code, altKey, ctrlKey, metaKey }: PageKeyEvent) =>
-    /^F\d+$/.test(code) ||
-    ((altKey || ctrlKey || metaKey) && !/^(Alt|Control|Meta|Shift)/.test(code));
-  const ask = (event: PageKeyEvent) => {
-    // A page from elsewhere could press the window's keys by itself.
-    if (!event.isTrusted || !isCommand(event)) return;
-    const key: KeyPress = {
-      type: event.type === 'keyup' ? 'up' : 'down',
-      code: event.code,
+  // A letter counts as it is written on the key, as for the browser: where an American keyboard has
+  // its "Q", a French one has "A". Keys of other scripts go by their place.
+  const combinationOf = (event: PageKeyEvent): KeyCombination => {
+    const isLetter = !event.altKey && /^[a-z]$/i.test(event.key);
+    return {
+      code: isLetter ? `Key${event.key.toUpperCase()}` : event.code,
       alt: event.altKey,
       control: event.ctrlKey,
       meta: event.metaKey,
       shift: event.shiftKey,
     };
-    if (!keepsKey(key)) return;
+  };
+  // Typed text is none of anybody's business; what may be a command is asked about.
+  const isCommand = ({ code, alt, control, meta }: KeyCombination) =>
+    /^F\d+$/.test(code) || ((alt || control || meta) && !/^(Alt|Control|Meta|Shift)/.test(code));
+  const ask = (event: PageKeyEvent) => {
+    // A page from elsewhere could press the window's keys by itself.
+    const combination = combinationOf(event);
+    if (!event.isTrusted || !isCommand(combination)) return;
+    if (!keepsKey({ type: event.type === 'keyup' ? 'up' : 'down', ...combination })) return;
     event.preventDefault();
     event.stopImmediatePropagation();
   };
@@ -68,7 +72,7 @@ export function makeAppLike(
   window.addEventListener('keyup', ask, { capture: true });
 
   last('keydown', (event: PageKeyEvent) => {
-    if (isBrowserKey(event)) event.preventDefault();
+    if (isBrowserKey(combinationOf(event))) event.preventDefault();
   });
   last('mouseup', (event: PagePointerEvent) => {
     // The buttons that go back and forward.

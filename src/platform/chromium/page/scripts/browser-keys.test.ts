@@ -5,10 +5,10 @@ const keysOf = (text: string) => {
   const names = text.split('+');
   return {
     code: names.at(-1) ?? '',
-    ctrlKey: names.includes('Control'),
-    altKey: names.includes('Alt'),
-    metaKey: names.includes('Meta'),
-    shiftKey: names.includes('Shift'),
+    control: names.includes('Control'),
+    alt: names.includes('Alt'),
+    meta: names.includes('Meta'),
+    shift: names.includes('Shift'),
   };
 };
 

@@ -1,13 +1,11 @@
-import type { PageKeyEvent } from './dom.ts';
-
-export type Keys = Pick<PageKeyEvent, 'code' | 'ctrlKey' | 'altKey' | 'metaKey' | 'shiftKey'>;
+import type { KeyCombination } from '../../../contract/pages.ts';
 
 /**
  * Tells keys for which the browser has a use of its own, such as its tools, its task manager or a
  * new tab. It has many, and more with each version: so what may pass is named, and nothing else
  * does. Runs in pages as source text.
  */
-export function createBrowserKeys(platform: string): (keys: Keys) => boolean {
+export function createBrowserKeys(platform: string): (keys: KeyCombination) => boolean {
   const isMac = platform === 'darwin';
   const moves = 'Arrow(Up|Down|Left|Right)|Home|End';
   // Keys that edit text or move in it, and those of the system for windows.
@@ -31,10 +29,10 @@ export function createBrowserKeys(platform: string): (keys: Keys) => boolean {
         'Shift F10',
       ];
   const mayPass = new RegExp(`^(${passing.join('|')})$`);
-  return ({ code, ctrlKey, altKey, metaKey, shiftKey }) => {
-    const isTyped = !ctrlKey && !altKey && !metaKey && !/^F\d+$/.test(code);
-    if (isTyped) return shiftKey && code === 'Escape';
-    const held = [ctrlKey && 'Control', altKey && 'Alt', shiftKey && 'Shift', metaKey && 'Meta'];
+  return ({ code, control, alt, meta, shift }) => {
+    const isTyped = !control && !alt && !meta && !/^F\d+$/.test(code);
+    if (isTyped) return shift && code === 'Escape';
+    const held = [control && 'Control', alt && 'Alt', shift && 'Shift', meta && 'Meta'];
     return !mayPass.test([...held, code].filter(Boolean).join(' '));
   };
 }

@@ -18,6 +18,7 @@ export interface PageCustomEvent extends PageEvent {
 
 export interface PageKeyEvent extends PageEvent {
   readonly type: string;
+  readonly key: string;
   readonly code: string;
   readonly altKey: boolean;
   readonly ctrlKey: boolean;
