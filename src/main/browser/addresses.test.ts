@@ -25,6 +25,7 @@ symlinkSync(secret, join(root, 'link.html'));
 const INVALID = { refusal: 'INVALID_URL' };
 const NOT_ALLOWED = { refusal: 'LOCAL_FILE_NOT_ALLOWED' };
 const file = { address: pathToFileURL(page).href };
+const folderOfProject = pathToFileURL(join(root, 'docs.d')).href;
 
 it.each([
   ['localhost:3000/a?b', { address: 'http://localhost:3000/a?b' }],
@@ -44,6 +45,8 @@ it.each([
   [pathToFileURL(secret).href, NOT_ALLOWED],
   [join(root, 'link.html'), NOT_ALLOWED],
   [join(root, 'docs.d'), NOT_ALLOWED],
+  [`${folderOfProject}/`, { address: folderOfProject }],
+  [`${pathToFileURL(join(root, 'missing')).href}/`, NOT_ALLOWED],
   [join(root, 'missing.html'), NOT_ALLOWED],
 ])('reads "%s"', async (text, target) => {
   expect(await targetOf(text, root)).toEqual(target);

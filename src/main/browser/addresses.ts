@@ -20,10 +20,15 @@ export const isFileAddress = (url: string) => /^file:/i.test(url);
 /** The address that a page shows, or the reason why it may not. */
 export type Target = { address: string } | { refusal: 'LOCAL_FILE_NOT_ALLOWED' | 'INVALID_URL' };
 
-/** A file is only shown when it lies in the folder `root`. */
+/**
+ * A file is only shown when it lies in the folder `root`. Pages lead to folders as well, which are
+ * opened again by their address.
+ */
 export async function targetOf(text: string, root: string | undefined): Promise<Target> {
   const typed = text.trim();
-  const file = root && (await resolveLocalFile(typed.replace(/^(file:[^?#]*).*/i, '$1'), root));
+  const file = isFileAddress(typed)
+    ? await fileWithin(typed, root)
+    : root && (await resolveLocalFile(typed, root));
   if (file) {
     const { search = '', hash = '' } = (isFileAddress(typed) && URL.parse(typed)) || {};
     return { address: pathToFileURL(file).href + search + hash };
