@@ -5,8 +5,9 @@ import {
   trustedExtensionCommandId,
   trustedExtensionCommandName,
 } from '#shared/composer';
-import { CodedError } from '#shared/errors';
+import { CodedError, messageOf, stableCode } from '#shared/errors';
 import type { PaletteCommand } from '#shared/ipc';
+import { legibleName } from '#shared/legible';
 import { mentions } from '#shared/search';
 import { textsIn } from '#shared/translations';
 import type { ComposerCommandOptions } from './composer-commands.ts';
@@ -81,7 +82,14 @@ export function createCommandPalette({
       if (!isActive(command.pluginId, root)) {
         throw new CodedError('NOT_FOUND', 'command not available in this project');
       }
-      await command.run();
+      const plugin = contributions
+        .list('plugins')
+        .find(({ pluginId }) => pluginId === command.pluginId);
+      await command.run().catch((error) => {
+        // A mistake in a plugin's code says little to who doesn't know whose it is.
+        const message = `${legibleName(plugin?.name ?? command.pluginId)}: ${messageOf(error)}`;
+        throw new CodedError(stableCode(error), message);
+      });
     },
   };
 }

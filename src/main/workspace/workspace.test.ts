@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { createContributions } from '#main/contributions';
 import type { ShellWindow } from '#platform';
+import { CodedError } from '#shared/errors';
 import { createFakeHost, fakeBackends } from '#test/fake-host';
 import { createRequests } from '#test/requests';
 import {
@@ -32,6 +33,7 @@ function setUp() {
   ]) {
     contributions.add('commands', {}, command);
   }
+  contributions.add('plugins', {}, { pluginId: 'notes', name: 'Notes', path: '/notes' });
   const commandSources = {
     contributions,
     pluginActiveInProject: (id: string) => id !== 'elsewhere',
@@ -225,6 +227,11 @@ it('finds the commands of everybody, and runs those of plugins that are active',
   await expect(invoke('commandPaletteExecute', 'other')).rejects.toThrow('not available');
   await expect(invoke('commandPaletteExecute', 'none')).rejects.toThrow('not found');
   expect(run).toHaveBeenCalledOnce();
+  run.mockRejectedValue(new CodedError('PLUGIN_CALL_FAILED', 'x is not defined (main.js:1)'));
+  await expect(invoke('commandPaletteExecute', 'notes.open')).rejects.toMatchObject({
+    errorCode: 'PLUGIN_CALL_FAILED',
+    message: 'Notes: x is not defined (main.js:1)',
+  });
 });
 
 it('reads the templates of a project again after a while, and tells what is wrong with them', async () => {
