@@ -12,6 +12,7 @@ import { pageFolder } from '#test/pages';
 import { startProxy } from '#test/proxy';
 import { connectScreen } from '#test/screen';
 import { buildDisplayWorker, startXServer } from '#test/x-server';
+import type { ProtocolSession } from '../../src/platform/chromium/browser/connection.ts';
 import { findBrowser } from '../../src/platform/chromium/find-browser.mjs';
 import type { ChromiumPage } from '../../src/platform/chromium/page/page.ts';
 import { hasProgram } from '../../src/platform/chromium/system/programs.ts';
@@ -132,6 +133,36 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     end();
     x('key', 'alt+F4');
     await eventually(() => expect(window.isDestroyed).toBe(true));
+  });
+
+  it('shows what is about to be printed', async () => {
+    const page = { bridge: { path: files.path('bridge.js') } };
+    const window = shell.windows.create({
+      title: 'Window',
+      size: { width: 400, height: 300 },
+      page,
+    });
+    const attached = new Promise<ProtocolSession>((resolve) => {
+      (window.page as ChromiumPage).onSession(resolve);
+    });
+    await window.page.loadFile(files.path('app/index.html'));
+    const session = await attached;
+    // Settles only when the dialog is gone.
+    window.page.evaluate('print()').catch(() => {});
+    const frame = await eventually(async () => {
+      const { targetInfos } = await session.send('Target.getTargets');
+      const found = targetInfos.find(({ type, url }) => type === 'iframe' && url.endsWith('.pdf'));
+      return found ?? expect.fail();
+    });
+    const { targetId } = frame;
+    const { sessionId } = await session.send('Target.attachToTarget', { targetId, flatten: true });
+    const preview = session.other(sessionId);
+    await eventually(async () => {
+      // Where it is refused, a page with the reason stands there.
+      const { result } = await preview.send('Runtime.evaluate', { expression: 'location.href' });
+      expect(result.value).toBe(frame.url);
+    });
+    window.destroy();
   });
 
   it('comes back from minimised and full screen as large as it was', async () => {
