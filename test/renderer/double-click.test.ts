@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { type GalleryBrowser, openGallery } from '#test/gallery';
 
 let gallery: GalleryBrowser;
@@ -53,6 +53,22 @@ it('leaves double clicks alone that are meant', async () => {
   // Text that is being written is drawn anew.
   expect(await pressFast('<p>tides</p>', '<p>tides rise</p>')).toBe('tides, tides rise');
   expect(await gallery.page.evaluate('String(getSelection()).trim()')).toBe('tides');
+});
+
+it('leaves the keyboard in the field that a button has opened before it was switched off', async () => {
+  await pressFast('<p>a</p>', '<p>b</p>');
+  await gallery.page.evaluate(`{
+    const place = document.querySelector('#place');
+    place.innerHTML = '<button>Create</button><input>';
+    const [button, field] = place.children;
+    button.onclick = () => {
+      button.disabled = true;
+      field.focus();
+    };
+  }`);
+  await gallery.page.mouse.click(60, 60, { count: 2 });
+  const hasKeyboard = () => gallery.page.$eval('#place input', (field) => field.matches(':focus'));
+  await vi.waitFor(async () => expect(await hasKeyboard()).toBe(true));
 });
 
 it('lets who presses on in one place close one tab after the other', async () => {

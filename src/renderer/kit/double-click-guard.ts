@@ -71,4 +71,13 @@ export function installDoubleClickGuard(): void {
   for (const type of ['mousedown', 'click', 'dblclick'] as const) {
     window.addEventListener(type, guard, true);
   }
+  // A button that its own press has switched off hears of no second one, which would still take the
+  // keyboard from what has opened.
+  const keepFocus = ({ target, timeStamp }: PointerEvent) => {
+    const isOff = last?.element.matches(':disabled') && last.element.contains(target as Node);
+    if (!isOff || timeStamp - lastPress.timeStamp > PAUSE_MS) return;
+    const { activeElement } = document;
+    setTimeout(() => (activeElement as HTMLElement | null)?.focus({ preventScroll: true }));
+  };
+  window.addEventListener('pointerdown', keepFocus, true);
 }
