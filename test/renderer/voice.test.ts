@@ -81,9 +81,10 @@ it('listens after a double click as after one', async () => {
 });
 
 it('takes the words of a recording that has ended by itself', async () => {
+  await gallery.page.keyboard.type(' ');
   await press('Start recording');
   await gallery.page.evaluate(`window.tell({ phase: 'done', result: { text: 'too long' } })`);
-  await eventually(async () => expect(await draft()).toBe('Look too long'));
+  await eventually(async () => expect(await draft()).toMatch(/^Look\stoo long$/));
 });
 
 it('closes the microphone with the conversation that it was opened for', async () => {

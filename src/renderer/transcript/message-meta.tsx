@@ -89,7 +89,7 @@ export function MessageMeta(props: MessageMetaProps) {
   return (
     <span className="message-meta">
       {modelId && (
-        <span className="message-meta-chip model" title={modelId}>
+        <span className="message-meta-chip model truncate" title={modelId}>
           {modelId}
         </span>
       )}

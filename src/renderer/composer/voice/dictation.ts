@@ -29,7 +29,8 @@ function addWords(draftKey: string, words: string): void {
   const { text } = getDraft(draftKey);
   const isFirst = text.trim() === '';
   const span = { start: isFirst ? 0 : text.length, end: text.length };
-  replaceInDraft(draftKey, span, foreignText(isFirst ? words : ` ${words}`));
+  const gap = isFirst || /\s$/.test(text) ? '' : ' ';
+  replaceInDraft(draftKey, span, foreignText(gap + words));
 }
 
 function complete(text: string): void {
