@@ -160,7 +160,7 @@ it('keeps keys from the page when a listener refuses', async () => {
   expect(heard).toEqual(['F12', 'KeyI']);
 });
 
-it('tells letters as they are written on the keyboard', async () => {
+it('tells keys as they are written on the keyboard', async () => {
   const { page } = await open();
   const heard: string[] = [];
   page.onKey(({ type, code }) => {
@@ -170,12 +170,13 @@ it('tells letters as they are written on the keyboard', async () => {
     window.left = [];
     addEventListener('keydown', ({ key, defaultPrevented }) => defaultPrevented || left.push(key));
   }`);
-  // A French keyboard, and a Russian one.
+  // A French keyboard, a Russian and a German one.
   await press(page, 'KeyQ', CONTROL, 'a');
   await press(page, 'KeyW', CONTROL, 'z');
   await press(page, 'KeyZ', CONTROL, 'w');
   await press(page, 'KeyQ', CONTROL, 'й');
-  expect(heard).toEqual(['KeyA', 'KeyZ', 'KeyW', 'KeyQ']);
+  await press(page, 'BracketRight', CONTROL, '+');
+  expect(heard).toEqual(['KeyA', 'KeyZ', 'KeyW', 'KeyQ', 'Equal']);
   // The browser would close the window, or itself.
   expect(await page.evaluate('left')).toEqual(['a', 'z']);
 });

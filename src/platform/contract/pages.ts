@@ -161,7 +161,7 @@ export interface Navigation {
 }
 
 export interface KeyCombination {
-  /** The key's place on the keyboard: "KeyI", "Space", "F12". */
+  /** The place that an American keyboard has for the key: "KeyI", "Space", "F12". */
   code: string;
   alt: boolean;
   control: boolean;

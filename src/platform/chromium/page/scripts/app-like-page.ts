@@ -18,7 +18,7 @@ import type { PageMessage } from './messages.ts';
  */
 export function makeAppLike(
   window: PageWindow,
-  { canBeClosed }: { canBeClosed: boolean },
+  { canBeClosed, codesBySign }: { canBeClosed: boolean; codesBySign: Record<string, string> },
   isBrowserKey: ReturnType<typeof createBrowserKeys>,
   post: (message: PageMessage) => void,
   keepsKey: (key: KeyPress) => boolean,
@@ -45,16 +45,18 @@ export function makeAppLike(
     if (!isPage(event.destination.url)) event.preventDefault();
   });
 
-  // A letter counts as it is written on the key, as for the browser: where an American keyboard has
-  // its "Q", a French one has "A". Keys of other scripts go by their place.
+  // Letters and signs count as they are written on the key, as for the browser: where an American
+  // keyboard has its "Q", a French one has "A". Keys of other scripts go by their place.
   const combinationOf = (event: PageKeyEvent): KeyCombination => {
-    const isLetter = !event.altKey && /^[a-z]$/i.test(event.key);
+    const letter = /^[a-z]$/i.test(event.key) ? `Key${event.key.toUpperCase()}` : undefined;
+    // Some keyboards type a sign only with Shift.
+    const sign = codesBySign[event.key];
     return {
-      code: isLetter ? `Key${event.key.toUpperCase()}` : event.code,
+      code: (!event.altKey && (letter ?? sign)) || event.code,
       alt: event.altKey,
       control: event.ctrlKey,
       meta: event.metaKey,
-      shift: event.shiftKey,
+      shift: event.shiftKey && (event.altKey || !sign),
     };
   };
   // Typed text is none of anybody's business; what may be a command is asked about.

@@ -7,6 +7,7 @@ import type { tellPresses } from './presses.ts';
 
 export interface FrameScriptOptions extends KeyQuestion {
   platform: string;
+  codesBySign: Record<string, string>;
   /** The binding that carries messages to the main process, each by itself. */
   frameBinding: string;
 }
@@ -33,7 +34,7 @@ export function frameScript(
   tools.tellPresses(window, post);
   tools.makeAppLike(
     window,
-    { canBeClosed: false },
+    { canBeClosed: false, codesBySign: options.codesBySign },
     tools.createBrowserKeys(options.platform),
     post,
     (press) => tools.askAboutKey(window, options, press),

@@ -25,6 +25,8 @@ export interface PageScriptOptions extends KeyQuestion {
   meet: string;
   inward: string;
   outward: string;
+  /** The codes that the keys of signs have on an American keyboard. */
+  codesBySign: Record<string, string>;
   /** Whether the user can close the page, and listeners may refuse. */
   canBeClosed: boolean;
   /** The window's title while the document has none. */

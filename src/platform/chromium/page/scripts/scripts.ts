@@ -1,3 +1,4 @@
+import { keyOfCharacter } from '#shared/keys';
 import { createCopies } from '../../../support/copies.ts';
 import { makeAppLike } from './app-like-page.ts';
 import { askAboutKey } from './ask-about-key.ts';
@@ -15,7 +16,14 @@ import { relay } from './relay.ts';
 import { keepTitleBar } from './title-bar.ts';
 
 const NAMES = { meet: 'shell-meet', inward: 'inward', outward: 'outward' };
-const KEYS = { keyPath: KEY_PATH, keyIsKept: KEY_IS_KEPT, secretHeader: SECRET_HEADER };
+const KEYS = {
+  keyPath: KEY_PATH,
+  keyIsKept: KEY_IS_KEPT,
+  secretHeader: SECRET_HEADER,
+  codesBySign: Object.fromEntries(
+    [...`+,.=-/\\;'[]\``].map((sign) => [sign, keyOfCharacter(sign)]),
+  ),
+};
 
 const sources = (functions: object) =>
   `{ ${Object.entries(functions)
