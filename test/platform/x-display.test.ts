@@ -1,8 +1,10 @@
+import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { buildDisplayWorker, startXServer } from '#test/x-server';
+import { XServer } from '../../src/platform/chromium/desktop/x11/server.ts';
 import { createClipboard } from '../../src/platform/chromium/system/clipboard.ts';
 import { hasProgram } from '../../src/platform/chromium/system/programs.ts';
 import { createShortcuts } from '../../src/platform/chromium/system/shortcuts.ts';
@@ -86,3 +88,18 @@ it.runIf(hasServer)('shares texts with other applications', async () => {
   await theirs?.clear();
   expect(await mine?.readText()).toBe('');
 });
+
+it.runIf(hasServer)(
+  'hears that its desktop has ended, also when it was just speaking',
+  async () => {
+    const desktop = await startXServer();
+    const connected = await XServer.connect();
+    const gone = vi.fn();
+    connected?.onGone(gone);
+    desktop.stop();
+    // The server ends while nobody listens, and a request is the first to notice.
+    execFileSync('sleep', ['0.5']);
+    void connected?.lookForManager();
+    await vi.waitFor(() => expect(gone).toHaveBeenCalledOnce());
+  },
+);

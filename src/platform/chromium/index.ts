@@ -84,7 +84,7 @@ export function createShell(options: ShellOptions): Shell {
     if (headless || server) return;
     server = await XServer.connect();
     if (!server) return;
-    server.client.on('end', () => application.sessionEnded());
+    server.onGone(() => application.sessionEnded());
     displays.assume(server.size);
     const scale = () => displays.primary.scaleFactor;
     windowSystem = new X11Windows({

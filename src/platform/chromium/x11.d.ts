@@ -1,5 +1,7 @@
 /** The part of the package that we use. Requests answer through a callback, errors included. */
 declare module 'x11' {
+  import type { Duplex } from 'node:stream';
+
   export interface XEvent {
     name: string;
     time: number;
@@ -44,7 +46,7 @@ declare module 'x11' {
   export interface XClient {
     on(event: 'event', listener: (event: XEvent) => void): this;
     on(event: 'error', listener: (error: Error) => void): this;
-    on(event: 'end', listener: () => void): this;
+    readonly stream: Duplex;
     AllocID(): number;
     InternAtom(onlyIfExists: boolean, name: string, answer: Answer<number>): void;
     CreateWindow(

@@ -188,6 +188,12 @@ export class XServer {
     });
   }
 
+  /** Calls the listener once the server is gone. */
+  onGone(listener: () => void): void {
+    // The client itself tells of no end when it was just speaking.
+    this.client.stream.on('close', listener);
+  }
+
   close(): void {
     this.client.terminate();
   }

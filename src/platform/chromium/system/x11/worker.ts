@@ -47,8 +47,9 @@ async function serve(display: XDisplay): Promise<void> {
 
 const client = x11.createClient((error, display) => {
   if (error) process.exit(1);
+  // The client itself tells of no end when it was just speaking.
+  display.client.stream.on('close', () => process.exit(0));
   serve(display).catch(() => process.exit(1));
 });
 // Errors of single requests reach their callbacks; the others concern windows that are gone.
 client.on('error', () => {});
-client.on('end', () => process.exit(0));
