@@ -31,8 +31,6 @@ export async function openGallery(
       await page.mouse.move(0, 0);
       await page.goto(`${gallery.address}?${new URLSearchParams({ view, ...settings })}`);
       await page.waitForSelector('[data-gallery-ready]');
-      // The browser drops presses on a page that nobody can see yet.
-      await page.waitForFunction(`performance.getEntriesByType('paint').length > 0`);
     },
     async close() {
       await browser.close();
