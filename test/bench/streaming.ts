@@ -1,44 +1,11 @@
 // How far the window is behind the agent while a reply streams in at 2,000 updates a second, on the
 // whole way: the sidecar's output, the main process, the bridge, the page's own listener.
-import { cpSync, mkdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { IPC } from '#shared/ipc';
-import { startWholeApplication } from '#test/whole-application';
+import { startWithBusyAgent } from '#test/busy-agent';
 
 const UPDATES_PER_SECOND = 2000;
 const SECONDS = 5;
 const ROUNDS = 3;
-
-/** An agent that answers every prompt with words at a steady pace, each in an update of its own. */
-const AGENT = `
-import { createInterface } from 'node:readline';
-const send = (message) => process.stdout.write(JSON.stringify({ jsonrpc: '2.0', ...message }) + '\\n');
-createInterface({ input: process.stdin }).on('line', (line) => {
-  const { id, method, params } = JSON.parse(line);
-  if (id === undefined) return;
-  if (method === 'agent.getStatus') return send({ id, result: { status: { isRunning: false } } });
-  send({ id, result: { turnId: params.turnId, accepted: true, ok: true } });
-  if (method === 'agent.prompt') setImmediate(speak, params);
-}).on('close', () => process.exit());
-
-function speak({ sessionId, turnId }) {
-  const tell = (event) =>
-    send({ method: 'agent.event', params: { sessionId, turnId, ts: Date.now(), event } });
-  const message = { id: turnId, role: 'assistant', content: '', createdAt: new Date().toISOString(), status: 'streaming' };
-  tell({ type: 'agent_start' });
-  tell({ type: 'message_start', message });
-  const began = performance.now();
-  let sent = 0;
-  const timer = setInterval(() => {
-    const due = Math.min(${UPDATES_PER_SECOND * SECONDS}, (performance.now() - began) * ${UPDATES_PER_SECOND / 1000});
-    for (; sent < due; sent += 1) tell({ type: 'message_update', message, stream: 'delta', deltaText: 'word ' });
-    if (sent < ${UPDATES_PER_SECOND * SECONDS}) return;
-    clearInterval(timer);
-    tell({ type: 'message_end', message: { ...message, status: 'complete', content: 'word '.repeat(sent) } });
-    tell({ type: 'agent_end' });
-  }, 1);
-}
-`;
 
 /** Runs in the page: answers how late each update was, once the reply has ended. */
 const LISTEN = `new Promise((resolve) => {
@@ -51,20 +18,18 @@ const LISTEN = `new Promise((resolve) => {
   });
 })`;
 
-const { application, page, end } = await startWholeApplication((folder) => {
-  const resourcesPath = join(folder, 'resources');
-  cpSync('resources', resourcesPath, { recursive: true });
-  mkdirSync(join(resourcesPath, 'agent-runtime'));
-  writeFileSync(join(resourcesPath, 'agent-runtime', 'agent-sidecar.mjs'), AGENT);
-  return { resourcesPath };
+const { page, prompt, end } = await startWithBusyAgent({
+  perSecond: UPDATES_PER_SECOND,
+  seconds: SECONDS,
+  begin: `const message = reply(turnId); tell({ type: 'message_start', message });`,
+  step: `() => tell({ type: 'message_update', message, stream: 'delta', deltaText: 'word ' })`,
+  finish: `tell({ type: 'message_end', message: { ...message, status: 'complete', content: 'word '.repeat(sent) } });`,
 });
-const { session } = await application.invokeInternal('sessionCreate', {});
-application.events.sessions.emit({ reason: 'probe', selectSessionId: session.id });
 
 console.log(`${UPDATES_PER_SECOND} updates a second for ${SECONDS} s, from the agent to the page:`);
 for (let round = 0; round < ROUNDS; round += 1) {
   const heard = page.evaluate(LISTEN) as Promise<number[]>;
-  await application.invokeInternal('agentPrompt', { sessionId: session.id, content: 'speak' });
+  await prompt();
   const delays = await heard;
   const last = delays.at(-1);
   const sorted = delays.toSorted((left, right) => left - right);
