@@ -6,6 +6,7 @@ import type { ConfigSyncHindrance } from '#shared/host';
 import type { Choices } from '../../items/choices.ts';
 import type { Documents, ItemDocument } from '../../items/documents.ts';
 import { isSame, type Members } from '../record.ts';
+import { chosenHere } from './chosen-here.ts';
 import { isSomethingAt, missingFrom, nameOfFolder } from './places.ts';
 import type { ProjectIds } from './projects.ts';
 import { AWAY, type FiledThings, type Standing, UNREADABLE } from './things.ts';
@@ -159,11 +160,7 @@ export function documentThings(options: DocumentThingsOptions): FiledThings {
       if (isSomethingAt(own)) return nameOfFolder(own) ? AWAY : UNREADABLE;
       return choices.of(id, {}).isElsewhere ? AWAY : missingFrom(folder);
     },
-    returned: (key) => choices.change(idOf(key), {}, { isElsewhere: false }),
-    rescope(key, { scope }) {
-      const now = choices.of(idOf(key), {}).scope;
-      choices.change(idOf(key), {}, { scope: ids.scopeIn(scope, now) });
-    },
+    ...chosenHere(choices, ids, idOf),
     async write(key, wanted, now) {
       const id = idOf(key);
       const known = await documents.find(id, {});

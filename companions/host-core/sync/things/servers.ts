@@ -5,6 +5,7 @@ import { fingerprint, secretOf } from '../../mcp/servers.ts';
 import type { Secrets } from '../../providers/secrets.ts';
 import type { TaskHandlers } from '../../server/handlers.ts';
 import { isSame, type Members } from '../record.ts';
+import { chosenHere } from './chosen-here.ts';
 import { isSomethingAt, missingFrom, nameOfFolder } from './places.ts';
 import type { ProjectIds } from './projects.ts';
 import { AWAY, type FiledThings, found, type Standing, UNREADABLE } from './things.ts';
@@ -105,11 +106,7 @@ export function serverThings({
       if (isSomethingAt(join(folder, `${id}.json`))) return UNREADABLE;
       return choices.of(id, {}).isElsewhere ? AWAY : missingFrom(folder);
     },
-    returned: (key) => choices.change(idOf(key), {}, { isElsewhere: false }),
-    rescope(key, { scope }) {
-      const now = choices.of(idOf(key), {}).scope;
-      choices.change(idOf(key), {}, { scope: ids.scopeIn(scope, now) });
-    },
+    ...chosenHere(choices, ids, idOf),
     async write(key, wanted, now) {
       const id = idOf(key);
       const known = (await list()).find((server) => server.id === id);
