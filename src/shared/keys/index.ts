@@ -4,7 +4,7 @@ export {
   keybindingToAccelerator,
   normalizeKeybinding,
 } from './bindings.ts';
-export { keyOfAccelerator, keyOfCharacter, namedKey } from './key-names.ts';
+export { KEYS_BY_SIGN, keyOfAccelerator, namedKey } from './key-names.ts';
 export {
   type KeyPress,
   keybindingDisplayParts,

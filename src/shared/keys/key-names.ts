@@ -51,14 +51,18 @@ export const acceleratorKey = (name: string): string =>
 export const keyCaption = (name: string): string =>
   namedKey(name)?.caption ?? namedKey(name)?.sign ?? name;
 
-const namesBy = (trait: (name: string) => string | undefined) =>
-  new Map(Object.keys(NAMED_KEYS).map((name) => [trait(name), name]));
-const byAccelerator = namesBy(acceleratorKey);
-const bySign = namesBy((name) => namedKey(name)?.sign);
+const byAccelerator = new Map(Object.keys(NAMED_KEYS).map((name) => [acceleratorKey(name), name]));
+
+/** The keys that type a sign. "+" shares one with "=". */
+export const KEYS_BY_SIGN: ReadonlyMap<string, string> = new Map([
+  ['+', 'Equal'],
+  ...Object.entries(NAMED_KEYS).flatMap(([name, { sign }]) =>
+    sign ? [[sign, name] as const] : [],
+  ),
+]);
 
 /** The key that an accelerator means; any other name stays as it is. */
 export const keyOfAccelerator = (text: string): string => byAccelerator.get(text) ?? text;
 
-/** The key that types a character; any other text stays as it is. "+" shares a key with "=". */
-export const keyOfCharacter = (text: string): string =>
-  text === '+' ? 'Equal' : (bySign.get(text) ?? text);
+/** The key that types a character; any other text stays as it is. */
+export const keyOfCharacter = (text: string): string => KEYS_BY_SIGN.get(text) ?? text;

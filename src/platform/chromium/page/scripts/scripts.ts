@@ -1,4 +1,4 @@
-import { keyOfCharacter } from '#shared/keys';
+import { KEYS_BY_SIGN } from '#shared/keys';
 import { createCopies } from '../../../support/copies.ts';
 import { makeAppLike } from './app-like-page.ts';
 import { askAboutKey } from './ask-about-key.ts';
@@ -20,9 +20,8 @@ const KEYS = {
   keyPath: KEY_PATH,
   keyIsKept: KEY_IS_KEPT,
   secretHeader: SECRET_HEADER,
-  codesBySign: Object.fromEntries(
-    [...`+,.=-/\\;'[]\``].map((sign) => [sign, keyOfCharacter(sign)]),
-  ),
+  // A blank is the same with Shift.
+  codesBySign: Object.fromEntries([...KEYS_BY_SIGN].filter(([sign]) => sign !== ' ')),
 };
 
 const sources = (functions: object) =>
