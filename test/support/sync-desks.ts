@@ -523,6 +523,8 @@ const ACTS = {
       const to = join(folder, 'servers', basename(from));
       mkdirSync(dirname(to), { recursive: true });
       if (!existsSync(to)) renameSync(from, to);
+      // It was typed for the one that lies aside now, and is kept by its name: it goes with the other.
+      else desks.dropSecrets(basename(from, '.json'), desk);
     }
   },
   async chooseCategories(desks, desk, [which = 0]) {
