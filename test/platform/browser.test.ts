@@ -324,7 +324,8 @@ it.each([
 it.each(['127.0.0.1', 'localhost'])(
   'works in a frame from %s as in the page around it',
   async (host) => {
-    const inner = `<body style="margin: 0"><a href="/new" style="display: block; height: 50px">a</a>
+    const inner = `<style>body { margin: 0 } a { display: block; height: 50px }</style>
+      <a href="/first">a</a><a href="/second">b</a>
       <script>
         const tell = (what) => parent.postMessage(what, '*');
         navigation.onnavigateerror = () => tell('stays');
@@ -351,23 +352,25 @@ it.each(['127.0.0.1', 'localhost'])(
       return 'deny';
     });
     await page.load(`http://127.0.0.1:${port}/`);
-    const press = async (button: 'left' | 'middle' | 'right', modifiers = 0) => {
+    const press = async (button: 'left' | 'middle' | 'right', y: number, modifiers = 0) => {
       for (const type of ['mousePressed', 'mouseReleased']) {
-        const place = { x: 20, y: 20, clickCount: 1 };
+        const place = { x: 20, y, clickCount: 1 };
         await page.debugger.send('Input.dispatchMouseEvent', { type, button, modifiers, ...place });
       }
     };
+    // The first presses may come before the frame does, and be answered late.
     await eventually(async () => {
-      await press('middle');
-      expect(wanted).toHaveBeenCalledWith(`http://${host}:${port}/new`, true);
+      await press('middle', 20);
+      expect(wanted).toHaveBeenCalledWith(`http://${host}:${port}/first`, true);
     });
-    wanted.mockClear();
-    await press('left', CONTROL);
-    await eventually(() => expect(wanted).toHaveBeenCalledTimes(1));
-    await press('right');
+    const second = [`http://${host}:${port}/second`, true];
+    await press('left', 70, CONTROL);
+    await eventually(() => expect(wanted).toHaveBeenCalledWith(...second));
+    await press('right', 20);
     await eventually(async () => expect(await page.evaluate('told')).toEqual(['no menu']));
     await page.evaluate(`frames[0].postMessage('go', '*')`);
     await eventually(async () => expect(await page.evaluate('told')).toEqual(['no menu', 'stays']));
+    expect(wanted.mock.calls.filter(([address]) => address === second[0])).toHaveLength(1);
     page.close();
     server.close();
   },
