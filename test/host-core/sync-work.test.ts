@@ -207,6 +207,26 @@ it('leaves the other text of a conflict when somebody deletes their own', async 
   expect(read(skill(one, 'report', 'SKILL.md'))).toBe('The good one.');
 });
 
+it('asks once more about what was written since the question, and deletes none of it', async () => {
+  write(skill(one, 'report', 'SKILL.md'), 'Write.');
+  await joinBoth();
+  await one.call('skills.remove', { id: 'report' });
+  write(skill(other, 'report', 'SKILL.md'), 'Write well.');
+  const before = await syncBoth();
+  write(skill(other, 'report', 'notes.md'), 'A whole evening.');
+  const approve = async ({ pendingApprovals = [] }: ConfigSyncState) => {
+    const [{ id: approvalId = '', digest = '' } = {}] = pendingApprovals;
+    await other.call('configSync.approve', { approvalId, digest });
+  };
+  await expect(approve(before)).rejects.toThrow('CONFIG_SYNC_CONFLICT');
+  expect(read(skill(other, 'report', 'notes.md'))).toBe('A whole evening.');
+  const asked = await other.call('configSync.getState');
+  expect(asked.pendingApprovals?.[0]?.sides?.here).toContain('A whole evening.');
+  await approve(asked);
+  expect((await syncBoth()).pendingApprovals).toEqual([]);
+  expect(read(skill(other, 'report', 'SKILL.md'))).toBeUndefined();
+});
+
 it('asks on each device before going back deletes something there', async () => {
   const own = await one.call('providers.create', { ...PROVIDER, models: [{ id: 'm' }] });
   const withoutSecrets = { ...connection, includeSecrets: false };

@@ -325,8 +325,9 @@ export class SyncEngine {
     const work = this.#inTurn(async () => {
       const categories = connection.categories();
       await captureMet({ ledger, memory, categories });
-      // A question that is another one by now is asked anew.
+      // A question that is another one by now is asked anew, and shown at once.
       await settler.settle(categories);
+      this.announce();
       const keys = settler.decide(id, digest, answer);
       await settler.settle(categories);
       this.#countChanges();

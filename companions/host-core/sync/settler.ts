@@ -30,7 +30,7 @@ import {
 import { type Answer, type Question, type SettleOptions, settle } from './settle.ts';
 import { sidesOf } from './sides.ts';
 import { inSlices } from './slices.ts';
-import { readRecord } from './stored-record.ts';
+import { readRecord, sorted } from './stored-record.ts';
 import type { AllThings, Standing, Things } from './things/things.ts';
 
 export interface SettlerOptions {
@@ -200,12 +200,14 @@ export class Settler {
     const isWithout = values && !this.#sharesSecrets && things.needsSecrets?.(values);
     const usual = isNew ? 'newDevice' : 'securityChange';
     const reason = kind === 'conflict' ? kind : isWithout ? 'dependency' : usual;
-    const digest = digestOf(key, reason, values);
     const label = legible(things.label(key, { ...wanted, ...values }));
     if (kind !== 'conflict') {
+      const digest = digestOf(key, reason, values);
       const setting = { name: key.slice(key.indexOf(':') + 1), value: values?.value ?? null };
       return { reason, digest, label, ...(category === 'application' && { setting }) };
     }
+    // Whoever decides has both sides before them: what was written here since is asked about anew.
+    const digest = digestOf(key, reason, values, sorted((values ? mine : wanted) ?? {}));
     const shown = <Given extends Members | null | undefined>(given: Given) =>
       category === 'credentials' && given ? { value: HIDDEN } : given;
     return {

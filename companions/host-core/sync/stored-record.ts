@@ -11,7 +11,10 @@ interface Stored {
 
 const RUN = /^[a-z2-7]{10}$/;
 
-function sorted<Value>(entries: Readonly<Record<string, Value>>): Readonly<Record<string, Value>> {
+/** The same entries in the order of their names. */
+export function sorted<Value>(
+  entries: Readonly<Record<string, Value>>,
+): Readonly<Record<string, Value>> {
   const names = Object.keys(entries);
   // Nearly all are in order already, and there are many.
   if (names.every((name, index) => index === 0 || String(names[index - 1]) < name)) return entries;
