@@ -198,6 +198,20 @@ it('adds what has the name of something whose folder is away, and replaces nothi
   expect(read(skill(other, 'report', 'SKILL.md'))).toContain('Mine.');
 });
 
+it('counts nothing half written in another folder as what stood in the one that is away', async () => {
+  for (const name of ['report', 'tidy']) write(skill(one, name, 'SKILL.md'), 'Mine.');
+  await joinBoth();
+  renameSync(join(one.dataDir, 'agents'), join(one.dataDir, 'agents-away'));
+  for (const name of ['report', 'tidy']) write(skill(one, name, 'SKILL.md'), '');
+  await syncBoth();
+  write(skill(one, 'report', 'SKILL.md'), 'Another one.');
+  rmSync(skill(one, 'tidy'), { recursive: true });
+  await syncBoth();
+  for (const name of ['report', 'tidy']) {
+    expect(read(skill(other, name, 'SKILL.md'))).toContain('Mine.');
+  }
+});
+
 it('leaves the other text of a conflict when somebody deletes their own', async () => {
   write(skill(one, 'report', 'SKILL.md'), 'The good one.');
   write(skill(other, 'report', 'SKILL.md'), 'The other one.');

@@ -160,17 +160,23 @@ export class Ledger {
     }
     const row = this.#statements.get.get(key);
     const here = row && parseHere(row);
-    const { isAway, ...asked } = row ? parseAsked(row) : {};
+    const { isAway, stoodIn = place, ...asked } = row ? parseAsked(row) : {};
+    const away: Asked = { ...asked, isAway: true, ...(stoodIn && { stoodIn }) };
     if (standing.is === 'closed') {
       this.#hinder(category, key, standing.why);
-      // It is back in its place, whatever it says: somebody may delete it there.
-      if (row && isAway) this.save(row, { record: readRecord(row.state), here }, asked);
+      const folder = this.#things[category].place?.();
+      const isOther = stoodIn !== undefined && folder !== undefined && folder !== stoodIn;
+      // Back in its place, it is itself, whatever it says: somebody may delete it there.
+      const next = isOther && here ? away : asked;
+      if (row && isAway !== next.isAway) {
+        this.save(row, { record: readRecord(row.state), here }, next);
+      }
       return false;
     }
     if (!row || !here) return true;
     const record = readRecord(row.state);
     if (standing.is === 'away' || this.#things[category].lacks(key, valuesOf(here) ?? {})) {
-      if (!isAway) this.save(row, { record, here }, { ...asked, isAway: true });
+      if (!isAway) this.save(row, { record, here }, away);
       return false;
     }
     if (isAway || isElsewhere || standing.is === 'dropped') {
@@ -200,7 +206,7 @@ export class Ledger {
   ): boolean {
     const things = this.#things[category];
     const row = this.#statements.get.get(key);
-    const { isAway, ...asked } = row ? parseAsked(row) : {};
+    const { isAway, stoodIn: _, ...asked } = row ? parseAsked(row) : {};
     const before = row && { record: readRecord(row.state), here: parseHere(row) };
     const found = { ...members };
     for (const [name, why] of Object.entries(withheld)) {
@@ -222,7 +228,7 @@ export class Ledger {
     const isUnchanged = after.record === before.record && after.here === before.here;
     if (isUnchanged && !asked.isUnshared && !isAway) return true;
     // Whoever has gone back to a time without it wants it again.
-    const { isUnshared: _, isWithdrawn: __, ...rest } = asked;
+    const { isUnshared, isWithdrawn, ...rest } = asked;
     if (writeRecord(after.record).length > MAX_RECORD_BYTES) {
       this.#hinder(category, key, 'tooLong');
       return false;

@@ -38,6 +38,8 @@ export interface Asked {
    * back with that.
    */
   isAway?: true;
+  /** The folder where it stood before it was away. What lies in another one is something else. */
+  stoodIn?: string;
   /** When this device first saw that what it belongs to was deleted for all. */
   leftBehindAt?: number | undefined;
   /** The user has gone back to a time without it. Others may keep it. */
