@@ -108,6 +108,11 @@ export class HostCore {
     return this.exit;
   }
 
+  /** Stops it in its tracks, or lets it go on. */
+  freeze(isFrozen: boolean): void {
+    this.child.kill(isFrozen ? 'SIGSTOP' : 'SIGCONT');
+  }
+
   async kill(): Promise<void> {
     this.child.kill('SIGKILL');
     await this.exit;

@@ -185,6 +185,17 @@ export class Desks {
     }
   }
 
+  /** Does something at a desk while all others stand still. */
+  async alone<Result>(desk: Desk, work: () => Promise<Result>): Promise<Result> {
+    const others = this.all.flatMap(({ host }) => (host && host !== desk.host ? [host] : []));
+    for (const host of others) host.freeze(true);
+    try {
+      return await work();
+    } finally {
+      for (const host of others) host.freeze(false);
+    }
+  }
+
   async configure(desk: Desk, without: readonly string[]): Promise<void> {
     const categories = { ...this.#connection.categories };
     for (const name of without) categories[name as keyof typeof categories] = false;
@@ -542,15 +553,19 @@ const ACTS = {
   async goBack(desks, desk, [which]) {
     const revision = pick(await desk.running.call('configSync.listHistory'), which);
     if (!revision) return;
-    await desk.running.call('configSync.syncNow');
-    const before = await desk.texts();
-    const { revisionId } = revision;
-    const restored = await desk.running
-      .call('configSync.restore', { revisionId, acknowledgePropagation: true })
-      // The vault keeps only so many.
-      .catch((error) => {
-        if (!/CONFIG_SYNC_NOT_FOUND/.test(String(error))) throw error;
-      });
+    // What others put up between the look and the press would become older unseen.
+    const { before, restored } = await desks.alone(desk, async () => {
+      await desk.running.call('configSync.syncNow');
+      const before = await desk.texts();
+      const { revisionId } = revision;
+      const restored = await desk.running
+        .call('configSync.restore', { revisionId, acknowledgePropagation: true })
+        // The vault keeps only so many.
+        .catch((error) => {
+          if (!/CONFIG_SYNC_NOT_FOUND/.test(String(error))) throw error;
+        });
+      return { before, restored };
+    });
     if (!restored) return;
     const { pendingApprovals = [] } = restored;
     const after = await desk.texts();
