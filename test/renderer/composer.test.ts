@@ -431,6 +431,13 @@ describe('completion', () => {
     await type('o');
     await gallery.page.waitForSelector('.composer-autocomplete', { hidden: true });
     expect(await written()).toBe('@bo');
+    // A list that came now would take this key.
+    await gallery.page.focus('.send-btn');
+    await gallery.page.focus('.composer-input');
+    await gallery.page.evaluate('new Promise((drawn) => setTimeout(drawn, 100))');
+    await press('Tab');
+    expect(await written()).toBe('@bo');
+    await gallery.page.focus('.composer-input');
     await choose(' @remind');
     expect(await written()).toBe('@bo [reminders.ts]');
   });

@@ -131,7 +131,7 @@ export interface Completion {
 export function useComposerAutocomplete(key: string, enabled: boolean): Completion {
   const workspacePath = useAppStore((state) => state.workspace?.path);
   const isHere = useAppStore((state) => isKeptHere(findSession(state, draftSessionId(key))));
-  const written = useDrafts(useShallow(() => (enabled ? tokenAtCaret(key) : undefined)));
+  const written = useDrafts(useShallow(() => tokenAtCaret(key)));
   // Files of another machine are not known here.
   const token = written?.mode === 'file' && !isHere ? undefined : written;
   const [dismissed, setDismissed] = useState<string>();
@@ -139,7 +139,8 @@ export function useComposerAutocomplete(key: string, enabled: boolean): Completi
 
   const place = token && placeOf(token);
   if (dismissed !== undefined && dismissed !== place) setDismissed(undefined);
-  const open = dismissed === place ? undefined : token;
+  // A list that was closed stays so when the keyboard was elsewhere meanwhile.
+  const open = enabled && dismissed !== place ? token : undefined;
   const lists = useLists(open?.mode, workspacePath, isHere);
 
   const drawn = useDeferredValue(open);
