@@ -385,6 +385,22 @@ it('rests while a command runs', async () => {
   expect((await passes()) - before).toBeLessThan(20);
 });
 
+it('shows that a command still runs when its user has said something more', async () => {
+  await show('s', exchanges(1));
+  await isSettled();
+  const call = { toolCallId: 'call', toolName: 'Bash' };
+  const said = { id: 'said', role: 'user', content: 'Mind the tides', createdAt: '' } as const;
+  await tell(
+    { type: 'agent_start' },
+    { type: 'tool_start', ...call, args: { command: 'make' } } as AgentEvent,
+    { type: 'message_end', message: { ...said, status: 'complete', steering: true } },
+  );
+  await browser.page.waitForSelector('.user-text ::-p-text(Mind the tides)');
+  await browser.page.waitForSelector('.lit-rule.is-on');
+  await tell({ type: 'tool_end', ...call, result: 'done', isError: false } as AgentEvent);
+  await browser.page.waitForSelector('.lit-rule', { hidden: true });
+});
+
 it('brings older messages without a jump', async () => {
   await show('s', exchanges(300));
   await isSettled();

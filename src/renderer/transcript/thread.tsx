@@ -39,6 +39,7 @@ import { SearchTargetContext } from './search/search-target.ts';
 import { ToolPermissionCard, TurnOutcomeCard } from './tools/index.ts';
 import { AssistantTurnRow } from './turn/assistant-turn.tsx';
 import { TurnEndLine } from './turn/turn-end.tsx';
+import { activityItems } from './turn/turn-parts.ts';
 
 export const transcriptEntryKey = (entry: TranscriptEntry) => {
   if (entry.kind === 'message') return entry.message.id;
@@ -89,19 +90,41 @@ const Row = (props: TranscriptEntryRowProps) => (
   </CrashBoundary>
 );
 
+interface RowsProps {
+  history: TranscriptEntry[];
+  tail: TranscriptEntryRowProps | undefined;
+}
+
+const isSteering = (entry: TranscriptEntry) => entry.kind === 'message' && entry.message.steering;
+
+/** What the agent was doing when its user said something more, for as long as a step of it runs. */
+function interruptedWork({ history, tail }: RowsProps): TranscriptEntry | undefined {
+  if (!tail?.isRunning || !isSteering(tail.entry)) return undefined;
+  const entry = history.findLast((earlier) => !isSteering(earlier));
+  if (entry?.kind !== 'assistant-turn') return undefined;
+  const steps = activityItems(entry.parts);
+  return steps.some(({ message }) => message.toolStatus === 'running') ? entry : undefined;
+}
+
 /**
  * Draws all rows in one list, so that the last one is not made anew when others follow it. Those
  * before it stay the same elements while the agent writes there.
  */
-function Rows(props: { history: TranscriptEntry[]; tail: TranscriptEntryRowProps | undefined }) {
+function Rows(props: RowsProps) {
   const { history, tail } = props;
   const isRunning = tail?.isRunning ?? false;
+  const atWork = interruptedWork(props);
   const earlier = useMemo(
     () =>
       history.map((entry) => (
-        <Row key={transcriptEntryKey(entry)} entry={entry} isRunning={isRunning} isActive={false} />
+        <Row
+          key={transcriptEntryKey(entry)}
+          entry={entry}
+          isRunning={isRunning}
+          isActive={entry === atWork}
+        />
       )),
-    [history, isRunning],
+    [history, isRunning, atWork],
   );
   return [...earlier, tail && <Row key={transcriptEntryKey(tail.entry)} {...tail} />];
 }
