@@ -401,6 +401,20 @@ it('shows that a command still runs when its user has said something more', asyn
   await browser.page.waitForSelector('.lit-rule', { hidden: true });
 });
 
+it('keeps a prompt in its place when an earlier version of it is shown', async () => {
+  const again = { role: 'user', content: 'Asked again', revisionCount: 2 } as const;
+  await show('s', [...exchanges(9), again, { content: 'In short.' }]);
+  await show('earlier', exchanges(20).with(0, { ...again, activeRevision: 1 }));
+  await show('s');
+  await isSettled();
+  await isStill();
+  const before = await topOf('Asked again');
+  await browser.page.click('[data-visible="true"] .revisions .is-back');
+  await browser.page.waitForSelector('[data-visible="true"] ::-p-text(Question 19)');
+  await isStill();
+  expect(await topOf('Asked again')).toBe(before);
+});
+
 it('brings older messages without a jump', async () => {
   await show('s', exchanges(300));
   await isSettled();

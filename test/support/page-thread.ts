@@ -42,6 +42,10 @@ function readSession({ id, ...request }: SessionWindowRequest) {
 const ANSWERS: Record<string, (payload: never) => unknown> = {
   [IPC.invoke.sessionGet]: readSession,
   [IPC.invoke.sessionList]: () => ({ sessions: [...transcripts.keys()].map((id) => ({ id })) }),
+  /** The session "earlier" has what belongs to the other version. */
+  [IPC.invoke.sessionActivateRevision]: ({ prefix }: { prefix: TranscriptMessage[] }) => ({
+    messages: [...prefix, ...(transcripts.get('earlier') ?? [])],
+  }),
   [IPC.invoke.sessionReplaceMessages]: () => ({}),
   [IPC.invoke.toolResolvePermission]: () => ({}),
 };

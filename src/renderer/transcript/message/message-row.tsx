@@ -14,6 +14,7 @@ import { useAppStore } from '#renderer/store';
 import { hasText, type TranscriptMessage } from '#shared/chat';
 import { useCopyActions, useTranscriptContextMenu } from '../context-menu.tsx';
 import { CopyButton, MessageTimestamp } from '../message-meta.tsx';
+import { FollowContext } from '../scrolling/follow-context.ts';
 import { TranscriptSession, useAwaitsDecision, useIsKeptHere } from '../session.ts';
 import { readMessageText } from './copied-text.ts';
 import { MessageEditor } from './message-editor.tsx';
@@ -103,7 +104,12 @@ export const MessageRow = memo(function MessageRow({ message, isRunning }: Messa
   const openMenu = useTranscriptContextMenu();
   const actions = useCopyActions();
   const { activateMessageRevision, deleteMessageSoon } = useAppStore.getState();
-  const activate = (index: number) => void activateMessageRevision(id, index);
+  const { releaseFollow } = useContext(FollowContext);
+  const activate = (index: number) => {
+    // What followed that version may be long. The message itself stays in view.
+    releaseFollow();
+    void activateMessageRevision(id, index);
+  };
   const remove = () => void deleteMessageSoon(id);
 
   const label = t(isOwn ? 'chat.userMessage' : 'sessionCollaboration.agentMessage');
