@@ -167,7 +167,7 @@ export class Ledger {
       const folder = this.#things[category].place?.();
       const isOther = stoodIn !== undefined && folder !== undefined && folder !== stoodIn;
       // Back in its place, it is itself, whatever it says: somebody may delete it there.
-      const next = isOther && here ? away : asked;
+      const next: Asked = isOther && here ? away : asked;
       if (row && isAway !== next.isAway) {
         this.save(row, { record: readRecord(row.state), here }, next);
       }
