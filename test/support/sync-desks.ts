@@ -264,10 +264,11 @@ export class Desks {
       }
     }
     const left = new Set<string>();
-    // A key that two devices disagree about lies in the vault, sealed, until somebody decides.
+    // What two devices disagree about lies in the vault until somebody decides. Keys are sealed there.
     for (const desk of this.all) {
       const { pendingApprovals = [] } = await desk.running.call('configSync.getState');
-      for (const { id } of pendingApprovals) {
+      for (const { id, sides } of pendingApprovals) {
+        for (const word of wordsIn(sides?.there ?? '')) left.add(word);
         const [, owner = ''] = /^secret:(?:provider|server):([^:#]+).*#conflict$/.exec(id) ?? [];
         for (const word of this.#secrets.get(owner) ?? []) left.add(word);
       }
