@@ -9,6 +9,7 @@ import { legible } from '#shared/legible';
 import { mentions } from '#shared/search';
 import { PANES } from './panes.tsx';
 import { SETTINGS_GROUP_LABEL_KEYS, type SettingsSection, settingTextsOf } from './sections.ts';
+import { useInView } from './use-in-view.ts';
 
 const BackIcon = scaledIcon(ArrowLeft);
 const PaletteIcon = scaledIcon(Palette);
@@ -18,8 +19,10 @@ function Item({ section, isCurrent }: { section: SettingsSection; isCurrent: boo
   const { t } = useTranslator();
   const { id, labelKey, experimentalBadgeKey } = section;
   const SectionIcon = PANES[id].icon;
+  const shown = useInView<HTMLButtonElement>(isCurrent);
   return (
     <button
+      ref={shown}
       type="button"
       className="settings-nav-item"
       aria-current={isCurrent ? 'page' : undefined}

@@ -13,10 +13,10 @@ import {
 import type { ConfigSyncProgress } from '#shared/host';
 import type { TextKey } from '#shared/texts';
 import { optionsOf } from '../rows.tsx';
+import { useInView } from '../use-in-view.ts';
 import type { SyncPlace } from './draft.ts';
 import { SyncPassword } from './sync-password.tsx';
 import type { SyncAnswer } from './sync-view.ts';
-import { useInView } from './use-in-view.ts';
 import type { Sync, SyncCardProps } from './use-sync.ts';
 import { syncProgressView } from './wording.ts';
 

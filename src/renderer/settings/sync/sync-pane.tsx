@@ -12,12 +12,12 @@ import {
   StatusMark,
 } from '#renderer/kit';
 import { legible } from '#shared/legible';
+import { useInView } from '../use-in-view.ts';
 import { ApprovalsCard, LeftOutCard, MappingsCard, PreviewCard } from './arrival-cards.tsx';
 import { CategoriesCard } from './categories-card.tsx';
 import { ConnectionCard } from './connection-card.tsx';
 import { HistoryCard } from './history-card.tsx';
 import { StatusCard } from './status-card.tsx';
-import { useInView } from './use-in-view.ts';
 import { type SyncCardProps, type SyncQuestion, useSync } from './use-sync.ts';
 import { adviceFor } from './wording.ts';
 
