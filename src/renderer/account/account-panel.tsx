@@ -49,7 +49,7 @@ export default function AccountPanelDialog({ onClose }: { onClose(): void }) {
               {t('account.supportQQ', { qq: SUPPORT_CONTACT })}
             </span>
             <Button variant="ghost" disabled={busy} onClick={refresh}>
-              <RefreshIcon />
+              <RefreshIcon size={14} />
               {t('account.refresh')}
             </Button>
           </>

@@ -94,7 +94,7 @@ export function AccountKeysSection({ autoSelect, onLogin }: AccountKeysSectionPr
           disabled={isResting}
           onClick={() => keys.load(data?.page)}
         >
-          <RefreshIcon />
+          <RefreshIcon size={14} />
           {t('accountKeys.refresh')}
         </Button>
         <Button disabled={isResting || !data} onClick={() => open({ kind: 'create' })}>

@@ -121,7 +121,7 @@ export function UpdateRows() {
         }
       >
         <Button onClick={() => setShowsNotes(true)}>
-          <ReadIcon size={15} />
+          <ReadIcon size={14} />
           {t('updates.releaseNotes')}
         </Button>
         <UpdateButton state={state} />

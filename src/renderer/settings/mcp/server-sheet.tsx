@@ -286,7 +286,7 @@ function TestResult(props: { status: McpServerStatus | undefined; isTesting: boo
       <p>{text}</p>
       {state === 'ready' && toolNames.length > 0 && (
         <p className="server-tools">
-          {legible(toolNames.slice(0, MAX_TEST_TOOL_NAMES).join(' · ') + more)}
+          {toolNames.slice(0, MAX_TEST_TOOL_NAMES).map(legible).join('\u00a0· ') + more}
         </p>
       )}
     </div>

@@ -54,7 +54,7 @@ export function ModelConfigPane() {
   const busyId = requests.busyId ?? defaultModel.busyId;
   const addButton = (variant: 'primary' | 'secondary') => (
     <Button variant={variant} onClick={() => setSheet({})}>
-      <PlusIcon />
+      <PlusIcon size={14} />
       {t('settings.addProvider')}
     </Button>
   );
