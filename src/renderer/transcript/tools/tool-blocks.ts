@@ -382,7 +382,12 @@ export function blockCopyText(block: ToolResultBlock): string {
 }
 
 /** Whether a call's row has anything to open to. */
-export function hasToolDetails({ toolResult, toolArgs }: Call): boolean {
+export function hasToolDetails(message: Call, options: ToolBlocksOptions = {}): boolean {
+  const { toolName, toolResult, toolArgs } = message;
+  // Many commands say nothing when all went well.
+  if (toolKind(toolName) === 'run' && options.hideSummaryArg) {
+    return toolResultBlocks(message, options).length > 0;
+  }
   const says = (value: unknown) => {
     const fields = record(value);
     return fields ? Object.keys(fields).length > 0 : value !== undefined && value !== null;

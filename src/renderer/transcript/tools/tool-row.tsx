@@ -48,12 +48,20 @@ const ROOM_IN_ROW = 60;
 /** A tooltip covers what is below it. */
 const ROOM_IN_TOOLTIP = 1500;
 
-function CallBody({ message, hideReport }: { message: TranscriptMessage; hideReport: boolean }) {
-  const blocks = useMemo(() => {
-    const given = toolSummaryArgValue(message.toolName, message.toolArgs);
-    const isInRow = given.length <= ROOM_IN_ROW && !given.includes('\n');
-    return toolResultBlocks(message, { hideSummaryArg: isInRow, hideDelegateReport: hideReport });
-  }, [message, hideReport]);
+/** Whether the row shows all of what its call is about. */
+const isInRow = (given: string) => given.length <= ROOM_IN_ROW && !given.includes('\n');
+
+interface CallBodyProps {
+  message: TranscriptMessage;
+  hideSummaryArg: boolean;
+  hideDelegateReport: boolean;
+}
+
+function CallBody({ message, hideSummaryArg, hideDelegateReport }: CallBodyProps) {
+  const blocks = useMemo(
+    () => toolResultBlocks(message, { hideSummaryArg, hideDelegateReport }),
+    [message, hideSummaryArg, hideDelegateReport],
+  );
   const isCommand = toolKind(message.toolName) === 'run';
   if (workspaceChangeOf(message)) {
     return (
@@ -97,6 +105,7 @@ export const ToolRow = memo(function ToolRow(props: ToolRowProps) {
   );
   const name = useCallName(message);
   const given = toolSummaryArgValue(toolName, message.toolArgs);
+  const hideSummaryArg = isInRow(given);
   const title = useContributedTitle(toolName);
   const control = taskControlStatus(taskControlEntries(message));
   const status = t(control ? `chat.subagentStatus.${control}` : TOOL_STATE_LABEL_KEYS[state]);
@@ -127,12 +136,13 @@ export const ToolRow = memo(function ToolRow(props: ToolRowProps) {
           </>
         }
         disclosure={disclosure}
-        canOpen={hasToolDetails(message) || delegate !== undefined}
+        canOpen={hasToolDetails(message, { hideSummaryArg }) || delegate !== undefined}
         collapseLabel={t('chat.collapseToolOutput')}
       >
         <CallBody
           message={message}
-          hideReport={delegate?.items.some((item) => item.kind === 'answer') ?? false}
+          hideSummaryArg={hideSummaryArg}
+          hideDelegateReport={delegate?.items.some((item) => item.kind === 'answer') ?? false}
         />
         {delegate && <SubagentRun run={delegate} agentName={agentName} />}
       </StepRow>

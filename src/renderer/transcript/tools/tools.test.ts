@@ -14,7 +14,7 @@ import { DisclosureChoiceStore } from './disclosure.tsx';
 import { beginningOf, type SheetBlock } from './folded-blocks.ts';
 import { failedImagesOf, filmOf, generatedImagesOf } from './generated-image-list.ts';
 import { permissionBlocks } from './permission-blocks.ts';
-import { blockCopyText, toolResultBlocks } from './tool-blocks.ts';
+import { blockCopyText, hasToolDetails, toolResultBlocks } from './tool-blocks.ts';
 import { toolResultChips } from './tool-chips.ts';
 import { toolState } from './tool-state.ts';
 
@@ -186,6 +186,17 @@ describe('what the user is asked to allow', () => {
 });
 
 describe('the row of a call', () => {
+  it('opens only where there is more to see', () => {
+    const opens = (stdout: string, hideSummaryArg = true) =>
+      hasToolDetails(call('Bash', { command: 'mkdir tides' }, { stdout, exitCode: 0 }), {
+        hideSummaryArg,
+      });
+    expect(opens('made')).toBe(true);
+    expect(opens('')).toBe(false);
+    // The rest of a long command stands there.
+    expect(opens('', false)).toBe(true);
+  });
+
   it.each([
     [{ exitCode: 2, bytes: 9 }, 'Bash', ['exit 2', 'size 9 B']],
     [{ offset: 0, lineCount: 50, bytes: 9 }, 'Read', ['lines 50,L1-L50']],
