@@ -406,15 +406,18 @@ describe('completion', () => {
     expect(await written()).toBe('[reminders.ts]');
   });
 
-  it('decides what Enter means also when it comes after the key', async () => {
+  it.each(['', ' and more'])('decides what Enter means before "%s" also later', async (more) => {
     await gallery.page.evaluate('window.saving = new Promise((end) => { window.saved = end; }); 0');
     await type('see @board');
     await gallery.page.evaluate(`{
       const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true });
       document.querySelector('.composer-input').dispatchEvent(enter);
+      document.execCommand('insertText', false, '${more}');
       window.saved();
     }`);
-    await vi.waitFor(async () => expect(await written()).toBe('see [board.ts]'));
+    await vi.waitFor(async () => expect(await written()).toBe(`see [board.ts]${more}`));
+    await type('!');
+    expect(await written()).toBe(`see [board.ts]${more}!`);
   });
 
   it('leaves a path alone that begins like a command', async () => {

@@ -80,6 +80,33 @@ export interface Autocomplete {
   accept(item: Suggestion): void;
 }
 
+interface Place {
+  workspacePath: string | undefined;
+  /** False for a task on another machine. */
+  isHere: boolean;
+}
+
+/** Reads the list for one kind of word, and shows what was known of it before. */
+function showLists(
+  mode: ComposerToken['mode'],
+  { workspacePath, isHere }: Place,
+  show: (lists: SuggestionLists) => void,
+): void {
+  if (mode === 'slash') {
+    composerCommands(workspacePath).then(
+      ({ commands }) => {
+        const offered = isHere ? commands : commands.filter(isForAnyMachine);
+        show({ commands: offered.map(describedCommand) });
+      },
+      () => show({ commands: [] }),
+    );
+  } else if (workspacePath) {
+    showWorkspaceFiles(workspacePath, (files) => show({ files })).catch(() =>
+      show({ files: NO_FILES }),
+    );
+  } else show({ files: NO_FILES });
+}
+
 /** The lists for one kind of word, as long as one is written. Nothing until they are there. */
 function useLists(
   mode: ComposerToken['mode'] | undefined,
@@ -90,28 +117,45 @@ function useLists(
   useEffect(() => {
     if (!mode) return;
     let isCurrent = true;
-    const show = (loaded: SuggestionLists) => {
+    showLists(mode, { workspacePath, isHere }, (loaded) => {
       if (isCurrent) setLists(loaded);
-    };
-    if (mode === 'slash') {
-      composerCommands(workspacePath).then(
-        ({ commands }) => {
-          const offered = isHere ? commands : commands.filter(isForAnyMachine);
-          show({ commands: offered.map(describedCommand) });
-        },
-        () => show({ commands: [] }),
-      );
-    } else if (workspacePath) {
-      showWorkspaceFiles(workspacePath, (files) => show({ files })).catch(() =>
-        show({ files: NO_FILES }),
-      );
-    } else show({ files: NO_FILES });
+    });
     return () => {
       isCurrent = false;
       setLists({});
     };
   }, [mode, workspacePath, isHere]);
   return lists;
+}
+
+/** Lists mostly come within a few milliseconds. */
+const MAX_WAIT_MS = 500;
+
+/**
+ * Takes the suggestion for the word at the caret as soon as its list has come: "@main" and Enter in one
+ * go mean the file, also when one writes on at once. `otherwise` is what the key does without a list.
+ */
+export function acceptWhenListed(key: string, otherwise: () => void): void {
+  const { text } = getDraft(key);
+  const token = tokenAtCaret(key);
+  const state = useAppStore.getState();
+  const place = {
+    workspacePath: state.workspace?.path,
+    isHere: isKeptHere(findSession(state, draftSessionId(key))),
+  };
+  let isSettled = false;
+  const settle = (lists: SuggestionLists) => {
+    if (isSettled) return;
+    isSettled = true;
+    const items = (token && suggestionsFor(token, lists)) ?? [];
+    const item = token && items[firstChoice(items, token.query)];
+    const { text: now } = getDraft(key);
+    if (item && (now === text || (token.tokenEnd === text.length && now.startsWith(text)))) {
+      take(key, token, item);
+    } else if (now === text) otherwise();
+  };
+  setTimeout(settle, MAX_WAIT_MS, {});
+  if (token) showLists(token.mode, place, settle);
 }
 
 export interface Completion {

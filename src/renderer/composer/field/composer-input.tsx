@@ -14,8 +14,10 @@ import { ContextMenu, joinClassNames } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import { pasteIntoDraft } from '../attachments/attach.ts';
 import { AutocompleteList, optionId } from '../completion/autocomplete-list.tsx';
-import { useComposerAutocomplete } from '../completion/use-composer-autocomplete.ts';
-import { useEarlyKey } from '../completion/use-early-key.ts';
+import {
+  acceptWhenListed,
+  useComposerAutocomplete,
+} from '../completion/use-composer-autocomplete.ts';
 import { DraftEditor } from '../editor/draft-editor.ts';
 import { expandTextReference, removeChipByToken } from '../editor/file-actions.ts';
 import { useComposerContextMenu } from './context-menu.tsx';
@@ -51,9 +53,7 @@ export function ComposerInput(props: ComposerInputProps) {
   const inputRef = useRef<HTMLDivElement>(null);
   const [isFocused, setFocused] = useState(false);
   const enterToSend = useAppStore((state) => state.settings?.enterToSend !== false);
-  const completion = useComposerAutocomplete(draftKey, isFocused && !inputBlocked);
-  const { autocomplete, isLoading } = completion;
-  const waitForList = useEarlyKey(draftKey, completion);
+  const { autocomplete, isLoading } = useComposerAutocomplete(draftKey, isFocused && !inputBlocked);
   const { contextMenu, closeContextMenu, onContextMenu } = useComposerContextMenu(
     inputRef,
     inputBlocked,
@@ -102,12 +102,12 @@ export function ComposerInput(props: ComposerInputProps) {
     }
     if (key === 'Tab' && !shiftKey && isLoading) {
       event.preventDefault();
-      waitForList(() => {});
+      acceptWhenListed(draftKey, () => {});
     } else if (key === 'Enter' && !shiftKey && (enterToSend || isModified)) {
       event.preventDefault();
       // A key that is held down sends once.
       if (event.repeat) return;
-      if (isLoading) waitForList(() => onSubmit());
+      if (isLoading) acceptWhenListed(draftKey, onSubmit);
       else onSubmit();
     }
   };
