@@ -1,7 +1,6 @@
 // Somebody works at three devices that share what they set up: writes, renames and deletes, closes
 // projects, goes back, while folders are away, files are half written and programs are killed. In the
 // end nothing is gone that a person made, unless a person deleted that very thing.
-// SOAK_WORD=word12x says after each act where that word stands.
 // node scripts/soak.mjs sync [HISTORIES] [FIRST SEED]
 import { existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -36,11 +35,17 @@ for (const device of first) await device.end();
 
 let lives = 0;
 
-/**
- * Some histories one after the other, at the same desks. Answers how many of them went well, and what
- * the next one has lost.
- */
-async function play(histories: readonly (readonly Act[])[]): Promise<[number, string[]]> {
+interface Played {
+  /** How many histories went well. */
+  whole: number;
+  /** What the next one has lost. */
+  lost: readonly string[];
+  /** Where that stood after which act. */
+  story: readonly string[];
+}
+
+/** Some histories one after the other, at the same desks. */
+async function play(histories: readonly (readonly Act[])[]): Promise<Played> {
   const name = `life-${++lives}`;
   copyFolder(join(running.folder, 'first'), join(running.folder, name));
   const folders = first.map(({ dataDir }, place) => {
@@ -55,9 +60,9 @@ async function play(histories: readonly (readonly Act[])[]): Promise<[number, st
   try {
     for (const [index, acts] of histories.entries()) {
       const lost = await live(desks, acts).catch((error) => [messageOf(error)]);
-      if (lost.length > 0) return [index, lost];
+      if (lost.length > 0) return { whole: index, lost, story: desks.storyOf(lost) };
     }
-    return [histories.length, []];
+    return { whole: histories.length, lost: [], story: [] };
   } finally {
     await desks.end();
     for (const copy of folders) rmSync(copy, { recursive: true, force: true });
@@ -71,7 +76,7 @@ async function shortened(acts: readonly Act[]): Promise<readonly Act[]> {
   for (let size = Math.ceil(left.length / 2); size >= 1; size = Math.floor(size / 2)) {
     for (let at = 0; at < left.length && tries < MOST_TRIES; tries += 1) {
       const fewer = [...left.slice(0, at), ...left.slice(at + size)];
-      if ((await play([fewer]))[1].length > 0) left = fewer;
+      if ((await play([fewer])).lost.length > 0) left = fewer;
       else at += size;
     }
   }
@@ -85,7 +90,7 @@ await Promise.all(
   Array.from({ length: SIDE_BY_SIDE }, async () => {
     while (seeds.length > 0) {
       const some = seeds.splice(0, IN_ONE_LIFE);
-      const [whole, lost] = await play(some.map(actsOf));
+      const { whole, lost, story } = await play(some.map(actsOf));
       const seed = some[whole];
       if (seed === undefined) continue;
       broken += 1;
@@ -93,7 +98,9 @@ await Promise.all(
       console.log(
         `seed ${seed}, after ${some.slice(0, whole).join(' ') || 'none'}: lost ${lost.join(', ')}`,
       );
+      for (const line of story) console.log(`  ${line}`);
       const told = await shortened(some.slice(0, whole + 1).flatMap(actsOf));
+      console.log('The same in short, if it was no chance:');
       console.log(told.map(({ what, numbers }) => `  ${what} ${numbers.join(' ')}`).join('\n'));
     }
   }),

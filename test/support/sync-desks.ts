@@ -11,7 +11,6 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import process from 'node:process';
 import { setTimeout as wait } from 'node:timers/promises';
 import { GLOBAL_INSTRUCTIONS } from '#shared/documents';
 import type { ConfigSyncApproval, ConfigSyncConnectionInput } from '#shared/host';
@@ -140,6 +139,8 @@ export class Desks {
   /** All that was typed for a provider or a server, by its id. */
   readonly #secrets = new Map<string, string[]>();
   #count = 0;
+  #places = new Set<string>();
+  readonly #story: string[] = [];
 
   constructor(folders: readonly string[], connection: ConfigSyncConnectionInput) {
     this.all = folders.map((folder) => new Desk(folder));
@@ -254,9 +255,7 @@ export class Desks {
     for (let round = 0; round < 4; round += 1) {
       for (const desk of this.all) {
         const { pendingApprovals = [] } = await desk.running.call('configSync.syncNow');
-        await this.trace(
-          `sync ${this.all.indexOf(desk)} ${pendingApprovals.map(({ id }) => id).join()}`,
-        );
+        await this.note(`last round ${round}, ${this.all.indexOf(desk)}`);
         for (const approval of pendingApprovals) {
           if (approval.reason === 'conflict') continue;
           await this.decide(desk, approval, 0).catch(() => {});
@@ -277,19 +276,30 @@ export class Desks {
     return [...this.#standing.keys()].filter((word) => !left.has(word));
   }
 
-  /** Says after each act where a word stands, to find the one that has lost it. */
-  async trace(act: string): Promise<void> {
-    const word = process.env.SOAK_WORD;
-    if (!word) return;
-    const places: string[] = [];
+  /** Notes what has come and gone everywhere since the act before. */
+  async note(act: string): Promise<void> {
+    const places = new Set<string>();
     for (const [index, desk] of this.all.entries()) {
       for (const [thing, text] of await desk.texts()) {
-        for (const found of wordsIn(text)) {
-          if (word.split(',').includes(found)) places.push(`${index}:${thing}:${found}`);
+        for (const word of wordsIn(text)) places.add(`${word} in ${thing} at ${index}`);
+      }
+      const { pendingApprovals = [] } = (await desk.host?.call('configSync.getState')) ?? {};
+      for (const { id, sides } of pendingApprovals) {
+        for (const word of wordsIn(`${sides?.here} ${sides?.there}`)) {
+          places.add(`${word} asked about as ${id} at ${index}`);
         }
       }
     }
-    console.log(`${act}: ${places.join(' ')}`);
+    const gone = [...this.#places].filter((place) => !places.has(place));
+    const come = [...places].filter((place) => !this.#places.has(place));
+    this.#story.push(...gone.map((place) => `${act}: - ${place}`));
+    this.#story.push(...come.map((place) => `${act}: + ${place}`));
+    this.#places = places;
+  }
+
+  /** Where these words came from and went. Some go only when two programs meet by chance. */
+  storyOf(words: readonly string[]): string[] {
+    return this.#story.filter((line) => words.some((word) => line.includes(` ${word} `)));
   }
 
   async end(): Promise<void> {
@@ -645,7 +655,7 @@ export async function live(desks: Desks, acts: readonly Act[]): Promise<string[]
     const desk = pick(desks.all, place);
     ok(desk);
     await ACTS[what](desks, desk, rest);
-    await desks.trace(`${what} ${numbers.join(' ')}`);
+    await desks.note(`${what} ${numbers.join(' ')}`);
   }
   return desks.lost();
 }
