@@ -7,6 +7,14 @@ beforeAll(async () => {
 });
 afterAll(() => gallery.close());
 
+/** Notes whether a market has said that it has nothing. */
+const WATCH_FOR_NOTHING = `
+  saidNothing = false;
+  new MutationObserver(() => {
+    saidNothing ||= Boolean(document.querySelector('.market .empty-state'));
+  }).observe(document, { subtree: true, childList: true });
+`;
+
 /** Notes each number of entries that the market has told. */
 const WATCH = `
   counts = [];
@@ -28,4 +36,12 @@ it('offers the next part of the servers', async () => {
   await gallery.open('mcp');
   await gallery.page.locator('.capability-toolbar .btn:not(.btn-primary)').click();
   await gallery.page.locator('.btn::-p-text(Load more)').wait();
+});
+
+it('never says that there is nothing just before it shows what there is', async () => {
+  await gallery.page.evaluateOnNewDocument(WATCH_FOR_NOTHING);
+  await gallery.open('plugins');
+  await gallery.page.locator('[aria-controls="plugins-panel-market"]').click();
+  await gallery.page.locator('.market-entry').wait();
+  expect(await gallery.page.evaluate('saidNothing')).toBe(false);
 });

@@ -161,6 +161,8 @@ export function MarketView<Entry extends MarketEntry>(props: MarketViewProps<Ent
 
   const hasCategories = categories.length > 1 || choice.category !== '';
   const isEmpty = shown.length === 0;
+  /** Nothing is said to be missing that is about to be drawn. */
+  const isComing = isSearching || market.entries.length > 0;
   const root = useRef<HTMLDivElement>(null);
   const again = (
     <Button size="sm" busy={isSearching} onClick={market.searchAgain}>
@@ -204,7 +206,7 @@ export function MarketView<Entry extends MarketEntry>(props: MarketViewProps<Ent
           {warning.text}
         </Notice>
       )}
-      {isEmpty && isSearching && (
+      {isEmpty && isComing && (
         <div className="market-entries market-waiting" aria-hidden="true">
           <span />
           <span />
@@ -212,7 +214,7 @@ export function MarketView<Entry extends MarketEntry>(props: MarketViewProps<Ent
           <span />
         </div>
       )}
-      {isEmpty && !isSearching && !problem && (
+      {isEmpty && !isComing && !problem && (
         <EmptyState
           title={t(texts.empty)}
           action={
