@@ -28,8 +28,13 @@ function crashPage(error: unknown): HTMLElement {
 const surface = new URLSearchParams(location.search).get('surface');
 const isLauncher = surface === 'plugin-launcher';
 followAppearance();
-if (isLauncher) document.title = PLUGIN_LAUNCHER_TITLE;
-else startMainWindow();
+if (isLauncher) {
+  document.title = PLUGIN_LAUNCHER_TITLE;
+} else {
+  startMainWindow();
+  // The first code does not stand in another face for a moment, in which its lines are longer.
+  void document.fonts.load('1em "Geist Mono Variable"');
+}
 // The language is known before anything is drawn.
 await followUiLanguage(useAppStore);
 installScrollMarker(document);
