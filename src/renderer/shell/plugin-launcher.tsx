@@ -112,6 +112,12 @@ export function PluginLauncher() {
     }
   };
 
+  /** Large letters leave no room for all rows. */
+  const select = (index: number) => {
+    setSelected(index);
+    const row = document.getElementById(optionId(shown[index]?.id ?? ''));
+    row?.scrollIntoView({ block: 'nearest' });
+  };
   const handleKey = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing || event.keyCode === 229) return;
     const steps: Record<string, number> = { ArrowDown: 1, ArrowUp: -1 };
@@ -120,7 +126,7 @@ export function PluginLauncher() {
     if (event.key === 'Escape') dismiss().catch(() => {});
     else if (!result) return;
     else if (event.key === 'Enter') void open(result);
-    else if (step) setSelected((current + step + shown.length) % shown.length);
+    else if (step) select((current + step + shown.length) % shown.length);
     else return;
     event.preventDefault();
   };
