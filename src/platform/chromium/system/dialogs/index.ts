@@ -32,7 +32,7 @@ const ENGLISH: FileDialogTexts = {
   exists: 'A file of that name is there already.',
   empty: 'Nothing to choose in this folder.',
   isMissing: 'There is no such folder.',
-  isNoFolder: 'This is no folder.',
+  isNoFolder: 'This is not a folder.',
   isForbidden: 'You may not look into this folder.',
   isUnreadable: 'This folder cannot be shown.',
 };
