@@ -99,8 +99,9 @@ const OVERLAYS = {
 const rowOf = (words) => `.capability-row:has([title^="${words}"])`;
 const LOGBOOK = rowOf('Searches the history');
 
-/** The presses that lead to the other screens of a view. */
 const MARKET_TAB = '[aria-controls="plugins-panel-market"]';
+
+/** Other screens: the view that each begins in, and the presses that lead there. */
 const PRESSED = {
   'phone-code': ['turn', '[data-nav="phone"]'],
   'phone-resting': ['turn', '[data-nav="phone"]', '.phone-actions .btn'],
