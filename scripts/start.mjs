@@ -46,8 +46,9 @@ async function phoneAddress() {
   return `http://127.0.0.1:${port}/${randomUUID()}`;
 }
 
-const isAutomated = ['BOOT_PROBE', 'SUPERVISION_PROBE', 'PLAN_UI_PROBE', 'CAPTURE'].some(
-  (name) => process.env[`WEXA_DESKTOP_${name}`] === '1',
+/** Whether this is one of the runs in src/probes, which need nobody. */
+const isAutomated = Object.entries(process.env).some(
+  ([name, value]) => /^WEXA_DESKTOP_(?:\w+_PROBE|CAPTURE)$/.test(name) && value === '1',
 );
 const hasDisplay =
   process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
