@@ -20,7 +20,10 @@ export interface ToolFacts {
   whilePlanning: 'works' | ErrorCode;
   /** Its row in the transcript. Without it, the end of the tool's name tells. */
   row?: ToolKind;
-  /** Why the user is asked before every call. Without it, the file that a call is about decides. */
+  /**
+   * Why the user is asked before a call that can do anything. For one that reads or changes a file,
+   * the file decides.
+   */
   asks?: PermissionSentence['key'];
   /** Its argument `path` names a file, whose folder may have instructions for the agent. */
   opensFile?: boolean;

@@ -7,6 +7,14 @@ const PLATFORM_MEDIA_TIMEOUT_MS = 1_200_000;
 /** For a tool that a plugin or a server brings. */
 const DESKTOP_TOOL_DISPATCH_TIMEOUT_MS = 150_000;
 
+/** A tool of the sidecar asks nobody for leave and is not refused while planning: its code sees to both. */
+type OwnTool = ToolFacts &
+  Required<Pick<ToolFacts, 'row'>> &
+  (
+    | { runsIn: 'host-core' | 'desktop' }
+    | { runsIn: 'sidecar'; whilePlanning: 'works'; asks?: undefined }
+  );
+
 /**
  * The agent's tools. What a program does with a tool follows from its entry, and the type checker
  * leads from here to the places that must know a new one.
@@ -185,7 +193,7 @@ export const TOOLS = {
     whilePlanning: 'works',
     row: 'delegate',
   },
-} as const satisfies Record<string, ToolFacts & Required<Pick<ToolFacts, 'row'>>>;
+} as const satisfies Record<string, OwnTool>;
 
 export type ToolName = keyof typeof TOOLS;
 
