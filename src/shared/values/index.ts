@@ -48,6 +48,18 @@ export function cutText(text: string, limit: number, keep: 'start' | 'end' = 'st
   return keep === 'start' ? text.slice(0, parts ? at - 1 : at) : text.slice(parts ? at + 1 : at);
 }
 
+const HTML_ESCAPES: Readonly<Record<string, string>> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&#39;',
+};
+
+/** The text as it stands in HTML, also within an attribute. */
+export const escapeHtml = (text: string): string =>
+  text.replace(/[&<>"']/g, (sign) => HTML_ESCAPES[sign] ?? sign);
+
 /** A text without the mark that some programs on Windows put at the beginning of a file. */
 export const withoutMark = (text: string): string => text.replace(/^\uFEFF/, '');
 

@@ -1,19 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { TESSARY_NAME, TESSARY_ORIGIN } from '#shared/models';
+import { escapeHtml } from '#shared/values';
 import type { CheckoutOrder } from '../contract.ts';
 import { AccountError } from '../error.ts';
 import { safePaymentNavigation } from './addresses.ts';
-
-const ESCAPES: Record<string, string> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-};
-
-const escapeHtml = (text: string) =>
-  text.replace(/[&<>"']/g, (character) => ESCAPES[character] ?? '');
 
 /**
  * A page that posts the order's fields to its payment page at once, and can do nothing else. It is on

@@ -1,13 +1,5 @@
 import { textsIn } from '#shared/translations';
-
-const ESCAPES: Readonly<Record<string, string>> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-};
-const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (sign) => ESCAPES[sign] ?? sign);
+import { escapeHtml } from '#shared/values';
 
 /** The page on which a sign-in ends in the browser. It may quote a service, and so runs nothing. */
 export function renderSignInPage(
