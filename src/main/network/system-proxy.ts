@@ -26,7 +26,7 @@ const NONE: SystemProxy = { variables: {} };
 const TIMEOUT_MS = 3000;
 const REGISTRY_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings';
 
-const runProgram = async (command: string, args: string[]) =>
+const outputOf = async (command: string, args: string[]) =>
   (await promisify(execFile)(command, args, { timeout: TIMEOUT_MS, windowsHide: true })).stdout;
 
 /** "HTTPEnable : 1", "HTTPProxy : host" and so on; the exceptions are counted from 0. */
@@ -102,7 +102,7 @@ function readLinuxSettings(output: string): SystemProxy {
 /** Answers nothing where the system can't be asked. */
 export async function readSystemProxy({
   platform = process.platform,
-  run = runProgram,
+  run = outputOf,
 }: SystemProxyOptions = {}): Promise<SystemProxy | undefined> {
   try {
     if (platform === 'darwin') return readMacSettings(await run('scutil', ['--proxy']));

@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
-import { createFontList, listInstalledFonts, type RunProgram } from './fonts.ts';
+import { createFontList, listInstalledFonts, type OutputOf } from './fonts.ts';
 
 describe('the fonts', () => {
   const macReport = JSON.stringify({
@@ -22,7 +22,7 @@ describe('the fonts', () => {
     ['darwin', { system_profiler: macReport }, 'Avenir Menlo'],
     ['aix', {}, ''],
   ])('on %s come from %j', async (platform, programs, names) => {
-    const run: RunProgram = async (program) => {
+    const run: OutputOf = async (program) => {
       const output = (programs as Record<string, string>)[program];
       if (output === undefined) throw new Error(`${program} is missing`);
       return output;

@@ -8,14 +8,14 @@ const MIB = 1024 * 1024;
 const CACHE_MS = 60_000;
 const LIMITS = { maxBuffer: 10 * MIB };
 
-/** Runs a program of the system and answers what it wrote. */
-export type RunProgram = (
+/** What a program of the system writes. Fails as the program does. */
+export type OutputOf = (
   program: string,
   args: string[],
   limits: { maxBuffer: number; timeout?: number },
 ) => Promise<string>;
 
-const runProgram: RunProgram = async (program, args, limits) => {
+const outputOf: OutputOf = async (program, args, limits) => {
   const { stdout } = await promisify(execFile)(program, args, { ...limits, windowsHide: true });
   return stdout;
 };
@@ -27,7 +27,7 @@ const MAC_SCRIPT =
   'ObjC.deepUnwrap(ObjC.castRefToObject($.CTFontManagerCopyAvailableFontFamilyNames()))' +
   ".join('\\n')";
 
-async function darwinFontFamilies(run: RunProgram): Promise<string[]> {
+async function darwinFontFamilies(run: OutputOf): Promise<string[]> {
   const limits = { maxBuffer: 8 * MIB, timeout: 15_000 };
   const names = await run('osascript', ['-l', 'JavaScript', '-e', MAC_SCRIPT], limits)
     .then(linesOf)
@@ -53,17 +53,17 @@ foreach ($family in [Windows.Media.Fonts]::SystemFontFamilies) {
   if ($names.ContainsKey($chinese)) { $names[$chinese] } else { $names[$english] }
 }`;
 
-async function win32FontFamilies(run: RunProgram): Promise<string[]> {
+async function win32FontFamilies(run: OutputOf): Promise<string[]> {
   const script = Buffer.from(WINDOWS_SCRIPT, 'utf16le').toString('base64');
   const program = windowsProgram('powershell.exe', process.env);
   return linesOf(await run(program, ['-NoProfile', '-EncodedCommand', script], LIMITS));
 }
 
-async function linuxFontFamilies(run: RunProgram): Promise<string[]> {
+async function linuxFontFamilies(run: OutputOf): Promise<string[]> {
   return linesOf(await run('fc-list', ['-f', '%{family[0]}\n'], LIMITS));
 }
 
-const FONT_FAMILIES: Partial<Record<string, (run: RunProgram) => Promise<string[]>>> = {
+const FONT_FAMILIES: Partial<Record<string, (run: OutputOf) => Promise<string[]>>> = {
   darwin: darwinFontFamilies,
   win32: win32FontFamilies,
   linux: linuxFontFamilies,
@@ -75,7 +75,7 @@ const DIRECTION_MARKS = /[\u200e\u200f\u202a-\u202e\u2066-\u2069]/g;
 /** The families that a user can choose from, in alphabetical order. */
 export async function listInstalledFonts(
   platform: string = process.platform,
-  run: RunProgram = runProgram,
+  run: OutputOf = outputOf,
 ): Promise<string[]> {
   const names = (await FONT_FAMILIES[platform]?.(run)) ?? [];
   const plain = names.map((name) => name.replace(DIRECTION_MARKS, '').trim());
