@@ -5,7 +5,7 @@ import { messageOf } from '#shared/errors';
 import type { AccountRequests, AccountResult, RequestArgs } from '#shared/ipc';
 import type { Account } from './account.ts';
 import { AccountError } from './error.ts';
-import { registerPlatformNoticeIpc } from './notice.ts';
+import { registerPlatformNoticeIpc } from './notice-requests.ts';
 import type { AccountRuntime } from './runtime.ts';
 import { KEY_STORE_CLOSED } from './vault/vault.ts';
 

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { type AgentNews, type IpcRegistrar, type MainEvents, withTimeLimit } from '#main/core';
+import { type AgentNews, type MainEvents, withTimeLimit } from '#main/core';
 import type { ReportingStatus } from '#shared/ipc';
 import { ReportingCapacityError, SpanQueue } from './span-queue.ts';
 import {
@@ -201,14 +201,4 @@ export function createReportingService(options: ReportingServiceOptions): Report
       reset();
     },
   };
-}
-
-export function registerReportingIpc(
-  registrar: IpcRegistrar,
-  reporting: Pick<ReportingService, 'status'>,
-): void {
-  registrar.handleWithEvent('reportingStatus', (sender) => {
-    registrar.assertMainWindowSender(sender);
-    return reporting.status();
-  });
 }
