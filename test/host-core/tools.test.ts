@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import process from 'node:process';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import type { PermissionMode } from '#shared/chat';
@@ -246,5 +246,25 @@ it('lets a fork read the files that its messages name, also once the first chat 
     expect(await reads(id, 'server/log.txt')).toBe(true);
     expect(existsSync(join(own.path, 'platform-media'))).toBe(false);
   }
+  if (process.platform !== 'win32') {
+    const own = await host.call('session.getScratchPath', { sessionId: stranger.id });
+    mkdirSync(own.path);
+    execFileSync('mkfifo', [join(own.path, '.inherited')]);
+  }
   expect(await reads(stranger.id, notes)).toBe('asks');
+});
+
+it('leaves no files of a fork that came to nothing', async () => {
+  const { host } = await startTools('ask');
+  const { session } = await host.call('session.create', {});
+  const { path } = await host.call('session.getScratchPath', { sessionId: session.id });
+  mkdirSync(path, { recursive: true });
+  for (let file = 0; file < 500; file += 1) writeFileSync(join(path, `${file}.txt`), 'Hi');
+  const fork = host.call('session.fork', { sessionId: session.id });
+  const turn = { sessionId: session.id, providerId: 'p', modelId: 'm' };
+  await Promise.all([
+    expect(fork).rejects.toMatchObject({ errorCode: 'CONFLICT' }),
+    host.call('session.beginTurn', turn),
+  ]);
+  expect(readdirSync(dirname(path))).toEqual([session.id]);
 });

@@ -5,7 +5,7 @@ import type { Core } from '../core.ts';
 import { accept, type TaskHandlers } from '../server/handlers.ts';
 import { id, optionalText } from '../server/params.ts';
 import type { SessionDependencies } from './handlers.ts';
-import { copyScratch } from './scratch.ts';
+import { copyScratch, removeScratch } from './scratch.ts';
 
 type ForkDependencies = Pick<
   SessionDependencies,
@@ -35,7 +35,7 @@ export function createForking(
         const forkId = randomUUID();
         const { projectPath } = find(sessionId, throughMessageId).source;
         if (!projectPath) await copyScratch(dataDir, sessionId, forkId);
-        return database.transaction(() => {
+        const copy = database.transaction(() => {
           // Much can have happened to it while its files were copied.
           const { source, last } = find(sessionId, throughMessageId);
           const fork = createSession({
@@ -53,7 +53,13 @@ export function createForking(
           compactions.copy(source.number, fork.number);
           revisions.copy(source.number, fork.number);
           return { session: windows.read(sessions.get(fork.id)) };
-        })();
+        });
+        try {
+          return copy();
+        } catch (error) {
+          await removeScratch(dataDir, forkId);
+          throw error;
+        }
       },
     ),
   };

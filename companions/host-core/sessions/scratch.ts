@@ -1,7 +1,12 @@
-import { constants, existsSync, readFileSync } from 'node:fs';
-import { appendFile, cp, lstat, mkdir, readdir, readFile, rm } from 'node:fs/promises';
+import { constants, existsSync } from 'node:fs';
+import { appendFile, cp, lstat, mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { namesOneFolder, scratchFolder } from '#node/files';
+import {
+  namesOneFolder,
+  readRegularFileSync,
+  requireRegularFile,
+  scratchFolder,
+} from '#node/files';
 import { messageOf } from '#shared/errors';
 import type { Core } from '../core.ts';
 import type { RemovedSession, Sessions } from './sessions.ts';
@@ -9,8 +14,17 @@ import type { RemovedSession, Sessions } from './sessions.ts';
 /** Lists the sessions whose folders belong to the one that it lies in. */
 const INHERITED = '.inherited';
 
-/** The agent can write to the list, too. */
-const idsIn = (list: string) => list.split('\n').filter(namesOneFolder);
+const MAX_LIST_BYTES = 1024 * 1024;
+
+/** The ids in a list. The agent can write to it, too, or put something else in its place. */
+function listedIn(folder: string): string[] {
+  try {
+    const { bytes } = readRegularFileSync(join(folder, INHERITED), MAX_LIST_BYTES);
+    return bytes.toString().split('\n').filter(namesOneFolder);
+  } catch {
+    return [];
+  }
+}
 
 /**
  * The folders of earlier sessions whose files a fork names, also of those that were deleted. Nothing
@@ -24,12 +38,10 @@ export function inheritedFolders(
   const session = sessions.find(sessionId);
   if (!session) return [];
   const origins = sessions.originsOf(session);
-  const deleted = [...origins, sessionId].flatMap((id) => {
-    const list = join(scratchFolder(dataDir, id), INHERITED);
-    if (!existsSync(list)) return [];
+  const deleted = [...origins, sessionId].flatMap((id) =>
     // The agent must not get into other chats by it.
-    return idsIn(readFileSync(list, 'utf8')).filter((named) => !sessions.find(named));
-  });
+    listedIn(scratchFolder(dataDir, id)).filter((named) => !sessions.find(named)),
+  );
   return [...origins, ...deleted].map((id) => scratchFolder(dataDir, id));
 }
 
@@ -65,6 +77,9 @@ async function copyPlain(source: string, target: string): Promise<void> {
   }
 }
 
+export const removeScratch = (dataDir: string, sessionId: string): Promise<void> =>
+  rm(scratchFolder(dataDir, sessionId), { recursive: true, force: true, maxRetries: 3 });
+
 /** Gives a new session a copy of another one's files, where it has any and they can be copied. */
 export async function copyScratch(dataDir: string, from: string, to: string): Promise<void> {
   const [source, target] = [scratchFolder(dataDir, from), scratchFolder(dataDir, to)];
@@ -77,7 +92,7 @@ export async function copyScratch(dataDir: string, from: string, to: string): Pr
     }
   } catch (error) {
     // Better none than half of them: they can still be read where they are.
-    await rm(target, { recursive: true, force: true, maxRetries: 3 });
+    await removeScratch(dataDir, to);
     console.error(`warning: a fork has no copy of its files: ${messageOf(error)}`);
   }
 }
@@ -93,19 +108,19 @@ export function createScratchRemoval(
   async function remove(gone: RemovedSession) {
     const folder = scratchFolder(dataDir, gone.id);
     if (!existsSync(folder) || sessions.find(gone.id)) return;
-    const list = await readFile(join(folder, INHERITED), 'utf8').catch(() => '');
-    const ids = [gone.id, ...idsIn(list).filter((id) => !sessions.find(id))];
+    const ids = [gone.id, ...listedIn(folder).filter((id) => !sessions.find(id))];
     const heir = sessions.heirOf(gone);
     if (heir) {
       const place = scratchFolder(dataDir, heir);
       await mkdir(place, { recursive: true });
-      await appendFile(join(place, INHERITED), `${ids.join('\n')}\n`);
+      const list = join(place, INHERITED);
+      // Whoever writes to a pipe waits for ever.
+      if (existsSync(list)) await requireRegularFile(list);
+      await appendFile(list, `${ids.join('\n')}\n`);
       return;
     }
     // The list is in the last to go.
-    for (const id of ids.toReversed()) {
-      await rm(scratchFolder(dataDir, id), { recursive: true, force: true, maxRetries: 3 });
-    }
+    for (const id of ids.toReversed()) await removeScratch(dataDir, id);
   }
 
   let removal: Promise<unknown> = Promise.resolve();
