@@ -7,7 +7,7 @@ import { MAX_INLINE_IMAGE_BYTES, pictureType } from '#shared/media';
 import { type ModelImage, readReplay } from '#shared/model-requests';
 import type { SidecarParams } from '#shared/sidecar';
 import { factsOf } from '#shared/tools';
-import { record, recordsOf, trimmed } from '#shared/values';
+import { listOf, record, recordsOf, trimmed } from '#shared/values';
 import { keptPicturePath } from '../pictures/kept.ts';
 import { MAX_IMAGES } from '../pictures/limits.ts';
 import { promptText } from '../prompts/origin.ts';
@@ -115,6 +115,41 @@ function pastPicturesEntry(count: number, images: ModelImage[]): UserEntry {
   return images.length < count ? { ...entry, text: `${entry.text}\n${SOME_GONE}` } : entry;
 }
 
+type Reply = Extract<ContextEntry, { role: 'assistant' }>;
+
+/** What the application said to the agent before a reply. No row has it but that of the reply. */
+function toldBefore({ replay }: TranscriptMessage): UserEntry[] {
+  return listOf(record(replay)?.told).map((text) => ({
+    role: 'user',
+    text: String(text),
+    told: true,
+  }));
+}
+
+/** The calls behind a reply: what they have answered, and the pictures that they have shown. */
+class PastCalls {
+  private readonly results: ToolResult[] = [];
+  private seen = 0;
+  private readonly kept: ModelImage[] = [];
+
+  /** Puts a call into its reply, and answers its result. */
+  add(row: TranscriptMessage, reply: Reply, images: readonly ModelImage[] = []): ToolResult {
+    const argumentsText = JSON.stringify(record(row.toolArgs) ?? {});
+    reply.toolCalls.push({ id: row.id, name: row.toolName ?? 'unknown', argumentsText });
+    const result: ToolResult = { role: 'tool', id: row.id, text: contextText(resultText(row)) };
+    this.results.push(result);
+    this.seen += picturesOf(row).length;
+    this.kept.push(...images);
+    return result;
+  }
+
+  /** All of them are there: makes the results fit, and answers what follows them. */
+  end(room: number): UserEntry[] {
+    fitResults(this.results, room);
+    return this.seen > 0 ? [pastPicturesEntry(this.seen, this.kept)] : [];
+  }
+}
+
 /** Rebuilds an agent's memory from the rows that host-core keeps of it. `room` is that of its model. */
 export async function contextFromTranscript(
   rows: readonly TranscriptMessage[],
@@ -123,26 +158,21 @@ export async function contextFromTranscript(
 ): Promise<ContextEntry[]> {
   const images = await storedImages(rows, folders);
   const entries: ContextEntry[] = [];
-  let caller: Extract<ContextEntry, { role: 'assistant' }> | undefined;
-  let seen = 0;
-  let kept: ModelImage[] = [];
-  let results: ToolResult[] = [];
-  const endCalls = () => {
-    fitResults(results, room);
-    results = [];
-    if (seen > 0) entries.push(pastPicturesEntry(seen, kept));
-    seen = 0;
-    kept = [];
-  };
+  /** The reply that the next calls belong to. */
+  let reply: Reply | undefined;
+  let calls = new PastCalls();
   for (const [index, row] of rows.entries()) {
-    if (row.role !== 'tool') endCalls();
+    if (row.role !== 'tool') {
+      entries.push(...calls.end(room));
+      calls = new PastCalls();
+    }
     const approval = approvalBetween(rows[index - 1], row);
     if (approval) {
-      caller = undefined;
+      reply = undefined;
       entries.push(approval);
     }
     if (row.role === 'user') {
-      caller = undefined;
+      reply = undefined;
       entries.push(userEntry(row, folders.attachmentsDir, images.get(row.id)));
     } else if (row.role === 'assistant') {
       if (row.error?.code === ErrorCodes.PICTURES_REFUSED) {
@@ -150,26 +180,15 @@ export async function contextFromTranscript(
       }
       if (row.status === 'error') continue;
       const replay = readReplay(row.replay);
-      const { told } = record(row.replay) ?? {};
-      for (const text of Array.isArray(told) ? told.map(String) : []) {
-        entries.push({ role: 'user', text, told: true });
-      }
-      caller = { role: 'assistant', id: row.id, text: row.content, toolCalls: [], replay };
-      entries.push(caller);
+      reply = { role: 'assistant', id: row.id, text: row.content, toolCalls: [], replay };
+      entries.push(...toldBefore(row), reply);
     } else {
-      if (!caller) {
-        caller = { role: 'assistant', id: '', text: '', toolCalls: [] };
-        entries.push(caller);
+      if (!reply) {
+        reply = { role: 'assistant', id: '', text: '', toolCalls: [] };
+        entries.push(reply);
       }
-      const argumentsText = JSON.stringify(record(row.toolArgs) ?? {});
-      caller.toolCalls.push({ id: row.id, name: row.toolName ?? 'unknown', argumentsText });
-      const result: ToolResult = { role: 'tool', id: row.id, text: contextText(resultText(row)) };
-      results.push(result);
-      entries.push(result);
-      seen += picturesOf(row).length;
-      kept.push(...(images.get(row.id) ?? []));
+      entries.push(calls.add(row, reply, images.get(row.id)));
     }
   }
-  endCalls();
-  return entries;
+  return [...entries, ...calls.end(room)];
 }
