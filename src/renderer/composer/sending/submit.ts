@@ -126,6 +126,28 @@ async function runCommand(key: string, draft: DraftText): Promise<string | undef
   return undefined;
 }
 
+/** Carries out a draft's command, while the draft waits. Answers what is still to be sent, if anything. */
+async function afterCommand(
+  key: string,
+  draft: DraftText,
+  { target, steer }: Sending,
+): Promise<Sending | undefined> {
+  setWaiting(key, true);
+  try {
+    const text = await runCommand(key, draft);
+    if (text === undefined) return undefined;
+    // The command may have changed the mode of the next task.
+    const { draftConfiguration } = useAppStore.getState();
+    const isNew = typeof target !== 'string';
+    return { text, steer, target: isNew ? { ...target, draftConfiguration } : target };
+  } catch (error) {
+    showErrorToast(error);
+    return undefined;
+  } finally {
+    setWaiting(key, false);
+  }
+}
+
 export interface SubmitOptions {
   /** Says it to the turn that runs. */
   steer?: boolean;
@@ -186,32 +208,18 @@ async function submit(key: string, options: SubmitOptions): Promise<void> {
     submitted.set(key, draft);
     return;
   }
-  let text: string | undefined = draft.text;
   // The task keeps the project it was begun in, also when the user goes elsewhere meanwhile.
-  let target = draftSessionId(key) ?? newTaskOf(useAppStore.getState());
-  if (!steer) {
-    if (draft.text.trimStart().startsWith('/')) {
-      setWaiting(key, true);
-      try {
-        text = await runCommand(key, draft);
-      } catch (error) {
-        showErrorToast(error);
-        return;
-      } finally {
-        setWaiting(key, false);
-      }
-      if (text === undefined) return;
-      // The command may have changed the mode of the next task.
-      const { draftConfiguration } = useAppStore.getState();
-      if (typeof target !== 'string') target = { ...target, draftConfiguration };
+  const target = draftSessionId(key) ?? newTaskOf(useAppStore.getState());
+  const whole: Sending = { text: draft.text, target, steer };
+  const isCommand = !steer && draft.text.trimStart().startsWith('/');
+  const sending = isCommand ? await afterCommand(key, draft, whole) : whole;
+  if (!sending) return;
+  if (!steer && !modelReady) {
+    if ((await ensureChatAccess()) && getDraft(key).text === draft.text) {
+      say('errors.MODEL_NOT_CONFIGURED', 'error');
     }
-    if (!modelReady) {
-      if ((await ensureChatAccess()) && getDraft(key).text === draft.text) {
-        say('errors.MODEL_NOT_CONFIGURED', 'error');
-      }
-      return;
-    }
+    return;
   }
   focusComposer();
-  await sendWhenSettled(key, draft, { text, target, steer });
+  await sendWhenSettled(key, draft, sending);
 }
