@@ -72,6 +72,18 @@ export function ComposerInput(props: ComposerInputProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each draft begins with the keyboard
   useEffect(() => focusComposer({ atOnce: true }), [draftKey]);
 
+  /** Moves through the list of completions, or takes one. False for a key that is not the list's. */
+  const handleListKey = ({ key, shiftKey }: KeyboardEvent): boolean => {
+    const { items = [], highlight = 0 } = autocomplete?.current() ?? {};
+    if (!autocomplete || items.length === 0) return false;
+    const step = { ArrowDown: 1, ArrowUp: -1 }[key];
+    const item = items[highlight];
+    if (step) autocomplete.setHighlight((highlight + step + items.length) % items.length);
+    else if ((key === 'Enter' || key === 'Tab') && !shiftKey && item) autocomplete.accept(item);
+    else return false;
+    return true;
+  };
+
   const handleKey = (event: KeyboardEvent) => {
     // A window that has just come up may have told of no focus.
     setFocused(true);
@@ -85,22 +97,8 @@ export function ComposerInput(props: ComposerInputProps) {
       onSubmit({ steer: runActive });
       return;
     }
-    const { items = [], highlight = 0 } = autocomplete?.current() ?? {};
-    if (autocomplete && items.length > 0) {
-      const step = { ArrowDown: 1, ArrowUp: -1 }[key];
-      if (step) {
-        event.preventDefault();
-        autocomplete.setHighlight((highlight + step + items.length) % items.length);
-        return;
-      }
-      const item = items[highlight];
-      if ((key === 'Enter' || key === 'Tab') && !shiftKey && item) {
-        event.preventDefault();
-        autocomplete.accept(item);
-        return;
-      }
-    }
-    if (key === 'Tab' && !shiftKey && isLoading) {
+    if (handleListKey(event)) event.preventDefault();
+    else if (key === 'Tab' && !shiftKey && isLoading) {
       event.preventDefault();
       acceptWhenListed(draftKey, () => {});
     } else if (key === 'Enter' && !shiftKey && (enterToSend || isModified)) {
