@@ -265,6 +265,7 @@ export class HostProxy {
     return this.#runs.run({ toolName, sessionId, toolCallId }, async (signal) => {
       // Host-core has the call approved like one of its own.
       if (factsOf(toolName).asks) {
+        // The user is asked for nothing that could not be made.
         if (toolName === 'GenerateImages') imageGenerationPrompts(params.args);
         const approval = await this.#execute(params);
         if (record(approval)?.ok !== true) return approval;
