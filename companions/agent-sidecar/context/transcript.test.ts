@@ -1,4 +1,9 @@
-import { expect, it } from 'vitest';
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import process from 'node:process';
+import { expect, it, onTestFinished } from 'vitest';
 import type { TranscriptMessage } from '#shared/chat';
 import { Conversation } from './conversation.ts';
 import { contextFromTranscript } from './transcript.ts';
@@ -37,4 +42,19 @@ it('says which pictures the agent has seen and no longer has, and names files as
     expect.stringContaining('Read them again to see them'),
     'A dot.',
   ]);
+});
+
+it.skipIf(process.platform === 'win32')('waits for no pipe in the place of a picture', async () => {
+  const scratchDir = join(mkdtempSync(join(tmpdir(), 'transcript-')), 's');
+  onTestFinished(() => rmSync(dirname(scratchDir), { recursive: true }));
+  const file = `s/.pictures/1-${crypto.randomUUID()}`;
+  mkdirSync(join(scratchDir, '.pictures'), { recursive: true });
+  execFileSync('mkfifo', [join(dirname(scratchDir), file)]);
+  const toolResult = { content: [{ type: 'picture', file }] };
+  const entries = await contextFromTranscript(
+    [row('tool', 'c', { toolName: 'Read', toolResult })],
+    { attachmentsDir: '/data', scratchDir },
+    100_000,
+  );
+  expect(entries.at(-1)).toMatchObject({ text: expect.stringContaining('Read them again') });
 });

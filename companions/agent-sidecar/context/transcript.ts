@@ -1,5 +1,5 @@
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { readRegularFile } from '#node/files';
 import type { TranscriptMessage } from '#shared/chat';
 import { composeFallbackPromptPaths } from '#shared/composer';
 import { ErrorCodes } from '#shared/errors';
@@ -67,8 +67,10 @@ export async function storedImages(
   );
   const read = await Promise.all(
     stored.slice(-MAX_IMAGES).map(async ({ id, path, mimeType = 'image/png' }) => {
-      const bytes = await readFile(path).catch(() => undefined);
-      if (!bytes) return [];
+      // The agent can write to the folder of those that it has read.
+      const file = await readRegularFile(path, MAX_INLINE_IMAGE_BYTES).catch(() => undefined);
+      if (!file?.isWhole) return [];
+      const { bytes } = file;
       const image = { mimeType: pictureType(bytes) ?? mimeType, data: bytes.toString('base64') };
       return [{ id, image }];
     }),

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { readRegularFile } from '#node/files';
 import { onceReleased } from '#shared/files';
 import { record } from '#shared/values';
 import { type Picture, pictureFailure } from './picture.ts';
@@ -42,11 +43,14 @@ interface Order {
   isTold?: boolean;
 }
 
+const MAX_MARK_BYTES = 4096;
+
 async function readMark(path: string): Promise<Order> {
   try {
-    return record(JSON.parse(await readFile(path, 'utf8'))) ?? {};
+    const { bytes } = await readRegularFile(path, MAX_MARK_BYTES);
+    return record(JSON.parse(bytes.toString())) ?? {};
   } catch {
-    // The application died when it had just begun to write it.
+    // The application died when it had just begun to write it, or the agent has put something there.
     return {};
   }
 }

@@ -1,6 +1,8 @@
+import { execFileSync } from 'node:child_process';
 import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import process from 'node:process';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { TESSARY_BASE_URL } from '#shared/models';
 import { PublicNetworkPolicyError } from '#shared/network';
@@ -147,6 +149,14 @@ it('orders no more once the key was refused, or the user has stopped it', async 
   const stopped = await make({ prompt: 'a fox', count: 9 });
   expect(ordered().length).toBeLessThanOrEqual(2);
   expect(JSON.stringify(stopped).match(/IMAGE_CANCELLED/g)).toHaveLength(9);
+});
+
+it.skipIf(process.platform === 'win32')('waits for no pipe among its orders', async () => {
+  const { make, dataDir } = await setUp();
+  const scratch = join(dataDir, 'scratch', 's');
+  await mkdir(scratch, { recursive: true });
+  execFileSync('mkfifo', [join(scratch, 'generated-a.ordered')]);
+  expect(await make({ prompt: 'a fox' })).toMatchObject({ errorCode: 'IMAGE_ORDER_UNREPORTED' });
 });
 
 it('keeps what was ordered when the user stops it, and tells of it before it orders more', async () => {

@@ -1,6 +1,8 @@
+import { execFileSync } from 'node:child_process';
 import { mkdir, mkdtemp, rm, symlink, truncate, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import process from 'node:process';
 import { expect, it, onTestFinished } from 'vitest';
 import { check } from './check.ts';
 import { MAX_PACKAGE_BYTES, MAX_PACKAGE_FILES } from './files.ts';
@@ -86,6 +88,12 @@ it('says what an author can do about it', async () => {
     'permission "ui.panel" is declared but main.js never calls ui.openPanel / ui.closePanel',
     'permission "fs.delete" is declared but main.js never calls fs.remove',
   ]);
+});
+
+it.skipIf(process.platform === 'win32')('does not wait for a program that is a pipe', async () => {
+  const dir = await pluginWith({}, { 'main.js': null });
+  execFileSync('mkfifo', [join(dir, 'main.js')]);
+  expect(await codesOf(dir)).toEqual(['main.missing']);
 });
 
 it('allows no links, and not more than a package may hold', async () => {

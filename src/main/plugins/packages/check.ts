@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join, relative, resolve, sep } from 'node:path';
+import { readRegularFile } from '#node/files';
 import { messageOf } from '#shared/errors';
 import { createPackageNameCheck, type PluginManifest, validateManifest } from '#shared/plugins';
 import { withoutMark } from '#shared/values';
@@ -122,8 +123,9 @@ export async function inspect(
   const found = await walkPluginDir(dir);
   const selection = selectPackageFiles(found.files);
   findings.push(...packageFindings({ dir, manifest }, found, selection));
-  const code = await readFile(join(dir, manifest.main), 'utf8').catch(() => '');
-  findings.push(...apiFindings(manifest, code));
+  const program = join(dir, manifest.main);
+  const code = await readRegularFile(program, MAX_PACKAGE_BYTES).catch(() => undefined);
+  findings.push(...apiFindings(manifest, code?.bytes.toString() ?? ''));
   if (!Object.values(manifest.contributes ?? {}).some(counts)) {
     const message = 'the manifest contributes nothing, so the plugin has no visible effect';
     findings.push(warning('contributes.empty', message));
