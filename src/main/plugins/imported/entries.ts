@@ -1,7 +1,10 @@
 import { existsSync } from 'node:fs';
-import { readdir, readFile, stat } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import { basename, extname, join, resolve } from 'node:path';
+import { readRegularFile } from '#node/files';
 import { type JsonRecord, record } from '#shared/values';
+
+const MAX_MANIFEST_BYTES = 1024 * 1024;
 
 const EXTENSION_FILE_EXTENSIONS = ['.ts', '.js', '.mjs', '.mts'];
 
@@ -16,10 +19,10 @@ export interface PackageFacts {
 }
 
 export async function readPackage(folder: string): Promise<PackageFacts> {
-  const text = await readFile(join(folder, 'package.json'), 'utf8').catch(() => '{}');
   let parsed: unknown;
   try {
-    parsed = JSON.parse(text);
+    const { bytes } = await readRegularFile(join(folder, 'package.json'), MAX_MANIFEST_BYTES);
+    parsed = JSON.parse(bytes.toString());
   } catch {
     // A manifest that can't be read declares nothing.
   }

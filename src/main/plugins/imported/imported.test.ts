@@ -1,4 +1,13 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, sep } from 'node:path';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
@@ -89,6 +98,12 @@ it('follows no link out of a package', async () => {
   symlinkSync('../secret', join(home, 'package/data'));
   await expect(generate('package')).rejects.toThrow('symbolic link');
   expect(readdirSync(join(home, 'plugins'))).toEqual([]);
+});
+
+it.skipIf(process.platform === 'win32')('waits for no pipe in place of a manifest', async () => {
+  mkdirSync(join(home, 'package'));
+  execFileSync('mkfifo', [join(home, 'package/package.json')]);
+  await expect(generate('package')).rejects.toThrow('no extension entry found');
 });
 
 it('gives plugins of earlier versions the module that they load now, save changed ones', async () => {
