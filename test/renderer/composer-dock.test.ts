@@ -10,9 +10,12 @@ import { type GalleryBrowser, openGallery } from '#test/gallery';
  */
 const PAGE = `
 import { createRoot } from 'react-dom/client';
+import { installShortcuts } from '#renderer/commands';
 import { useAppStore } from '#renderer/store';
 import { IPC } from '#shared/ipc';
 import { ComposerDock } from './index.ts';
+
+installShortcuts();
 
 const sent = [];
 const queue = ['first', 'second'].map((content) => ({
@@ -152,6 +155,23 @@ it('takes a double click for one press', async () => {
   })()`);
   await guardIsOpen();
   expect(await textOf('.queued-prompt-text')).toEqual(['second']);
+});
+
+it('takes what is written or pasted after a press beside the field', async () => {
+  const { page } = gallery;
+  const press = () => page.click('.queued-prompts .queued-prompt-actions button');
+  await press();
+  await page.keyboard.down('Control');
+  await page.keyboard.press('v');
+  await page.keyboard.up('Control');
+  await page.waitForSelector('.composer-input:focus');
+  await press();
+  await page.keyboard.type('go on');
+  expect(await textOf('.composer-input')).toEqual(['go on']);
+  // Who has come to a button by keys stays there.
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('x');
+  expect(await textOf('.composer-input')).toEqual(['go on']);
 });
 
 it('takes another model once the level of the first is stored', async () => {

@@ -74,12 +74,22 @@ export function withShortcut(name: string, id: KeyboardShortcutId): string {
 
 const IS_COMPOSING_KEY_CODE = 229;
 
-/** Letters typed while nothing has the focus go into the composer. */
+/** What has got the focus by a press of the mouse, and shows no ring. Fields always show theirs. */
+let pressed: EventTarget | null = null;
+const notePress = ({ target }: FocusEvent) => {
+  pressed = target instanceof Element && !target.matches(':focus-visible') ? target : null;
+};
+
+/**
+ * What is typed or pasted while nothing has the focus goes into the composer. So does that of somebody
+ * who has pressed something in the conversation: the next blank would press it again.
+ */
 function writeIntoComposer({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
-  const isText = key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
-  if (isText && document.activeElement === document.body) {
-    focusComposer({ atOnce: true });
-  }
+  const isPaste = (ctrlKey || metaKey) && key.toLowerCase() === 'v';
+  const isText = !altKey && (isPaste || (key.length === 1 && key !== ' ' && !ctrlKey && !metaKey));
+  const { activeElement: element } = document;
+  const isPressed = element === pressed && element?.closest('.session-pane, .composer-dock');
+  if (isText && (element === document.body || isPressed)) focusComposer({ atOnce: true });
 }
 
 /** The command of a plugin that has these keys. Those of the application come first. */
@@ -110,5 +120,9 @@ export function installShortcuts(): () => void {
     void (async () => act())().catch(showErrorToast);
   };
   window.addEventListener('keydown', handle);
-  return () => window.removeEventListener('keydown', handle);
+  window.addEventListener('focusin', notePress);
+  return () => {
+    window.removeEventListener('keydown', handle);
+    window.removeEventListener('focusin', notePress);
+  };
 }
