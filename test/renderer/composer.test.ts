@@ -50,7 +50,6 @@ beforeAll(async () => {
 afterAll(() => gallery.close());
 beforeEach(async () => {
   await gallery.open('home');
-  // A press could miss it as long as fonts are still coming.
   await gallery.page.focus('.composer-input');
 });
 

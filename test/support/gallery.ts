@@ -31,6 +31,10 @@ export async function openGallery(
       await page.mouse.move(0, 0);
       await page.goto(`${gallery.address}?${new URLSearchParams({ view, ...settings })}`);
       await page.waitForSelector('[data-gallery-ready]');
+      // On a busy machine, the splash of the start lies over the window for a moment, and letters
+      // come late, which moves what was to be pressed.
+      await page.waitForSelector('.startup-splash', { hidden: true });
+      await page.evaluate('document.fonts.ready.then(() => 0)');
     },
     async close() {
       await browser.close();
