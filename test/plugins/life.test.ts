@@ -162,14 +162,16 @@ it('runs resident services, also after a crash, until the plugin is ended', asyn
 });
 
 it('ends a plugin that loops as fast as any other that takes its time, whatever it has running', async () => {
-  const { load, runtime, news } = start({ limits: { unloadMs: 200 } });
+  const { load, run, runtime, news } = start({ limits: { unloadMs: 200 } });
   const names = ['one', 'two', 'three'];
   const register = names.map((id) => `wexa.services.register({ id: '${id}', start() {} });`);
   const services = names.map((id) => ({ id }));
-  const onLoad = `${register.join('')} setTimeout(() => { for (;;); }, 300);`;
+  const onLoad = `${register.join('')}
+    await wexa.commands.register({ id: 'loop', run: () => void setTimeout(() => { for (;;); }) });`;
   await load('a.one', { onLoad, permissions: ['background.service'], contributes: { services } });
   await vi.waitFor(() => expect(news).toContain('three running'));
-  await new Promise((over) => setTimeout(over, 400));
+  await run('loop');
+  await new Promise((over) => setTimeout(over, 100));
   const from = performance.now();
   await runtime.unload('a.one');
   // The stop of a single service could take five seconds.

@@ -69,12 +69,13 @@ it('refuses what no permission opens, and what is called for a tool that is done
     permissions: ['agent.tool.register', 'audio.capture.background'],
     onLoad: `
       const outcome = (work) => work.then(() => 'answered', ({ code }) => code);
+      let end;
       let late;
       await wexa.agent.registerTool({ name: 'try', async execute() {
-        late = new Promise((over) => setTimeout(over, 50)).then(() => outcome(wexa.commands.unregister('x')));
+        late = new Promise((over) => (end = over)).then(() => outcome(wexa.commands.unregister('x')));
         return outcome(wexa.audio.getInputDevices());
       } });
-      await wexa.agent.registerTool({ name: 'late', execute: () => late });`,
+      await wexa.agent.registerTool({ name: 'late', execute: () => (end(), late) });`,
   });
   expect(await bench.tool('plugin_a_caller_try')).toBe('UNSUPPORTED');
   expect(await bench.tool('plugin_a_caller_late')).toBe('PLUGIN_TOOL_ABORTED');
