@@ -8,6 +8,7 @@ import process from 'node:process';
 import { text } from 'node:stream/consumers';
 import { afterAll, beforeAll, describe, expect, it, onTestFinished } from 'vitest';
 import { eventually } from '#test/eventually';
+import { freePort } from '#test/free-port';
 import { temporaryFolder } from '#test/host-core';
 import { SSHD, startSshServer } from '#test/ssh-server';
 import { reserveLocalPort } from '../src/main/remote/ssh/ports.ts';
@@ -31,7 +32,7 @@ describe.runIf(existsSync(SSHD))('a forward', () => {
   let server: ReturnType<typeof startSshServer>;
   let ssh: SshTransport;
   beforeAll(async () => {
-    const port = await reserveLocalPort();
+    const port = await freePort();
     server = startSshServer(folder.path, port);
     const { identityFile } = server;
     ssh = createSystemSshTransport({

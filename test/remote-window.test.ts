@@ -7,12 +7,11 @@ import type { AgentEvent, SessionRecord, SessionWindow } from '#shared/chat';
 import type { RequestKey } from '#shared/ipc';
 import { remoteHostBundle } from '#shared/racp';
 import { eventually } from '#test/eventually';
+import { freePort } from '#test/free-port';
 import { installRemoteHost } from '#test/remote-host';
 import { SSHD, startSshServer } from '#test/ssh-server';
 import { startWholeApplication, type WholeApplication } from '#test/whole-application';
 import { createWindowUser } from '#test/window-user';
-
-const SSH_PORT = 42_722;
 
 let whole: WholeApplication;
 let host: ReturnType<typeof installRemoteHost>;
@@ -174,8 +173,10 @@ describe('a task on another machine', () => {
 
 describe.runIf(existsSync(SSHD))('a machine that somebody can log in to', () => {
   let server: ReturnType<typeof startSshServer>;
-  beforeAll(() => {
-    server = startSshServer(join(whole.folder, 'ssh'), SSH_PORT);
+  let port: number;
+  beforeAll(async () => {
+    port = await freePort();
+    server = startSshServer(join(whole.folder, 'ssh'), port);
   });
   afterAll(() => server.end());
 
@@ -184,7 +185,7 @@ describe.runIf(existsSync(SSHD))('a machine that somebody can log in to', () => 
     // application waits for an answer.
     await fetch(new URL(remoteHostBundle('').path, whole.service.url));
     const { home, identityFile } = server;
-    const way = { host: '127.0.0.1', port: SSH_PORT, user: userInfo().username };
+    const way = { host: '127.0.0.1', port, user: userInfo().username };
     await eventually(async () =>
       expect(await ask('remoteHostBootstrap', way)).toMatchObject({
         error: { message: expect.stringContaining('refused the login') },

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { createServer } from 'node:net';
 import { join } from 'node:path';
 import process from 'node:process';
 import { eventually } from '#test/eventually';
+import { freePort } from '#test/free-port';
 
 interface View {
   phase: string;
@@ -27,14 +27,6 @@ export interface PlayedPhone {
   expectAnswer(words: string): Promise<string>;
   media(path: string): Promise<Uint8Array>;
 }
-
-const freePort = () =>
-  new Promise<number>((resolve) => {
-    const server = createServer().listen(0, '127.0.0.1', () => {
-      const address = server.address();
-      server.close(() => resolve(typeof address === 'object' ? (address?.port ?? 0) : 0));
-    });
-  });
 
 /** Applications that are started from then on connect to this phone. */
 export async function preparePhone(): Promise<PlayedPhone> {

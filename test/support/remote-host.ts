@@ -10,6 +10,7 @@ import {
   createRacpRemoteHostClient,
   wsClientTransport,
 } from '../../src/main/remote/client/index.ts';
+import { freePort } from './free-port.ts';
 
 const clientInfo = { name: 'a test', version: '1' };
 const PATIENCE_MS = 60_000;
@@ -53,7 +54,9 @@ export function installRemoteHost(home: string, environment: Record<string, stri
 
     /** Starts it as the installation does, and answers what it says when it is ready. */
     async start() {
-      const child = spawn(process.execPath, [program, '--port', '0', '--pair'], {
+      // Later on, it comes back to the port that it had.
+      const port = children.length === 0 ? await freePort() : 0;
+      const child = spawn(process.execPath, [program, '--port', String(port), '--pair'], {
         env,
         stdio: ['ignore', 'pipe', 'inherit'],
       });
@@ -65,9 +68,9 @@ export function installRemoteHost(home: string, environment: Record<string, stri
         return content && JSON.parse(content);
       };
       const pairing = await until('the pairing token', () => read('WEXA_HOST_PAIRING_TOKEN'));
-      const { port } = read('WEXA_HOST_READY');
+      const ready = read('WEXA_HOST_READY');
       const pairingToken: string = pairing.token;
-      return { child, url: `ws://127.0.0.1:${port}/v1/racp/ws`, pairingToken };
+      return { child, url: `ws://127.0.0.1:${ready.port}/v1/racp/ws`, pairingToken };
     },
 
     /** Somebody on that machine enters a key. */

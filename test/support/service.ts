@@ -1,8 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
+import { freePort } from './free-port.ts';
 
 export interface RunningService {
   url: string;
@@ -23,6 +26,10 @@ export async function startService(
   folder: string,
   environment: Record<string, string> = {},
 ): Promise<RunningService> {
+  // The service comes back to the port that it finds here.
+  const portFile = join(folder, 'port');
+  mkdirSync(folder, { recursive: true });
+  if (!existsSync(portFile)) writeFileSync(portFile, String(await freePort()));
   const child = spawn(process.execPath, [program, '--data-dir', folder], {
     stdio: ['pipe', 'pipe', 'pipe'],
     env: { ...process.env, TESSARY_MODEL_SPEED: '0', ...environment },

@@ -12,6 +12,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { type FetchedPackages, fetchPackages } from './fetched-packages.ts';
+import { freePort } from './free-port.ts';
 
 interface Running {
   url: string;
@@ -47,14 +48,6 @@ function fetched(file: string): string {
 export function removeServers(): void {
   packages?.remove();
   packages = undefined;
-}
-
-async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1');
-  await new Promise((resolve) => server.once('listening', resolve));
-  const { port } = server.address() as AddressInfo;
-  await new Promise((resolve) => server.close(resolve));
-  return port;
 }
 
 /** Also for benchmarks, which know no test runner. */
@@ -139,7 +132,6 @@ export async function startWebDavServer(name: ServerName): Promise<WebDavServer>
   const files = join(folder, 'files');
   mkdirSync(files);
   const program = join(folder, 'server.mjs');
-  // This may fetch packages, and a port does not stay free for so long.
   if (name !== 'apache') writeFileSync(program, PROGRAMS[name](files));
   const port = await freePort();
   const child =
