@@ -1,14 +1,14 @@
 // The contents of dist/: the sources that they were built from, and the time for which replaced
 // pieces stay.
-import { createHash } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { createHash, randomUUID } from 'node:crypto';
+import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { mkdir, readdir, rename, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import process from 'node:process';
 import { projectRoot } from './runtime.mjs';
 
 const DIST = join(projectRoot, 'dist');
 const STAMP = 'built.json';
+const DRAFT = '.draft';
 
 const SOURCES = ['src', 'companions', 'resources', 'scripts'];
 const KEPT_MS = 3 * 24 * 60 * 60 * 1000;
@@ -38,8 +38,12 @@ export function fingerprint(kind) {
 }
 
 function lastBuild(folder) {
-  const stamp = join(folder, STAMP);
-  return existsSync(stamp) ? JSON.parse(readFileSync(stamp, 'utf8')) : { began: 0 };
+  try {
+    return JSON.parse(readFileSync(join(folder, STAMP), 'utf8'));
+  } catch (error) {
+    if (error.code !== 'ENOENT') throw error;
+    return { began: 0 };
+  }
 }
 
 /** True when dist/ is made of these sources. */
@@ -48,6 +52,7 @@ export const isBuilt = (sources) => lastBuild(DIST).sources === sources;
 /**
  * Lays the files of a build into dist/. Windows and programs may be running, and still fetch pieces
  * of the build that they began with: so each file changes at once, and replaced pieces stay a while.
+ * Others may build at the same time.
  */
 export async function save(sources, build, folder = DIST) {
   const began = Date.now();
@@ -61,7 +66,7 @@ export async function save(sources, build, folder = DIST) {
 
 async function replace({ path, contents }) {
   await mkdir(dirname(path), { recursive: true });
-  const draft = `${path}.${process.pid}`;
+  const draft = `${path}.${randomUUID()}${DRAFT}`;
   await writeFile(draft, contents);
   await rename(draft, path);
 }
@@ -72,10 +77,18 @@ async function tidy(folder, current, { began, formerBegan }) {
   for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
     const path = join(entry.parentPath, entry.name);
     if (!entry.isFile() || current.has(path)) continue;
+    await tidyFile(path).catch((error) => {
+      // Others have moved or deleted it.
+      if (error.code !== 'ENOENT') throw error;
+    });
+  }
+
+  async function tidyFile(path) {
     const { mtimeMs } = await stat(path);
+    const isPiece = !path.endsWith(DRAFT);
     // Only who develops looks at source maps, and they are the largest.
     if (path.endsWith('.map')) await rm(path);
-    else if (mtimeMs >= formerBegan) await utimes(path, replaced, replaced);
+    else if (isPiece && mtimeMs >= formerBegan) await utimes(path, replaced, replaced);
     else if (mtimeMs < began - KEPT_MS) await rm(path);
   }
 }

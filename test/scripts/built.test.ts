@@ -4,6 +4,17 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { save } from '../../scripts/built.mjs';
 
+test('two that build at the same time do not disturb each other', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'tessary-built-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  const names = Array.from({ length: 300 }, (_, index) => `piece-${index}.js`);
+  const files = names.map((name) => ({ path: join(folder, name), contents: name.repeat(1000) }));
+  const build = () => save('sources', async () => files, folder);
+  await build();
+  for (let round = 0; round < 5; round += 1) await Promise.all([build(), build(), build()]);
+  expect((await readdir(folder)).sort()).toEqual(['built.json', ...names].sort());
+});
+
 test('a window that is open finds its pieces for days after the application was built anew', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'tessary-built-'));
   vi.useFakeTimers({ toFake: ['Date'] });
