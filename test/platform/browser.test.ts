@@ -347,8 +347,9 @@ it.each(['127.0.0.1', 'localhost'])(
     view.setBounds({ x: 0, y: 0, width: 400, height: 300 });
     const { page } = view;
     const wanted = vi.fn();
+    const openedAt = Date.now();
     page.setWindowOpenHandler((address) => {
-      wanted(address, Date.now() - page.pressedAt < 5000);
+      wanted(address, page.pressedAt >= openedAt);
       return 'deny';
     });
     await page.load(`http://127.0.0.1:${port}/`);

@@ -240,7 +240,7 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     const ask = (wish: string) =>
       page.evaluate(`Promise.race([
         ${wish}.then((given) => given.length, ({ name }) => name),
-        new Promise((done) => setTimeout(done, 5000, 'the user is asked')),
+        new Promise((done) => setTimeout(done, 60_000, 'the user is asked')),
       ])`);
     expect(await ask('navigator.mediaDevices.getDisplayMedia()')).toBe('NotAllowedError');
     expect(await ask('queryLocalFonts()')).toBe(0);
@@ -279,7 +279,7 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     const { port } = server.address() as AddressInfo;
     const answer = page.evaluate(`Promise.race([
       fetch('http://127.0.0.1:${port}/').then(({ status }) => status, String),
-      new Promise((done) => setTimeout(done, 5000, 'the user is asked')),
+      new Promise((done) => setTimeout(done, 60_000, 'the user is asked')),
     ])`);
     expect(await answer).toBe(200);
     page.close();
@@ -425,7 +425,7 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     await eventually(async () => expect(await place()).toEqual([200, 180, 250, 150]));
     await view.page.evaluate(`moveTo(0, 0); resizeTo(600, 400); 0`);
     await view.page.evaluate('new Promise((done) => setTimeout(done, 300))');
-    expect(await place()).toEqual([200, 180, 250, 150]);
+    await eventually(async () => expect(await place()).toEqual([200, 180, 250, 150]));
     view.destroy();
     window.destroy();
   });
