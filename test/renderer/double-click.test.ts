@@ -35,6 +35,24 @@ async function pressFast(before: string, after: string, count = 2): Promise<stri
   return String(await gallery.page.evaluate(`window.reached.join(', ')`));
 }
 
+/**
+ * Presses a place as fast as a finger does. `counts` is how the browser counts them: whatever comes
+ * under the pointer, it begins anew after three.
+ */
+async function press(x: number, y: number, counts: number[]): Promise<void> {
+  const session = await gallery.page.createCDPSession();
+  const place = { x, y, button: 'left' } as const;
+  const start = Date.now() / 1000;
+  for (const [index, clickCount] of counts.entries()) {
+    // The time is told along: on a busy machine, presses that are sent may arrive far apart.
+    const timestamp = start + index * 0.1;
+    for (const type of ['mousePressed', 'mouseReleased'] as const) {
+      await session.send('Input.dispatchMouseEvent', { ...place, type, clickCount, timestamp });
+    }
+  }
+  await session.detach();
+}
+
 it.each([
   ['what has come under the pointer', '<button>Save</button>', '<button>Delete</button>'],
   ['what lies beside a dialog that has come', '<button>Save</button>', '<p>Beside</p>'],
@@ -66,7 +84,7 @@ it('leaves the keyboard in the field that a button has opened before it was swit
       field.focus();
     };
   }`);
-  await gallery.page.mouse.click(60, 60, { count: 2 });
+  await press(60, 60, [1, 2]);
   const hasKeyboard = () => gallery.page.$eval('#place input', (field) => field.matches(':focus'));
   await vi.waitFor(async () => expect(await hasKeyboard()).toBe(true));
 });
@@ -78,15 +96,9 @@ it('lets who presses on in one place close one tab after the other', async () =>
     place.innerHTML = '<p><button>×</button></p>'.repeat(9);
     place.addEventListener('click', ({ target }) => target.closest('p').remove());
   }`);
-  const { mouse } = gallery.page;
   const left = () => gallery.page.$$eval('#place p', (rows) => rows.length);
   const { x = 0, y = 0 } = (await (await gallery.page.$('#place button'))?.clickablePoint()) ?? {};
-  await mouse.move(x, y);
-  // The browser counts so, whatever comes under the pointer.
-  for (const clickCount of [1, 2, 3, 1, 2, 3, 1]) {
-    await mouse.down({ clickCount });
-    await mouse.up({ clickCount });
-  }
+  await press(x, y, [1, 2, 3, 1, 2, 3, 1]);
   // The second one could have been half of a double click.
   expect(await left()).toBe(3);
 });

@@ -62,8 +62,11 @@ it('deletes at the second press, of which a double click is only the first', asy
   await item?.click({ count: 2 });
   expect(await item?.evaluate(({ textContent }) => textContent)).toBe('Delete?');
   expect(await rows()).toBe(FIRST);
-  await item?.click();
-  await vi.waitFor(async () => expect(await rows()).toBe('Times Cache Import Print Ask'));
+  // One that waits for its second press for too long wants both again.
+  await vi.waitFor(async () => {
+    if ((await rows()) === FIRST) await item?.click();
+    expect(await rows()).toBe('Times Cache Import Print Ask');
+  });
 });
 
 it('picks one of thousands while the focus stays in the field', async () => {

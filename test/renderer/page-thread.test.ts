@@ -105,10 +105,15 @@ it('follows a reply until the reader scrolls away, and again once they are back'
 it('says that the agent works when a reply brings no more words, as with a long call', async () => {
   await show('s', exchanges(1));
   await isSettled();
-  await tell({ type: 'agent_start' }, reply('I write the file.'));
+  await tell({ type: 'agent_start' });
   const isHidden = () =>
     browser.page.$eval('.working-indicator', (line) => getComputedStyle(line).clipPath !== 'none');
-  await vi.waitFor(async () => expect(await isHidden()).toBe(true));
+  let words = 'I write the file.';
+  await vi.waitFor(async () => {
+    await tell(reply(words));
+    words += ' And on.';
+    expect(await isHidden()).toBe(true);
+  });
   await vi.waitFor(async () => expect(await isHidden()).toBe(false));
 });
 

@@ -42,11 +42,14 @@ const expectDialog = (text: string) =>
 
 it('keeps to what was pressed last, and the keyboard to its place', async () => {
   const { page } = gallery;
+  /** The dialog goes by this clock; on a busy machine, two presses may be far apart. */
+  const setClock = (ms: number) => page.evaluate(`performance.now = () => ${ms}; 0`);
   await page.select('#phone-dialog select', '/harbor-times');
   // A question about the state is on its way, and answered late.
-  await page.evaluate('window.slowly = new Promise((go) => { window.go = go; }); 0');
-  await new Promise((passed) => setTimeout(passed, 1300));
+  await page.evaluate('window.slowly = new Promise((go) => { window.go = go; }); calls.length = 0');
+  await page.waitForFunction('calls.length > 0');
   await page.focus('.phone-actions .btn');
+  await setClock(1e6);
   await page.keyboard.press('Enter');
   // A second press that belongs to the first ends nothing.
   await page.keyboard.press('Enter');
@@ -54,10 +57,9 @@ it('keeps to what was pressed last, and the keyboard to its place', async () => 
   await page.evaluate('window.go()');
   await new Promise((passed) => setTimeout(passed, 100));
   expect(await dialog()).toContain('Scan with WeChat');
-  await eventually(async () => {
-    if ((await dialog()).includes('Scan with WeChat')) await page.keyboard.press('Enter');
-    expect(await dialog()).toContain('Not connected');
-  });
+  await setClock(2e6);
+  await page.keyboard.press('Enter');
+  await expectDialog('Not connected');
   expect(await page.evaluate(`window.calls.filter((name) => name !== 'status')`)).toEqual([
     'pair',
     'disconnect',

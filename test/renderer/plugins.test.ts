@@ -99,7 +99,11 @@ it('narrows the list with each letter, and asks the market once one rests', asyn
   const { page } = gallery;
   await press('[aria-controls="plugins-panel-market"]');
   await page.waitForSelector('[aria-label="View details for Bell"]');
-  await page.type('.plugins-page .search-field input', 'horn', { delay: 10 });
+  await page.focus('.plugins-page .search-field input');
+  // All in the page itself: on a busy machine, each letter from here would rest for a while.
+  await page.evaluate(
+    `for (const letter of 'horn') document.execCommand('insertText', false, letter)`,
+  );
   expect(await page.$('[aria-label="View details for Bell"]')).toBeNull();
   await page.waitForFunction(`asked.some(([, request]) => request?.query === 'horn')`);
   expect(await askedFor(marketSearch)).toEqual([
@@ -134,12 +138,15 @@ it('loads a new plugin only after its review, with what the review has named', a
   await press('[data-action="newFromTemplate"]');
   await press('.plugin-dialog .btn-primary');
   // The buttons take no press in their first moment: it may be the second of a double click.
-  await page.waitForFunction(`(() => {
-    const dialog = document.querySelector('.plugin-dialog');
-    const isReview = dialog?.textContent.includes('Load New Bell?');
-    if (isReview) dialog.querySelector('.btn-primary').click();
-    return isReview;
-  })()`);
+  await page.waitForFunction(
+    `(() => {
+      const dialog = document.querySelector('.plugin-dialog');
+      const isReview = dialog?.textContent.includes('Load New Bell?');
+      if (isReview) dialog.querySelector('.btn-primary').click();
+      return isReview;
+    })()`,
+    { polling: 'mutation' },
+  );
   expect(await askedFor(pluginLoadDevConfirm)).toEqual([]);
   const [write, network] = await page.$$eval('.permission-group li', (found) =>
     found.map(({ textContent }) => textContent),

@@ -155,12 +155,14 @@ it('moves a project among its like, by the pointer and by keys', async () => {
 it('shows no card of a row that has moved under a resting pointer', async () => {
   const { page } = gallery;
   const isShown = async () => (await page.$('.sidebar-session-hover-card')) !== null;
-  await page.hover(row('map'));
   await page.evaluate(`{
     const room = document.createElement('div');
     room.style.height = '28px';
-    document.querySelector('${row('cache')}').closest('[data-sidebar-session-row]').before(room);
+    const above = document.querySelector('${row('cache')}').closest('[data-sidebar-session-row]');
+    const makeRoom = () => above.before(room);
+    document.querySelector('${row('map')}').addEventListener('pointerover', makeRoom, { once: true });
   }`);
+  await page.hover(row('map'));
   await new Promise((passed) => setTimeout(passed, 900));
   expect(await isShown()).toBe(false);
   const { x, y } = (await (await page.$(row('cache')))?.boundingBox()) ?? { x: 0, y: 0 };
@@ -180,8 +182,11 @@ it('deletes after a second press, and not after a double click', async () => {
   await gallery.page.click(row('cache'), { button: 'right' });
   await gallery.page.locator('[data-action="delete-session"]').click({ count: 2 });
   expect(await askedFor(IPC.invoke.sessionDelete)).toEqual([]);
-  await gallery.page.locator('[data-action="delete-session"][data-armed]').click();
-  await vi.waitFor(async () => expect(await askedFor(IPC.invoke.sessionDelete)).toEqual(['cache']));
+  // A button that waits for its second press for too long wants both again.
+  await vi.waitFor(async () => {
+    await gallery.page.click('[data-action="delete-session"]');
+    expect(await askedFor(IPC.invoke.sessionDelete)).toEqual(['cache']);
+  });
 });
 
 it('opens a menu again after Escape, and closes it by its own button', async () => {

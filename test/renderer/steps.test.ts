@@ -22,11 +22,12 @@ it('takes no answer to a request that has only just come into view', async () =>
   const pressAt = async (time: number) => {
     await page.evaluate(`globalThis.time = ${time}`);
     await page.locator('.permission-card .btn-primary').click();
-    await page.evaluate('new Promise((later) => setTimeout(later, 200))');
-    return (await page.$$('.toast')).length;
   };
-  expect(await pressAt(400)).toBe(0);
-  expect(await pressAt(600)).toBe(1);
+  await pressAt(400);
+  await page.evaluate('new Promise((later) => setTimeout(later, 200))');
+  expect(await page.$('.toast')).toBeNull();
+  await pressAt(600);
+  await page.waitForSelector('.toast');
 });
 
 /** A row within a row. Each has a rule of its own that says whether it is open. */

@@ -43,9 +43,9 @@ it('shows the file that was chosen last, whichever is read first', async () => {
         const entries = ['slow.txt', 'quick.txt'].map((name) => ({ name, kind: 'file', size: 1 }));
         return { ok: true, data: { entries } };
       }
-      const isSlow = path.endsWith('slow.txt');
-      await new Promise((later) => setTimeout(later, isSlow ? 1000 : 0));
-      if (isSlow) setTimeout(() => Reflect.set(globalThis, 'isSlowOneRead', true));
+      if (path.endsWith('slow.txt')) {
+        await new Promise((read) => Reflect.set(globalThis, 'readSlowOne', read));
+      }
       return { ok: true, data: { kind: 'text', content: `this is ${path}`, size: 1 } };
     };
   });
@@ -55,7 +55,8 @@ it('shows the file that was chosen last, whichever is read first', async () => {
   await pressRow('slow.txt');
   await page.locator('.file-viewer-back').click();
   await pressRow('quick.txt');
-  await page.waitForFunction('globalThis.isSlowOneRead');
+  await page.waitForSelector('.file-viewer-code ::-p-text(this is src/quick.txt)');
+  await page.evaluate('readSlowOne(); new Promise((shown) => setTimeout(shown, 100))');
   expect(await textOf('.file-viewer-code .code-sheet-lines')).toBe('this is src/quick.txt');
 });
 
