@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { ToolPermissionRequest } from '#shared/chat';
+import { freePort } from '#test/free-port';
 import { startWholeApplication, type WholeApplication } from '#test/whole-application';
 
 const BROWSER = 'plugin_wexa_browser_page';
@@ -111,7 +112,7 @@ it('has the agent start a server, find a fault in its page, and mend it', async 
 });
 
 it('tells the agent in plain words why a page can not be had', async () => {
-  expect(await look('open', { url: 'localhost:49151' })).toContain('Is the server running');
+  expect(await look('open', { url: `localhost:${await freePort()}` })).toContain('Is the server running');
   expect(await look('open', { url: '/etc/hosts' })).toContain('no such file in the project');
   expect(await look('read')).toContain('Open one first');
 });

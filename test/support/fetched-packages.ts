@@ -15,7 +15,7 @@ export function fetchPackages(...packages: string[]): FetchedPackages {
   const folder = mkdtempSync(join(tmpdir(), 'packages-'));
   const quietly = ['--no-audit', '--no-fund', '--ignore-scripts', '--loglevel=error'];
   // By itself npm waits 15 minutes for a registry that does not answer.
-  const soon = ['--prefer-offline', '--fetch-timeout=30000'];
+  const soon = ['--prefer-offline', '--fetch-timeout=30000', '--fetch-retries=5'];
   execFileSync('npm', ['install', '--prefix', folder, ...quietly, ...soon, ...packages]);
   return {
     path: (file) => join(folder, 'node_modules', file),

@@ -10,5 +10,12 @@ import process from 'node:process';
 export default function useRunFolder(): () => void {
   const folder = mkdtempSync(join(tmpdir(), 'run-'));
   for (const name of ['TMPDIR', 'TEMP', 'TMP']) process.env[name] = folder;
-  return () => rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+  return () => {
+    try {
+      rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+    } catch (error) {
+      // Somebody still writes there, which says nothing about the tests.
+      console.warn(`${folder} is left behind: ${error}`);
+    }
+  };
 }
