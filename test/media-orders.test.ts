@@ -100,49 +100,45 @@ function filesIn({ result }: { result?: unknown }): string[] {
 it.skipIf(!hasPython).each([
   { operation: 'image', more: { count: 2 }, fetch: 'image-download' },
   { operation: 'video-create', more: {}, fetch: 'video-download' },
-])(
-  'pays once when the script is killed at any step of "$operation"',
-  async (row) => {
-    const { operation, more, fetch } = row;
-    const { count = 1 } = more;
-    const outcomes = { never: 0, recovered: 0, whole: 0 };
+])('pays once when the script is killed at any step of "$operation"', async (row) => {
+  const { operation, more, fetch } = row;
+  const { count = 1 } = more;
+  const outcomes = { never: 0, recovered: 0, whole: 0 };
 
-    async function dieAt(step: number) {
-      const prompt = `${operation} ${step}`;
-      const session = await openSession(`${operation}-${step}`, step);
-      const first = await session.order('first', { operation, prompt, ...more });
-      if (first.ok) {
-        expect(filesIn(first.content)).toHaveLength(count);
-        outcomes.whole += 1;
-      } else {
-        const { receipt } = record(first.content.recovery) ?? {};
-        const again = await session.order('first', { operation, prompt, ...more });
-        expect(again.errorCode).toBe('MEDIA_ALREADY_STARTED');
-        const second = receipt
-          ? await session.recover('second', { operation: fetch, receipt })
-          : undefined;
-        // A result that was under way when the script died may have arrived since.
-        const ordered = ordersOf(prompt).length;
-        const wasOrdered = ordered > 0;
-        expect([step, second?.ok ?? false, second?.text ?? '']).toEqual([
-          step,
-          wasOrdered,
-          second && !wasOrdered ? expect.stringContaining('nothing was paid') : expect.anything(),
-        ]);
-        if (second?.ok) expect(filesIn(second.content)).toHaveLength(ordered);
-        outcomes[wasOrdered ? 'recovered' : 'never'] += 1;
-      }
-      expect(ordersOf(prompt).length).toBeLessThanOrEqual(count);
+  async function dieAt(step: number) {
+    const prompt = `${operation} ${step}`;
+    const session = await openSession(`${operation}-${step}`, step);
+    const first = await session.order('first', { operation, prompt, ...more });
+    if (first.ok) {
+      expect(filesIn(first.content)).toHaveLength(count);
+      outcomes.whole += 1;
+    } else {
+      const { receipt } = record(first.content.recovery) ?? {};
+      const again = await session.order('first', { operation, prompt, ...more });
+      expect(again.errorCode).toBe('MEDIA_ALREADY_STARTED');
+      const second = receipt
+        ? await session.recover('second', { operation: fetch, receipt })
+        : undefined;
+      // A result that was under way when the script died may have arrived since.
+      const ordered = ordersOf(prompt).length;
+      const wasOrdered = ordered > 0;
+      expect([step, second?.ok ?? false, second?.text ?? '']).toEqual([
+        step,
+        wasOrdered,
+        second && !wasOrdered ? expect.stringContaining('nothing was paid') : expect.anything(),
+      ]);
+      if (second?.ok) expect(filesIn(second.content)).toHaveLength(ordered);
+      outcomes[wasOrdered ? 'recovered' : 'never'] += 1;
     }
+    expect(ordersOf(prompt).length).toBeLessThanOrEqual(count);
+  }
 
-    for (let step = 1; outcomes.whole === 0; step += SIDE_BY_SIDE) {
-      await Promise.all(Array.from({ length: SIDE_BY_SIDE }, (_, more) => dieAt(step + more)));
-    }
-    expect(outcomes.never).toBeGreaterThan(2);
-    expect(outcomes.recovered).toBeGreaterThan(2);
-  },
-  240_000,
-);
+  for (let step = 1; outcomes.whole === 0; step += SIDE_BY_SIDE) {
+    await Promise.all(Array.from({ length: SIDE_BY_SIDE }, (_, more) => dieAt(step + more)));
+  }
+  expect(outcomes.never).toBeGreaterThan(2);
+  expect(outcomes.recovered).toBeGreaterThan(2);
+});
 
 it.skipIf(!hasPython)(
   'waits for what was paid for when the service dies, and orders nothing in its place',

@@ -14,7 +14,7 @@ beforeAll(async () => {
 });
 afterAll(() => whole.end());
 
-const { see, press, prompt, type } = createWindowUser(() => whole.page);
+const { see, press, answer, prompt, type } = createWindowUser(() => whole.page);
 const js = (script: string) => whole.page.evaluate(script);
 
 const ENTER = `document.querySelector('.composer-input').dispatchEvent(
@@ -39,17 +39,20 @@ async function hang(name: 'host-core' | 'agent-sidecar', during: () => Promise<u
   }
 }
 
-/** Has a back end hang from the moment on in which it is asked for this. */
-function hangAt(name: 'host' | 'sidecar', method: string): void {
+/** Has a back end hang from the moment on in which it is asked for this, and tells of that moment. */
+function hangAt(name: 'host' | 'sidecar', method: string): Promise<void> {
   const client = whole.application.children[name];
   if (!client) throw new Error(`there is no ${name}`);
   const call = client.call.bind(client) as (...request: unknown[]) => Promise<never>;
-  const hanging = vi.spyOn(client, 'call').mockImplementation((...request: unknown[]) => {
-    if (request[0] === method) {
-      hanging.mockRestore();
-      freeze(name === 'host' ? 'host-core' : 'agent-sidecar');
-    }
-    return call(...request);
+  return new Promise((hangs) => {
+    const hanging = vi.spyOn(client, 'call').mockImplementation((...request: unknown[]) => {
+      if (request[0] === method) {
+        hanging.mockRestore();
+        freeze(name === 'host' ? 'host-core' : 'agent-sidecar');
+        hangs();
+      }
+      return call(...request);
+    });
   });
 }
 
@@ -69,7 +72,7 @@ const expectPlaces = (places: Record<string, string[]>) =>
       const found = Object.keys(places).map(async (words) => [words, await placesOf(words)]);
       expect(Object.fromEntries(await Promise.all(found))).toEqual(places);
     },
-    { timeout: 15_000, interval: 200 },
+    { interval: 200 },
   );
 
 const newTask = () => press('button', 'New task');
@@ -135,16 +138,16 @@ it('has what was said into a turn there alone when the page is lost meanwhile', 
 
 it('has a queued prompt in one place that begins as somebody edits it', async () => {
   await newTask();
-  await prompt('be slow for 2 seconds');
-  await see('.stop-btn');
+  await prompt('run true');
+  await see('.permission-card');
   await prompt('say breaker');
   await see('.queued-prompts', 'say breaker');
+  const isEnding = hangAt('host', 'session.endTurn');
+  await answer('.permission-card button', 'Allow once');
+  await isEnding;
+  await js(`document.querySelector('.queued-prompts [aria-label=Edit]').click()`);
   await pass(500);
-  await hang('host-core', async () => {
-    await pass(1500);
-    await js(`document.querySelector('.queued-prompts [aria-label=Edit]').click()`);
-    await pass(500);
-  });
+  thaw('host-core');
   await pass(1000);
   // Whichever came first, it stands in one place.
   await vi.waitFor(async () =>

@@ -62,7 +62,7 @@ it('lets no prompt overtake the one whose turn it is', async () => {
 });
 
 it('replaces no prompt that came out of the queue since somebody asked for another answer', async () => {
-  for (const text of ['be slow for 1 second', 'be slow for 2 seconds']) await push(text);
+  for (const text of ['be slow for 1 second', 'be slow for 5 seconds']) await push(text);
   await agent.until(() => agent.ended.length === 1);
   const { session } = await agent.host().call('session.get', { id: sessionId });
   const again = agent.invoke('agentPrompt', {
@@ -73,7 +73,7 @@ it('replaces no prompt that came out of the queue since somebody asked for anoth
   await expect(again).rejects.toMatchObject({ errorCode: 'AGENT_BUSY' });
   await agent.until(() => agent.ended.length === 2);
   expect(agent.ended[1]).toMatchObject({ reason: 'completed' });
-  expect(await prompts()).toEqual(['be slow for 1 second', 'be slow for 2 seconds']);
+  expect(await prompts()).toEqual(['be slow for 1 second', 'be slow for 5 seconds']);
 });
 
 it('goes on with the queue when the agent is back after a crash', async () => {
@@ -87,7 +87,11 @@ it('goes on with the queue when the agent is back after a crash', async () => {
 });
 
 it('keeps what waits behind a prompt that has failed, and goes on behind the next one', async () => {
-  const steps = ['be slow for 1 second, then fail with 400', 'say the old file can go', 'say done'];
+  const steps = [
+    'be slow for 3 seconds, then fail with 400',
+    'say the old file can go',
+    'say done',
+  ];
   for (const text of steps) await push(text);
   await agent.until(() => agent.ended.length === 1);
   expect(agent.ended[0]).toMatchObject({ reason: 'error' });

@@ -112,7 +112,9 @@ it('has the agent start a server, find a fault in its page, and mend it', async 
 });
 
 it('tells the agent in plain words why a page can not be had', async () => {
-  expect(await look('open', { url: `localhost:${await freePort()}` })).toContain('Is the server running');
+  expect(await look('open', { url: `localhost:${await freePort()}` })).toContain(
+    'Is the server running',
+  );
   expect(await look('open', { url: '/etc/hosts' })).toContain('no such file in the project');
   expect(await look('read')).toContain('Open one first');
 });

@@ -162,18 +162,30 @@ describe('a package', () => {
     const files = Object.fromEntries(
       Array.from({ length: 1500 }, (_, n) => [`f${n}`, 'x'.repeat(999)]),
     );
-    await install(archive({ ...plugin, 'main.js': '1.0.0' }));
     const next = manifest({ version: '2.0.0' });
-    const cut = install(archive({ ...files, 'manifest.json': next, 'main.js': '2.0.0' }));
-    cut.catch(() => {});
-    const folders = () => readdirSync(join(data, 'plugins/installed')).join();
-    await vi.waitFor(() => expect(folders()).toContain('new-'), { timeout: 20_000, interval: 1 });
-    await host.kill();
-    host = await startHostCore(data);
-    const { version, path = '' } = (await find()) ?? {};
-    expect([version, readFileSync(join(path, 'main.js'), 'utf8')]).toEqual(['1.0.0', '1.0.0']);
-    await vi.waitFor(() => expect(readdirSync(join(data, 'plugins/installed'))).toHaveLength(1));
-    await host.call('plugins.uninstall', { id: 'acme.tool' });
+    const whole = archive({ ...files, 'manifest.json': next, 'main.js': '2.0.0' });
+    const folders = () => readdirSync(join(data, 'plugins/installed'));
+    async function cutShort() {
+      await install(archive({ ...plugin, 'main.js': '1.0.0' }));
+      let isOver = false;
+      const end = () => {
+        isOver = true;
+      };
+      install(whole).then(end, end);
+      const hasBegun = () => isOver || folders().some((name) => name.startsWith('new-'));
+      await vi.waitUntil(hasBegun, { interval: 1 });
+      await host.kill();
+      host = await startHostCore(data);
+      const { version, path = '' } = (await find()) ?? {};
+      const left = [version, readFileSync(join(path, 'main.js'), 'utf8')];
+      await vi.waitFor(() => expect(folders()).toHaveLength(1));
+      await host.call('plugins.uninstall', { id: 'acme.tool' });
+      return left;
+    }
+    let left = await cutShort();
+    // On a busy machine, it may be done before anybody has seen it begin.
+    while (left.join() === '2.0.0,2.0.0') left = await cutShort();
+    expect(left).toEqual(['1.0.0', '1.0.0']);
   });
 });
 

@@ -21,13 +21,14 @@ it.skipIf(process.platform === 'win32').each(['kill', 'exit'])(
       const child = spawn('/bin/sh', ['-c', 'trap "" TERM HUP; while :; do sleep 0.1; done']);
       endWithUs(child);
       console.log(child.pid);
-      if (process.argv[2] === 'exit') setTimeout(() => process.exit(), 200);
+      process.stdin.once('data', () => process.exit());
     `);
-    const program = parent.start([way]);
+    const program = parent.start();
     const [line] = await once(program.stdout as NodeJS.ReadableStream, 'data');
     const pid = Number(String(line));
     expect(isAlive(pid)).toBe(true);
     if (way === 'kill') program.kill('SIGKILL');
+    else program.stdin?.write('exit');
     await eventually(() => expect(isAlive(pid)).toBe(false));
     await parent.dispose();
   },

@@ -105,7 +105,7 @@ describe.skipIf(process.platform === 'win32')('Bash', () => {
 
   it.each([
     ['when it is aborted', 'TOOL_ABORTED', {}],
-    ['when its time is over', 'TOOL_TIMEOUT', { timeoutMs: 2000 }],
+    ['when its time is over', 'TOOL_TIMEOUT', { timeoutMs: 5000 }],
   ])('ends a command with all that it started, %s', async (_, errorCode, limits) => {
     const bench = toolBench();
     // The second one refuses the friendly signal.

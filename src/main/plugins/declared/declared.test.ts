@@ -129,13 +129,13 @@ describe('MCP servers', () => {
       close: async () => void closed.push(server.id),
     } as unknown as McpServerClient;
   }
-  const enter = (run: LoadedPlugin, settings = {}) =>
+  const enter = (run: LoadedPlugin, patienceMs = 60_000) =>
     createMcpServerRegistration({
       contributions,
       audit,
       createClient,
-      readSettings: async () => settings,
-      patienceMs: 10,
+      readSettings: async () => ({}),
+      patienceMs,
     })(run);
   const stdio = (id: string) => ({ id, transport: 'stdio' as const, command: 'node' });
   const toolNames = () => contributions.list('tools').map(({ fullName }) => fullName);
@@ -153,7 +153,7 @@ describe('MCP servers', () => {
 
   it('holds a plugin up for none, and gives nothing to one that has ended', async () => {
     const { run, end } = plugin({ mcpServers: [stdio('slow'), stdio('b')] }, 'mcp.server.local');
-    await enter(run);
+    await enter(run, 10);
     expect(toolNames()).toEqual(['plugin_com_acme_b_find_page']);
     end();
     contributions.release(run);

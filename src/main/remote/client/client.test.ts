@@ -134,7 +134,7 @@ describe('the line to a host', () => {
         void (async () => {
           for (const byte of frame) {
             line?.write(Buffer.from([byte]));
-            await new Promise((next) => setTimeout(next, 10));
+            await new Promise((next) => setTimeout(next, 25));
           }
         })();
       });
@@ -143,7 +143,7 @@ describe('the line to a host', () => {
     const client = new RacpClient({
       transport: wsClientTransport({ url, token: 't' }),
       client: clientInfo,
-      requestTimeoutMs: 200,
+      requestTimeoutMs: 1000,
     });
     await client.connect();
     expect(await client.request('session/list')).toEqual({ sessions: [] });

@@ -154,7 +154,7 @@ it.each([
 
 it('talks by web sockets, as long as the plugin runs', async () => {
   const { port, seen, open } = await startWebSocketServer();
-  const sockets = createPluginSockets({ dispatcher, connectTimeoutMs: 300 });
+  const sockets = createPluginSockets({ dispatcher });
   const { call, events, end, log } = plugin(['one.test']);
   const connect = async (path: string, more?: object) =>
     sockets['net.websocket.connect'](call, { url: `ws://one.test:${port}${path}`, ...more });
@@ -189,13 +189,16 @@ it('talks by web sockets, as long as the plugin runs', async () => {
   await eventually(() => expect(events.at(-1)).toMatchObject({ type: 'close', wasClean: false }));
   await expect(send('ws-1', 'a')).rejects.toThrow('no open socket for this plugin: ws-1');
 
-  await expect(connect('/silent')).rejects.toMatchObject({ errorCode: 'TIMEOUT' });
+  const impatient = createPluginSockets({ dispatcher, connectTimeoutMs: 300 });
+  const silent = { url: `ws://one.test:${port}/silent` };
+  const unanswered = async () => impatient['net.websocket.connect'](call, silent);
+  await expect(unanswered()).rejects.toMatchObject({ errorCode: 'TIMEOUT' });
   await connect('/');
-  sockets['net.websocket.close'](call, { socketId: 'ws-3', code: 1000, reason: 'done' });
+  sockets['net.websocket.close'](call, { socketId: 'ws-2', code: 1000, reason: 'done' });
   await eventually(() =>
     expect(events.at(-1)).toEqual({
       type: 'close',
-      socketId: 'ws-3',
+      socketId: 'ws-2',
       code: 1000,
       reason: 'done',
       wasClean: true,
