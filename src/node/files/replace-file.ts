@@ -13,7 +13,8 @@ export async function replaceFile(path: string, text: string, mode?: number): Pr
   const draft = `${target}.${randomUUID()}.tmp`;
   await mkdir(dirname(target), { recursive: true });
   try {
-    await writeFile(draft, text, { mode, flush: true });
+    // What takes the place of a private file must be private from the first byte on.
+    await writeFile(draft, text, { mode: earlier ? 0o600 : mode, flush: true });
     if (earlier) await chmod(draft, earlier.mode);
     await onceReleased(() => rename(draft, target)).catch(async (error) => {
       if (!isInUse(error)) throw error;

@@ -1,8 +1,17 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { withoutDevicePrefix } from '#node/files';
+import { replaceFile as replaceText, withoutDevicePrefix } from '#node/files';
 import { createDrafts } from './drafts.ts';
 import { fromGitBash } from './places.ts';
 import { createReplaceFile } from './replace.ts';
@@ -71,6 +80,32 @@ it.each([
   );
   expect(readFileSync(file, 'utf8')).toBe('theirs');
   expect(readdirSync(folder)).toEqual(['a.txt', 'notes']);
+});
+
+it.skipIf(process.platform === 'win32').each([
+  ['a change of the agent', (kept: string) => createReplaceFile(createDrafts(kept))],
+  ['any other', () => (file: string, _: Buffer, now: Buffer) => replaceText(file, now.toString())],
+])('shows nobody else a private file while it is written, by %s', async (_, replaceFileIn) => {
+  const file = join(folder, '.env');
+  writeFileSync(file, 'old', { mode: 0o600 });
+  let isWriting = true;
+  const writing = replaceFileIn(notes)(
+    file,
+    Buffer.from('old'),
+    Buffer.alloc(4 * 1024 * 1024, 'x'),
+  );
+  const end = writing.finally(() => {
+    isWriting = false;
+  });
+  const modes = new Set<number>();
+  while (isWriting) {
+    const draft = readdirSync(folder).find((name) => name.endsWith('.tmp'));
+    const seen = draft && statSync(join(folder, draft), { throwIfNoEntry: false });
+    if (seen) modes.add(seen.mode & 0o777);
+    await setImmediate();
+  }
+  await end;
+  expect([...modes]).toEqual([0o600]);
 });
 
 it('removes what a crash has left half written, and nothing else', async () => {

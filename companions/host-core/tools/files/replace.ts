@@ -37,7 +37,8 @@ export const isSameContent = (one: Buffer | null, other: Buffer | null | undefin
 
 async function writeDraft(draft: string, path: string, bytes: Buffer): Promise<void> {
   const earlier = await stat(path).catch(() => undefined);
-  const file = await open(draft, 'wx');
+  // What takes the place of a private file must be private from the first byte on.
+  const file = await open(draft, 'wx', earlier && 0o600);
   try {
     await file.writeFile(bytes);
     if (earlier) {
