@@ -221,8 +221,17 @@ export function createDocuments(kind: DocumentKind, agentsFolder: string): Docum
       const path = nameInFolder ? join(folder, id, nameInFolder) : join(folder, id + ending);
       if (nameInFolder) await mkdir(dirname(path));
       const mode = kind.isPrivate ? 0o600 : undefined;
-      await writeFile(path, text, { flag: 'wx', flush: true, mode });
-      return { id, path, text };
+      const document = { id, path, text };
+      try {
+        await writeFile(path, text, { flag: 'wx', flush: true, mode });
+      } catch (error) {
+        // What a full disk has left would keep the name taken. A file that was there is another's.
+        if ((error as NodeJS.ErrnoException).code !== 'EEXIST') {
+          await rm(sourceOf(document), { recursive: true, force: true });
+        }
+        throw error;
+      }
+      return document;
     },
 
     async change(document, text) {
