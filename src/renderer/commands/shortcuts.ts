@@ -82,14 +82,16 @@ const notePress = ({ target }: FocusEvent) => {
 
 /**
  * What is typed or pasted while nothing has the focus goes into the composer. So does that of somebody
- * who has pressed something in the conversation: the next blank would press it again.
+ * who has pressed a button before: a blank would press it again. Lists whose rows are called by letters
+ * have taken these.
  */
-function writeIntoComposer({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
+function writeIntoComposer(event: KeyboardEvent): void {
+  const { key, ctrlKey, metaKey, altKey, defaultPrevented } = event;
   const isPaste = (ctrlKey || metaKey) && key.toLowerCase() === 'v';
-  const isText = !altKey && (isPaste || (key.length === 1 && key !== ' ' && !ctrlKey && !metaKey));
-  const { activeElement: element } = document;
-  const isPressed = element === pressed && element?.closest('.session-pane, .composer-dock');
-  if (isText && (element === document.body || isPressed)) focusComposer({ atOnce: true });
+  const isText = isPaste || (key.length === 1 && key !== ' ' && !ctrlKey && !metaKey);
+  const { activeElement } = document;
+  const isFree = activeElement === document.body || activeElement === pressed;
+  if (isText && !altKey && isFree && !defaultPrevented) focusComposer({ atOnce: true });
 }
 
 /** The command of a plugin that has these keys. Those of the application come first. */
