@@ -9,7 +9,7 @@ import {
   MenuHeading,
   MenuItem,
 } from '#renderer/kit';
-import type { Match } from '#shared/composer';
+import { BUILTIN_COMMANDS, isBuiltinCommandId, type Match } from '#shared/composer';
 import { legible, legibleName } from '#shared/legible';
 import { CommandKindIcon } from '../icons.tsx';
 import { COMMAND_GROUP_LABELS, COMMAND_KIND_ORDER, type Suggestion } from './suggestions.ts';
@@ -37,7 +37,12 @@ export function HighlightedText({ text, ranges }: { text: string; ranges: Match[
 }
 
 function CommandText({ item }: { item: Extract<Suggestion, { kind: 'command' }> }) {
-  const { name, kind, title, argumentHint, description } = item.command;
+  const { t } = useTranslator();
+  const { id = '', name, kind, title, argumentHint } = item.command;
+  // The application's own only have their category for a description.
+  const description = isBuiltinCommandId(id)
+    ? t(BUILTIN_COMMANDS[id].titleKey)
+    : item.command.description;
   return (
     <>
       <span className="composer-ac-name">
