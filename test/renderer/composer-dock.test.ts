@@ -53,6 +53,7 @@ const answers = {
   [IPC.invoke.agentQueueList]: () => ({ ok: true, data: { entries: queue } }),
   // The agent takes its time to begin.
   [IPC.invoke.plansResolve]: () => new Promise(() => {}),
+  [IPC.invoke.agentSteer]: () => ({ ok: true, data: { accepted: true } }),
   [IPC.invoke.agentPrompt]: () => ({ ok: true, data: { turnId: 't' } }),
 };
 window.asked = [];
@@ -79,6 +80,10 @@ window.sentAnswers = sent;
 window.submitPlan = () => {
   const s = { id: 'plan', sessionId: 's', status: 'pending', kind: 'plan', plan: 'Look.', title: 'Tides' };
   useAppStore.setState({ pendingPlans: { s }, planCheckpoints: { s } });
+};
+window.begin = () => {
+  const s = { isRunning: true, pendingToolConfirmations: 0, currentTurnId: 't' };
+  useAppStore.setState({ runningSessions: { s: true }, agentStatuses: { s } });
 };
 window.showSession = (id) => useAppStore.setState({ activeSessionId: id });
 const root = document.createElement('main');
@@ -172,6 +177,16 @@ it('takes what is written or pasted after a press beside the field', async () =>
   await page.keyboard.press('Tab');
   await page.keyboard.type('x');
   expect(await textOf('.composer-input')).toEqual(['go on']);
+});
+
+it('tells the agent that asks what is written instead of an answer', async () => {
+  const { page } = gallery;
+  await page.evaluate('window.begin()');
+  await page.click('.composer-input');
+  await page.keyboard.type('Back home');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.evaluate('window.asked')).toContain(IPC.invoke.agentSteer);
+  expect(await textOf('.queued-prompt-text')).toEqual(['first', 'second']);
 });
 
 it('takes another model once the level of the first is stored', async () => {

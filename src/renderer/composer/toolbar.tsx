@@ -11,7 +11,7 @@ import {
   TooltipButton,
   UndoIcon,
 } from '#renderer/kit';
-import { EMPTY_DRAFT, useAppStore, useDrafts } from '#renderer/store';
+import { EMPTY_DRAFT, isAsked, useAppStore, useDrafts } from '#renderer/store';
 import { keybindingDisplayParts } from '#shared/keys';
 import { pickAndAttach } from './attachments/attach.ts';
 import { ContextUsageInspector } from './menus/context-inspector.tsx';
@@ -82,9 +82,9 @@ export function ComposerToolbar(props: { draftKey: string; busy: boolean; onSubm
     const { text, fileReferences } = drafts[draftKey] ?? EMPTY_DRAFT;
     return fileReferences.length > 0 || /\S/.test(text);
   });
-  const sendText = runActive
-    ? t('chat.sendWhileRunning', { shortcut: steerKeys() })
-    : t('chat.send');
+  const isAnswer = useAppStore(isAsked);
+  const sendText =
+    runActive && !isAnswer ? t('chat.sendWhileRunning', { shortcut: steerKeys() }) : t('chat.send');
   return (
     <div className="composer-toolbar" onMouseDownCapture={keepWriting}>
       <TooltipButton

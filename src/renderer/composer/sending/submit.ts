@@ -14,6 +14,7 @@ import {
   getDraft,
   HOME_DRAFT_KEY,
   hasDoubts,
+  isAsked,
   isEmptyDraft,
   type NewTask,
   newTaskOf,
@@ -86,8 +87,18 @@ interface Sending {
   steer: boolean;
 }
 
+/**
+ * What is written while the agent asks something is an answer, too. Behind the turn, it would wait for
+ * as long as the agent waits.
+ */
+function isAnswer({ text, target }: Sending): boolean {
+  const state = useAppStore.getState();
+  return target === state.activeSessionId && isAsked(state) && !text.trimStart().startsWith('/');
+}
+
 async function send(key: string, draft: DraftText, sending: Sending): Promise<void> {
-  const { text, target, steer } = sending;
+  const { text, target } = sending;
+  const steer = sending.steer || isAnswer(sending);
   const { sendPrompt, steerPrompt } = useAppStore.getState();
   const content = expandFileTokens(text, draft.fileReferences);
   const { id } = sendFromField(key, draft);

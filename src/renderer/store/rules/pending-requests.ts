@@ -1,7 +1,8 @@
 import type { AskToolRequest } from '#shared/chat';
 import { PERMISSION_TIMEOUT_MS } from '#shared/rpc';
 import { withoutRecordKey } from '../keyed.ts';
-import type { BySession, PendingPermission } from '../state.ts';
+import type { AppState, BySession, PendingPermission } from '../state.ts';
+import { isSessionRunning } from './running.ts';
 
 /*
  * Requests of the agent, in the order in which it asked. The user answers the first; a session
@@ -23,6 +24,11 @@ export function firstPendingAsk(
 ): AskToolRequest | undefined {
   return sessionId ? pending[sessionId]?.[0] : undefined;
 }
+
+/** Whether the agent of the active session waits for an answer, for as long as it takes. */
+export const isAsked = (state: AppState): boolean =>
+  isSessionRunning(state) &&
+  firstPendingAsk(state.pendingAsks, state.activeSessionId) !== undefined;
 
 /**
  * When the time for an answer began, in milliseconds since the epoch. The agent's side tells it by
