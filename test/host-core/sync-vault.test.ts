@@ -20,6 +20,7 @@ import {
   PASSWORD,
   PROVIDER,
   startDevice,
+  startQuietDevice,
   startVault,
 } from '#test/sync-devices';
 import { removeServers, startServerProxy } from '#test/webdav-servers';
@@ -365,7 +366,7 @@ it('says at each time how things stand', async () => {
   await one.call('configSync.pause', { paused: false });
   // By itself, a little after the change.
   await eventually(() => expect(told().at(-1)).toBe('upToDate'));
-  const other = startDevice();
+  const other = startQuietDevice();
   await joinVault(other, connection);
   expect(await other.call('settings.get')).toMatchObject({ theme: 'dark' });
 
@@ -373,13 +374,13 @@ it('says at each time how things stand', async () => {
   await one.call('settings.set', { theme: 'light' });
   await eventually(() => expect(told()).toContain('localChangesPending'));
   await eventually(() => expect(told().at(-1)).toBe('offline'));
-  proxy.fault = undefined;
 
   // Somebody has made another vault in the place of this one.
   rmSync(folder, { recursive: true });
   const stranger = startDevice();
   await stranger.call('configSync.configure', { ...connection, backupPassword: 'another one' });
   await stranger.call('configSync.syncNow');
+  proxy.fault = undefined;
   await expect(syncNow(one)).rejects.toThrow('CONFIG_SYNC_LOCKED');
   expect((await one.call('configSync.getState')).status).toBe('locked');
   await one.call('configSync.unlock', { backupPassword: 'another one' });

@@ -13,7 +13,7 @@ import { afterAll, afterEach, beforeEach, expect, it } from 'vitest';
 import { GLOBAL_INSTRUCTIONS } from '#shared/documents';
 import type { ConfigSyncConnectionInput, ConfigSyncState } from '#shared/host';
 import type { HostCore } from '#test/host-core';
-import { endAll, joinVault, PROVIDER, startDevice, startVault } from '#test/sync-devices';
+import { endAll, joinVault, PROVIDER, startQuietDevice, startVault } from '#test/sync-devices';
 import { removeServers } from '#test/webdav-servers';
 
 // Two devices of one person. Whatever one of them lacks, hides or never shared, the other keeps.
@@ -24,7 +24,7 @@ let connection: ConfigSyncConnectionInput;
 
 beforeEach(async () => {
   ({ connection } = await startVault());
-  [one, other] = [startDevice(), startDevice()];
+  [one, other] = [startQuietDevice(), startQuietDevice()];
 });
 afterEach(endAll);
 afterAll(removeServers);
@@ -453,7 +453,7 @@ it('forgets the key of a deleted provider once nobody goes back to a time with i
       counts.push(store.prepare(`SELECT count(*) FROM sync_records WHERE ${sealed}`).pluck().get());
       store.close();
     }
-    [one, other] = [startDevice(one.dataDir), startDevice(other.dataDir)];
+    [one, other] = [startQuietDevice(one.dataDir), startQuietDevice(other.dataDir)];
     return counts;
   }
   expect(await keysAfter(80)).toEqual([1, 1]);

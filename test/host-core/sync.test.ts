@@ -4,7 +4,15 @@ import { type AddressInfo, connect } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, afterEach, describe, expect, it } from 'vitest';
 import type { ConfigSyncRemoteMode } from '#shared/host';
-import { connectionTo, endAll, joinVault, later, server, startDevice } from '#test/sync-devices';
+import {
+  connectionTo,
+  endAll,
+  joinVault,
+  later,
+  server,
+  startDevice,
+  startQuietDevice,
+} from '#test/sync-devices';
 import {
   type Fault,
   hasApache,
@@ -87,7 +95,7 @@ it.each<[what: string, fault: Fault, failure: string, status: string]>([
   async (_, fault, failure, status) => {
     const proxy = await startServerProxy(await server('webdav-server'));
     later(proxy.stop);
-    const device = startDevice();
+    const device = startQuietDevice();
     await joinVault(device, connectionTo(proxy.url, 'appendOnly'));
     await device.call('settings.set', { theme: 'dark' });
     proxy.fault = fault;

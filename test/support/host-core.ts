@@ -14,6 +14,8 @@ export const HOST_CORE = fileURLToPath(
   new URL('../../dist/companions/host-core.mjs', import.meta.url),
 );
 
+const ASKED_ONLY = new URL('asked-only.mjs', import.meta.url).href;
+
 /** Writes past the limit fail, as on a full disk, instead of ending the program. */
 const LIMITED = 'trap "" XFSZ; ulimit -f "$0"; exec "$@"';
 
@@ -22,6 +24,8 @@ export interface HostCoreOptions {
   fileBlocks?: number;
   /** The user's home folder, with the files outside the application's own. */
   home?: string;
+  /** Does nothing by itself, such as a look at what has changed: the test says when. */
+  isAskedOnly?: boolean;
 }
 
 interface Waiting {
@@ -43,7 +47,7 @@ export class HostCore {
 
   constructor(
     readonly dataDir: string,
-    { fileBlocks, home }: HostCoreOptions = {},
+    { fileBlocks, home, isAskedOnly }: HostCoreOptions = {},
   ) {
     if (!existsSync(HOST_CORE)) {
       throw new Error(`run "npm run build" first: ${HOST_CORE} is missing`);
@@ -57,9 +61,10 @@ export class HostCore {
       },
       stdio: 'pipe',
     } as const;
+    const given = isAskedOnly ? ['--import', ASKED_ONLY, HOST_CORE] : [HOST_CORE];
     this.child = fileBlocks
-      ? spawn('sh', ['-c', LIMITED, String(fileBlocks), process.execPath, HOST_CORE], options)
-      : spawn(process.execPath, [HOST_CORE], options);
+      ? spawn('sh', ['-c', LIMITED, String(fileBlocks), process.execPath, ...given], options)
+      : spawn(process.execPath, given, options);
     const { stdin, stdout, stderr } = this.child;
     readNdjsonLines(stdout, (line) => this.receive(JSON.parse(line)));
     stderr.on('data', (chunk) => {

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ConfigSyncConnectionInput, ConfigSyncRemoteMode } from '#shared/host';
 import { CATEGORIES } from '../../companions/host-core/sync/categories.ts';
-import { HostCore } from './host-core.ts';
+import { HostCore, type HostCoreOptions } from './host-core.ts';
 import { type ServerName, startWebDavServer } from './webdav-servers.ts';
 
 export const PASSWORD = 'correct horse';
@@ -39,14 +39,21 @@ export function connectionTo(
 }
 
 /** Host-core as on a device of its own, with a home folder beside its data. */
-export function startDevice(folder = mkdtempSync(join(tmpdir(), 'device-'))): HostCore {
-  const device = new HostCore(folder, { home: folder });
+export function startDevice(
+  folder = mkdtempSync(join(tmpdir(), 'device-')),
+  options?: HostCoreOptions,
+): HostCore {
+  const device = new HostCore(folder, { home: folder, ...options });
   later(async () => {
     await device.end();
     rmSync(folder, { recursive: true, force: true });
   });
   return device;
 }
+
+/** One that meets the others only when the test says so, however long its steps take. */
+export const startQuietDevice = (folder?: string): HostCore =>
+  startDevice(folder, { isAskedOnly: true });
 
 /** An empty place for a vault, with the folder in which the server keeps it. */
 export async function startVault() {
