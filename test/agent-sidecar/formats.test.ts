@@ -53,7 +53,9 @@ const passesOn =
     response.writeHead(answer.status, {
       'content-type': String(answer.headers.get('content-type')),
     });
-    if (answer.body) await pipeline(Readable.fromWeb(answer.body as never), response);
+    // Whoever asked may have heard enough, and be gone.
+    if (answer.body)
+      await pipeline(Readable.fromWeb(answer.body as never), response).catch(() => {});
   };
 
 const asking = (apiStyle: Format, more: object = {}): Partial<SidecarParams> => ({

@@ -62,6 +62,20 @@ describe('host-core', () => {
     expect(notified).not.toHaveBeenCalled();
   });
 
+  it('may take longer over one answer than it may be silent', async () => {
+    const { host } = await startHost(
+      `async function receive({ id, params }) {
+        if (!params.slow) return;
+        for (const piece of ['{"id":"' + id + '","result":"', ...'x'.repeat(35), '"}\\n']) {
+          process.stdout.write(piece);
+          await new Promise((resolve) => setTimeout(resolve, 100));
+        }
+      }`,
+      { patience: () => 0.2 },
+    );
+    expect(await host.relay('long', { slow: true })).toHaveLength(35);
+  });
+
   it('runs beside the proxy, on its data folder', async () => {
     vi.stubEnv('HTTPS_PROXY', 'http://proxy.example');
     onTestFinished(() => {

@@ -117,6 +117,10 @@ export class RpcChild {
     stdin?.on('error', (error) => this.#writeFailed(error));
     stderr?.setEncoding('utf8');
     stderr?.on('data', options.onStderr);
+    // A long line may be under way for longer than a child may be silent.
+    stdout?.on('data', () => {
+      this.#lastHeardAt = performance.now();
+    });
     this.#reader = stdout
       ? readNdjsonLines(stdout, (line) => this.#read(line), {
           onError: (error) => this.#framingFailed(error),
@@ -235,7 +239,6 @@ export class RpcChild {
   }
 
   #read(line: string): void {
-    this.#lastHeardAt = performance.now();
     if (!line.trim()) return;
     let message: unknown;
     try {
