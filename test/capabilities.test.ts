@@ -72,8 +72,15 @@ it('installs the skill that was read, and keeps what is edited, switched, moved 
   expect((await ask('skillList', inProject)).skills).toMatchObject([{ enabled: false }]);
 
   await press('[aria-label^="Actions for"]');
-  await press('.menu-item', 'Delete');
-  await press('.menu-item.is-armed', 'Click again to delete');
+  await see('.menu-item', 'Delete');
+  // Both presses within the page: the second one counts for a moment only.
+  await whole.page.evaluate(`(async () => {
+    const item = (text) => [...document.querySelectorAll('.menu-item')]
+      .find(({ textContent }) => textContent.includes(text));
+    item('Delete').click();
+    while (!item('Click again to delete')) await new Promise((resolve) => setTimeout(resolve, 10));
+    item('Click again to delete').click();
+  })()`);
   await waitUntilGone('.capability-row');
   expect((await ask('skillList', inProject)).skills).toEqual([]);
 });
