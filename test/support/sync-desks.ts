@@ -499,7 +499,8 @@ const ACTS = {
     const place = what % (entries.length + 1);
     const before = entries[place];
     if (before) desks.drop(desk, wordsIn(before.content));
-    const changed = { id: before?.id ?? `e${what}`, title: 'Note', content: desks.word(desk) };
+    const word = desks.word(desk);
+    const changed = { id: before?.id ?? word, title: 'Note', content: word };
     if (before && what % 3 === 0) entries.splice(place, 1);
     else entries.splice(place, 1, changed);
     if (before && what % 3 === 0) desks.drop(desk, wordsIn(changed.content));
