@@ -64,7 +64,7 @@ export function createService({ network, ...services }: ServiceOptions): Service
     'agent.steeringContext': ({ sessionId, expectedTurnId }) =>
       runningTurn(sessionId, expectedTurnId).steeringContext,
     'agent.steer'({ sessionId, expectedTurnId, message, content, attachments }) {
-      runningTurn(sessionId, expectedTurnId).inbox.add({ message, content, images: attachments });
+      runningTurn(sessionId, expectedTurnId).steer({ message, content, images: attachments });
       return { accepted: true };
     },
     async 'agent.compact'(params) {

@@ -119,6 +119,39 @@ it('works in the background until the agent waits, lists and stops', async () =>
   ]);
 });
 
+it.each([
+  ['not at all when the agent ends it', 'TaskStop', ['npm test']],
+  ['once the agent waits for it', 'TaskWait', ['npm test', 'rm -r keep']],
+])(
+  'lets a subagent change nothing before the agent has answered the user, and %s',
+  async (_, answer, expected) => {
+    const ran: unknown[] = [];
+    const content = "Don't delete it!";
+    const message = { id: 'm', role: 'user', content, createdAt: '', status: 'complete' } as const;
+    sidecar.tools({
+      async Bash({ command }) {
+        ran.push(command);
+        if (ran.length > 1) return;
+        const turn = { sessionId: 's', expectedTurnId: 'turn-1' };
+        await sidecar.call('agent.steer', { ...turn, message, content, attachments: [] });
+      },
+    });
+    const bash = (command: string) => callsTools({ name: 'Bash', args: { command } });
+    const answersLate: ModelAnswer = async (response, call) => {
+      const isRemoval = ({ args }: { args: unknown }) => JSON.stringify(args).includes('rm -r');
+      await sidecar.next('tool_start', isRemoval);
+      await callsTools({ name: answer })(response, call);
+    };
+    play(
+      [callsTools(task()), answersLate, says('As you like.')],
+      [bash('npm test'), bash('rm -r keep'), says('Tidy.')],
+    );
+    await go({ subagents: [{ ...scout, tools: ['Bash'] }] });
+    expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+    expect(ran).toEqual(expected);
+  },
+);
+
 it('does not end the turn before the reports from the background are read', async () => {
   play(
     [callsTools(task({ background: true })), says('Started.'), says('It is on the left.')],

@@ -151,6 +151,7 @@ export class AgentLoop {
       const names = [...new Set(calls.map(({ name }) => name))].join(', ');
       throw new CodedError(ErrorCodes.UNKNOWN_TOOLS_ONLY, `The model keeps calling ${names}`);
     }
+    this.work.acted?.();
     if (!endsTurn) this.work.activity({ phase: 'preparing' });
     return !endsTurn;
   }

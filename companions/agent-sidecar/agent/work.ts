@@ -43,6 +43,8 @@ export interface AgentWork {
   makeRoom(setup: AgentSetup, reason: 'threshold' | 'overflow'): Promise<boolean>;
   /** Puts another model in the place of one that failed for good. */
   nextModel?(): boolean;
+  /** Called when the calls of a reply are over. */
+  acted?(): void;
   /** Called when the model is done; true when there is news that it must hear. */
   settle?(): Promise<boolean>;
   /** Told of every reply, and what it cost. */

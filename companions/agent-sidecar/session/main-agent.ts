@@ -123,6 +123,11 @@ export class MainAgent implements AgentWork {
     return await compactSession({ reason, conversation, target, events, signal }, this.services);
   }
 
+  /** Unless the user has written meanwhile, they are answered: the subagents go on. */
+  acted(): void {
+    if (this.inbox.size === 0) this.options.delegations.goOn();
+  }
+
   /** Subagents in the background end before the turn does, and their reports are read. */
   async settle(): Promise<boolean> {
     const { delegations } = this.options;
@@ -214,8 +219,10 @@ export class MainAgent implements AgentWork {
 
   /** Waits for the subagents, but no longer than until the user writes or wants the turn to stop. */
   private async wait(subagents: readonly Delegation[], timeoutMs = Number.POSITIVE_INFINITY) {
-    const running = subagents.filter((subagent) => subagent.running);
+    const running = this.options.delegations.running.filter((one) => subagents.includes(one));
     if (running.length === 0) return;
+    // A subagent that is held back would never be done.
+    if (this.inbox.size === 0) for (const subagent of running) subagent.goOn();
     const done = new AbortController();
     const end = AbortSignal.any([this.signal, this.interruption(), done.signal]);
     this.waits += 1;

@@ -2,7 +2,7 @@ import type { AgentEvent, AgentStatus, PermissionMode } from '#shared/chat';
 import { CodedError, ErrorCodes } from '#shared/errors';
 import type { SidecarParams, SteeringContext } from '#shared/sidecar';
 import { AgentEvents, ReplyMessage } from '../agent/events.ts';
-import { hearUser, Inbox } from '../agent/inbox.ts';
+import { hearUser, Inbox, type SteeringMessage } from '../agent/inbox.ts';
 import { AgentLoop, appErrorOf } from '../agent/loop.ts';
 import type { Activity, LoopServices } from '../agent/work.ts';
 import type { Conversation, UserEntry } from '../context/conversation.ts';
@@ -32,8 +32,8 @@ const STOPPED = new CodedError(ErrorCodes.TURN_ABORTED, 'The turn was stopped');
 
 /** One turn of a session, from its first request to its one terminal event. */
 export class Turn {
-  readonly inbox = new Inbox();
   readonly finished: Promise<void>;
+  private readonly inbox = new Inbox();
   private readonly aborting = new AbortController();
   private readonly stopping = new AbortController();
   private readonly events: AgentEvents;
@@ -81,6 +81,12 @@ export class Turn {
   get steeringContext(): SteeringContext {
     const { projectPath, provider } = this.request.params;
     return { projectPath, supportsVision: provider.supportsVision };
+  }
+
+  /** Takes what the user says to the working agent. */
+  steer(message: SteeringMessage): void {
+    this.inbox.add(message);
+    this.request.delegations.hold();
   }
 
   abort(): void {

@@ -16,6 +16,7 @@ export class Delegations {
   private readonly present = new Map<string, Subagent>();
   /** The cost of the delegations of earlier turns since the last call. */
   private olderUsage?: TokenUsage;
+  private held = false;
 
   constructor(private readonly services: LoopServices) {}
 
@@ -42,6 +43,7 @@ export class Delegations {
     }
     const id = this.newId(options.definition.name);
     const subagent = new Subagent({ ...options, id }, this.services);
+    if (this.held) subagent.hold();
     this.present.set(id, subagent);
     return subagent;
   }
@@ -55,6 +57,17 @@ export class Delegations {
     return this.present.get(id)?.conversation;
   }
 
+  /** The user has written. Until the agent has answered, its subagents change nothing. */
+  hold(): void {
+    this.held = true;
+    for (const subagent of this.running) subagent.hold();
+  }
+
+  goOn(): void {
+    this.held = false;
+    for (const subagent of this.running) subagent.goOn();
+  }
+
   /** Ends what still runs. The next turn does not hear of it unless it asks. */
   async endTurn(): Promise<void> {
     for (const subagent of this.running) subagent.stop();
@@ -65,6 +78,7 @@ export class Delegations {
       const over = { running: false, reported: true, finished, stop };
       this.older.set(id, { id, record, lastToolName, report, ...over });
     }
+    this.held = false;
     this.olderUsage = this.takeUsage();
     this.present.clear();
   }

@@ -7,6 +7,7 @@ import { type LoopServices, setupTokens } from '../agent/work.ts';
 import { compact, contextLimit } from '../context/compaction.ts';
 import type { Conversation } from '../context/conversation.ts';
 import type { ModelTarget } from '../model/client.ts';
+import { pause } from '../model/pause.ts';
 import type { AgentTool } from '../tools/tool.ts';
 
 export type SubagentStatus =
@@ -85,6 +86,8 @@ export class Subagent implements Delegation {
   private readonly silence = new AbortController();
   private readonly silenceTimer: NodeJS.Timeout;
   private toolsRunning = 0;
+  /** Aborted when its calls may change things again. */
+  private held?: AbortController;
 
   constructor(
     private readonly options: SubagentOptions,
@@ -142,6 +145,16 @@ export class Subagent implements Delegation {
 
   stop(): void {
     this.stopping.abort();
+  }
+
+  /** Lets it begin nothing more that may change something, until it is told to go on. */
+  hold(): void {
+    this.held ??= new AbortController();
+  }
+
+  goOn(): void {
+    this.held?.abort();
+    this.held = undefined;
   }
 
   private async run(): Promise<void> {
@@ -217,6 +230,13 @@ export class Subagent implements Delegation {
         this.toolsRunning += 1;
         this.options.changed();
         try {
+          while (this.held && tool.facts.risk !== 'low') {
+            await pause(
+              Number.POSITIVE_INFINITY,
+              AbortSignal.any([context.signal, this.held.signal]),
+            );
+            context.signal.throwIfAborted();
+          }
           return await tool.run(args, context);
         } finally {
           this.toolsRunning -= 1;

@@ -121,7 +121,7 @@ export function taskTools(options: TaskToolOptions): AgentTool[] {
         const state = background
           ? `${subagent.id} works in the background.`
           : `The user wrote or wanted you to stop before ${subagent.id} had finished.`;
-        return outcome(subagent, `${state} TaskWait brings its report.`);
+        return outcome(subagent, `${state} TaskWait brings its report, TaskStop ends its work.`);
       }
       subagent.reported = true;
       return outcome(subagent, `Report of ${subagent.id}:\n\n${subagent.report}`);
