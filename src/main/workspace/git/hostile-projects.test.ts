@@ -7,6 +7,7 @@ import {
   mkdtempSync,
   readFileSync,
   rmSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -121,6 +122,19 @@ it('has the filter of large files start no programs that a repository names', as
   vi.stubEnv('GIT_CONFIG_GLOBAL', settings);
   vi.stubEnv('GIT_CONFIG_NOSYSTEM', '1');
   onTestFinished(() => void vi.unstubAllEnvs());
+  await lookAround();
+  expect(existsSync(ran)).toBe(false);
+});
+
+it('runs no hooks that the settings of a repository name', async () => {
+  const git = repositoryIn(project);
+  write('file', 'old\n');
+  git('add', '-A');
+  git('commit', '-qm', 'first');
+  // Git notes then that the file is still the same. Older versions know no such hooks.
+  utimesSync(at('file'), 1, 1);
+  git('config', 'hook.own.command', `touch "${ran}"; true`);
+  git('config', 'hook.own.event', 'post-index-change');
   await lookAround();
   expect(existsSync(ran)).toBe(false);
 });
