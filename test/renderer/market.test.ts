@@ -32,6 +32,13 @@ it('shows what quick sources have, and then what slow ones add', async () => {
   );
 });
 
+it('shows the description that the agent would read, not that of the list', async () => {
+  await gallery.open('skills');
+  await gallery.page.locator('.capability-toolbar .btn:not(.btn-primary)').click();
+  await gallery.page.locator('.market-entry button').click();
+  await gallery.page.locator('.market-sheet ::-p-text(word processors)').wait();
+});
+
 it('offers the next part of the servers', async () => {
   await gallery.open('mcp');
   await gallery.page.locator('.capability-toolbar .btn:not(.btn-primary)').click();

@@ -142,6 +142,7 @@ export const CAPABILITY_ANSWERS: Partial<Record<RequestKey, unknown>> = {
   }),
   skillMarketFetch: () => ({
     name: builtinSkills({ text: translator.t })[0]?.name,
+    description: 'Reads and writes the documents of word processors, and keeps their layout.',
     body: '# Word documents\n\nUnpack the file, change the XML, and pack it again.',
   }),
   mcpList: (place: Place) => ({ servers: SERVERS[levelOf(place)], statuses: STATUSES }),

@@ -186,15 +186,17 @@ function SkillPreviewSheet(props: {
       onInstalled();
     });
   const detail = messageOf(error);
+  // Lists may describe a skill otherwise than its own document, which the agent reads.
+  const shown = preview ?? skill;
   const hint = failure && FAILURES[failure].hint;
   return (
     <MarketSheet
       open={skill !== undefined}
       busy={isBusy}
-      name={skill?.name ?? ''}
+      name={shown?.name ?? ''}
       mark={<SkillCategoryIcon skill={skill} />}
       verifiedLabel={skill?.verified && t('settings.sklm.verified')}
-      facts={[skill?.description, skill?.author]}
+      facts={[shown?.description, skill?.author]}
       onClose={onClose}
       footer={
         <InstallFooter
