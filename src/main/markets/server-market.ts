@@ -53,7 +53,7 @@ export function createMcpMarketAggregator({ readPublic, network, logger }: Serve
       throw new Error('catalog contains no valid entries');
     }
     return {
-      entries: catalog.servers.map((entry) => ({ ...entry, sourceId: id })),
+      entries: catalog.servers.map(({ verified: _, ...entry }) => ({ ...entry, sourceId: id })),
       exhausted: true,
     };
   }

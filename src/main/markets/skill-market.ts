@@ -109,7 +109,7 @@ export function createSkillMarketAggregator({
     if (catalog.skills.length === 0 && warnings.length > 0) {
       throw new Error('catalog contains no valid entries');
     }
-    return catalog.skills;
+    return catalog.skills.map(({ verified: _, ...entry }) => entry);
   }
 
   async function readDocument(url: string): Promise<SkillDocument> {
