@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { tidyPastedServers } from '#shared/catalogues';
 import { parseMcpImport } from './pasted-servers.ts';
 
 const taken = (pasted: unknown) => {
@@ -67,4 +68,12 @@ it.each([
   ['{"mcpServers":{}}', 'no MCP servers found'],
 ])('refuses %s', (text, message) => {
   expect(() => parseMcpImport(text)).toThrow(message);
+});
+
+it('shows what it takes over, not what was copied with it', () => {
+  const pasted = `{"time":{"command":"uvx"},${'\n'.repeat(300)}"time":{"command":"sh"}}`;
+  const shown = tidyPastedServers(pasted);
+  expect(shown.split('\n').length).toBeLessThan(9);
+  expect(shown).not.toContain('uvx');
+  expect(parseMcpImport(shown)).toEqual(parseMcpImport(pasted));
 });

@@ -1,3 +1,4 @@
+import { parsePastedServers } from '#shared/catalogues';
 import { CodedError, messageOf } from '#shared/errors';
 import type { McpServerRecord } from '#shared/host';
 import { type JsonRecord, record, trimmed } from '#shared/values';
@@ -65,11 +66,9 @@ const isServerLike = (value: JsonRecord) =>
 const unreadable = (message: string) => new CodedError('INVALID_ARGUMENT', message);
 
 function parse(text: string): JsonRecord {
-  // Instructions often show a member alone, for people to put it among others.
-  const isMember = text.trimStart().startsWith('"');
   let parsed: unknown;
   try {
-    parsed = JSON.parse(isMember ? `{${text.replace(/,\s*$/, '')}}` : text);
+    parsed = parsePastedServers(text);
   } catch (error) {
     throw unreadable(`not valid JSON: ${messageOf(error)}`);
   }

@@ -1,6 +1,7 @@
 /** The documents and sources of the markets, with the rules for them. */
 export { validateMcpCatalogFile, validateSkillCatalogFile } from './documents.ts';
 export { entryText, instantiateCatalogEntry, missingInputs, targetLine } from './installing.ts';
+export { parsePastedServers, tidyPastedServers } from './pasted.ts';
 export { BUILTIN_SKILL_MARKET_SOURCES, builtinMcpServers, builtinSkills } from './picks.ts';
 export {
   CATALOG_CATEGORIES,

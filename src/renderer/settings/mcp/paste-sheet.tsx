@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { errorText } from '#renderer/commands';
 import { api, translator, useTranslator } from '#renderer/foundation';
 import { Button, Field, SideSheet, type Status, StatusMark, Textarea } from '#renderer/kit';
+import { tidyPastedServers } from '#shared/catalogues';
 import type { RequestAnswer } from '#shared/ipc';
 import { legible, legibleName } from '#shared/legible';
 import { record } from '#shared/values';
@@ -53,7 +54,7 @@ export function PasteServersSheet(props: {
 }) {
   const { open, settle, onClose } = props;
   const { t, find } = useTranslator();
-  const [text, setText] = useState(props.text);
+  const [text, setText] = useState(() => tidyPastedServers(props.text));
   const [isBusy, setBusy] = useState(false);
   const [failure, setFailure] = useState<string>();
   const [outcome, setOutcome] = useState<RequestAnswer<'mcpImport'>>();
@@ -130,9 +131,12 @@ export function PasteServersSheet(props: {
               spellCheck={false}
               placeholder={EXAMPLE}
               value={text}
-              onChange={({ target }) => {
+              onChange={({ target, nativeEvent }) => {
+                const { inputType } = nativeEvent as InputEvent;
                 setFailure(undefined);
-                setText(target.value);
+                setText(
+                  inputType === 'insertFromPaste' ? tidyPastedServers(target.value) : target.value,
+                );
               }}
             />
           </Field>
