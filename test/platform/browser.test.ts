@@ -377,6 +377,21 @@ it.each(['127.0.0.1', 'localhost'])(
   },
 );
 
+it('outlives a frame whose server leads to another program', async () => {
+  const server = createWebServer((request, response) => {
+    if (request.url === '/app')
+      response.writeHead(302, { location: 'mailto:somebody@example.com' });
+    else response.setHeader('content-type', 'text/html');
+    response.end('<title>Shop</title><iframe src="/app"></iframe>');
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { page } = shell.windows.createView({});
+  await page.load(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
+  expect(await page.evaluate('document.title')).toBe('Shop');
+  page.close();
+  server.close();
+});
+
 it('has edges to pull at, unless the window fills its screen', async () => {
   const window = await open({ frame: 'none' });
   const atEdge = () => window.page.evaluate('document.elementFromPoint(1, 200).localName');

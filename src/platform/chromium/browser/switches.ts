@@ -26,6 +26,12 @@ const FEATURES_OFF = [
   'PreloadTopChromeWebUI',
 ];
 
+const FEATURES_ON = [
+  // The browser crashes, with all windows, where a page's server leads a frame to another program:
+  // it can't show within the page's own process that it has refused that.
+  'IsolateSubframeErrorPages',
+];
+
 const isRoot = () => process.getuid?.() === 0;
 
 /** The browser refuses to run as root with its sandbox, and warns of what it cannot do without. */
@@ -57,6 +63,7 @@ export function browserSwitches({ headless, locale, screen }: BrowserLook): stri
     '--no-pings',
     '--metrics-recording-only',
     `--disable-features=${FEATURES_OFF.join(',')}`,
+    `--enable-features=${FEATURES_ON.join(',')}`,
     // The system's key ring would ask for its password before the first window shows.
     '--password-store=basic',
     '--use-mock-keychain',
