@@ -53,6 +53,8 @@ export interface CheckoutOrder {
   tokenName: string;
   /** Set before the key is created, so that no crash leads to a second one. */
   creationAttempted: boolean;
+  /** The user's newest subscription before the order, or 0: what comes of the order is newer. */
+  lastSubscriptionId?: number;
   state: PaymentState;
   tokenId?: number;
   /** Until then, in milliseconds, a request may leave a second key that nobody needs. */
@@ -68,6 +70,7 @@ export interface OrderLedger {
   read(userId: number): CheckoutOrder | null;
   /** Puts the order in the place of the one with its id, or first. */
   write(order: CheckoutOrder): void;
+  forget(order: CheckoutOrder): void;
   /** Settles once every change is stored. Fails when one could not be. */
   flush(): Promise<void>;
 }

@@ -27,7 +27,7 @@ const subscription = {
   user_id: 7,
   plan_id: 2,
   status: 'active',
-  end_time: Date.now() / 1000 + 3600,
+  end_time: Math.floor(Date.now() / 1000) + 3600,
 };
 const page = { more: { url: 'https://pay.example/form' }, data: { out_trade_no: 'T1', money: 88 } };
 const order = { planId: 2, method: 'alipay' };
@@ -73,6 +73,12 @@ function setUp(stored: CheckoutOrder[] = []) {
       const index = orders.findIndex(({ id }) => id === next.id);
       if (index < 0) orders.unshift(next);
       else orders[index] = next;
+    },
+    forget({ id }: CheckoutOrder) {
+      orders.splice(
+        orders.findIndex((order) => order.id === id),
+        1,
+      );
     },
     flush: async () => {},
   };
@@ -218,6 +224,32 @@ it('waits for what was paid for, and sells nothing else until it is there', asyn
   await expect(billing.checkout(order)).rejects.toMatchObject({ code: 'checkout_pending' });
   service.answer({ [SUBSCRIPTIONS]: { data: { subscriptions: [{ subscription }] } } });
   expect(await billing.check()).toMatchObject({ state: 'configured' });
+});
+
+const past = Math.floor(Date.now() / 1000) - 3600;
+
+it.each([
+  ['sells again', 'had expired', { status: 'expired', end_time: past }, true],
+  ['sells again', 'was cancelled', { status: 'cancelled' }, true],
+  ['waits', 'is still to come after an earlier one', { id: 4, status: 'expired' }, false],
+  ['waits', 'is held back', { status: 'held' }, false],
+])('%s when what was paid for %s at the first look', async (_, _when, found, isForgotten) => {
+  const has = (more: object) => ({
+    [SUBSCRIPTIONS]: {
+      data: {
+        subscriptions: [],
+        all_subscriptions: [{ subscription: { ...subscription, ...more } }],
+      },
+    },
+  });
+  const { billing } = setUp();
+  service.answer(has({ id: 4, status: 'expired' }));
+  await billing.checkout(order);
+  service.answer(has(found));
+  await billing.check();
+  const again = billing.checkout(order);
+  if (isForgotten) expect(await again).toMatchObject({ state: 'pending' });
+  else await expect(again).rejects.toMatchObject({ code: 'checkout_pending' });
 });
 
 it.each([-40, 40])('sets up what was bought with a clock that is %d days off', async (days) => {

@@ -97,7 +97,16 @@ export function createAccountBilling(options: AccountBillingOptions): AccountBil
     };
   }
 
-  const goOn = createOrderProgress({ ...options, summary });
+  /** All subscriptions that the user has and had, with times by the service's clock. */
+  async function history(): Promise<AccountSubscription[]> {
+    const { epoch, identity } = http;
+    if (identity === null) {
+      throw new AccountError('auth_required', 'Sign in to view subscriptions');
+    }
+    return parseAccountSubscriptions(await http.ask(epoch, '/api/subscription/self'), identity);
+  }
+
+  const goOn = createOrderProgress({ ...options, summary, history });
 
   async function checkOrder(order: CheckoutOrder): Promise<void> {
     if (order.state !== 'unknown' || isOrdering) return goOn(order);
@@ -126,7 +135,7 @@ export function createAccountBilling(options: AccountBillingOptions): AccountBil
 
   /** The order as it is before the service hears of it. */
   async function draft({ planId, method }: AccountCheckoutInput): Promise<CheckoutOrder> {
-    const { user, plans, paymentMethods } = await summary();
+    const [{ user, plans, paymentMethods }, earlier] = await Promise.all([summary(), history()]);
     const plan = plans.find(({ id }) => id === planId);
     if (!plan || !paymentMethods.some(({ type }) => type === method)) {
       throw invalidInput('Choose a current server plan and payment method');
@@ -152,6 +161,7 @@ export function createAccountBilling(options: AccountBillingOptions): AccountBil
       form: {},
       tokenName: `Tessary-${digest.slice(0, 20)}`,
       creationAttempted: false,
+      lastSubscriptionId: Math.max(0, ...earlier.map(({ id }) => id)),
       state: 'unknown',
     };
   }
@@ -205,15 +215,9 @@ export function createAccountBilling(options: AccountBillingOptions): AccountBil
     summary,
 
     async subscriptions() {
-      const { epoch, identity } = http;
-      if (identity === null) {
-        throw new AccountError('auth_required', 'Sign in to view subscriptions');
-      }
-      const answer = await http.ask(epoch, '/api/subscription/self');
+      const found = await history();
       const difference = Math.round(Date.now() / 1000 - http.now());
-      return parseAccountSubscriptions(answer, identity).map((subscription) =>
-        atLocalTime(subscription, difference),
-      );
+      return found.map((subscription) => atLocalTime(subscription, difference));
     },
 
     payments: () => orders().map(publicPayment),

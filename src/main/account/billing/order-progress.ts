@@ -1,4 +1,4 @@
-import { isOpenOrder } from '#shared/account';
+import { type AccountSubscription, isOpenOrder } from '#shared/account';
 import type { AccountBillingOptions, BillingSummary, CheckoutOrder } from '../contract.ts';
 import { AccountError, accountReason } from '../error.ts';
 import { hasActiveSubscription, isPaid } from './answers.ts';
@@ -6,11 +6,13 @@ import { createOrderKeys } from './order-key.ts';
 
 export interface OrderProgressOptions extends AccountBillingOptions {
   summary(): Promise<BillingSummary>;
+  /** All subscriptions that the user has and had, with times by the service's clock. */
+  history(): Promise<AccountSubscription[]>;
 }
 
 /** Brings an order from its payment to the key that the agent works with, as far as it gets. */
 export function createOrderProgress(options: OrderProgressOptions) {
-  const { http, ledger, summary } = options;
+  const { http, ledger, summary, history } = options;
   const keys = createOrderKeys(options);
 
   /** Fails while anything that was paid for is not in force yet. */
@@ -35,6 +37,16 @@ export function createOrderProgress(options: OrderProgressOptions) {
     return keys.provision(order, epoch);
   }
 
+  /** Whether what was paid for has begun and ended before this computer could set it up. */
+  async function isOver({ planId, lastSubscriptionId = 0 }: CheckoutOrder): Promise<boolean> {
+    const bought = (await history()).filter(
+      (one) => one.planId === planId && one.id > lastSubscriptionId,
+    );
+    const hasEnded = ({ status, expiresAt = Number.POSITIVE_INFINITY }: AccountSubscription) =>
+      ['expired', 'cancelled'].includes(status) || expiresAt <= http.now();
+    return bought.length > 0 && bought.every(hasEnded);
+  }
+
   return async function goOn(order: CheckoutOrder): Promise<void> {
     const { epoch } = http;
     if (order.state === 'configured') {
@@ -43,13 +55,14 @@ export function createOrderProgress(options: OrderProgressOptions) {
       return;
     }
     if (!isOpenOrder(order) || !order.tradeNo) return;
-    const query = `keyword=${encodeURIComponent(order.tradeNo)}&p=1&page_size=100`;
-    const payments = await http.ask(epoch, `/api/user/topup/self?${query}`);
-    if (!isPaid(payments, order.tradeNo, order.userId)) return;
-
-    // One that is known to be paid keeps saying what it waits for.
-    const paid: CheckoutOrder = order.state === 'pending' ? { ...order, state: 'paid' } : order;
-    ledger.write(paid);
+    let paid = order;
+    if (order.state === 'pending') {
+      const query = `keyword=${encodeURIComponent(order.tradeNo)}&p=1&page_size=100`;
+      const payments = await http.ask(epoch, `/api/user/topup/self?${query}`);
+      if (!isPaid(payments, order.tradeNo, order.userId)) return;
+      paid = { ...order, state: 'paid' };
+      ledger.write(paid);
+    }
     const present = () => ledger.list(order.userId).find(({ id }) => id === order.id) ?? paid;
     try {
       const tokenId = await setUp(paid, epoch);
@@ -57,6 +70,13 @@ export function createOrderProgress(options: OrderProgressOptions) {
       ledger.write({ ...present(), tokenId, group, state: 'configured', error: undefined });
     } catch (error) {
       http.assertEpoch(epoch);
+      const hasEnded = await isOver(paid).catch(() => false);
+      http.assertEpoch(epoch);
+      if (hasEnded) {
+        // Nothing is left to set up, and nothing in the way of buying again.
+        ledger.forget(paid);
+        return;
+      }
       const reason = accountReason(error, 'API key setup failed');
       ledger.write({ ...present(), state: 'provision_error', error: reason });
     }

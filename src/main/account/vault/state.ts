@@ -1,6 +1,6 @@
 import { isCommonGroup, type PaymentState } from '#shared/account';
 import { record } from '#shared/values';
-import { isId } from '../checks.ts';
+import { isCount, isId } from '../checks.ts';
 import type { CheckoutOrder } from '../contract.ts';
 import { type AccountSession, validAuth } from '../session/session.ts';
 
@@ -48,6 +48,7 @@ export function validOrder(value: unknown): value is CheckoutOrder {
     (order.tokenName as string).startsWith('Tessary-') &&
     typeof order.creationAttempted === 'boolean' &&
     STATES.some((state) => state === order.state) &&
+    isOptional(order.lastSubscriptionId, isCount) &&
     isOptional(order.tokenId, isId) &&
     isOptional(order.group, isText) &&
     isOptional(order.error, isText)

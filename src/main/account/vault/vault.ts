@@ -107,6 +107,11 @@ export async function loadHostAccountVault(
           : orders.with(index, structuredClone(order));
       void persist();
     },
+    forget({ id, userId }) {
+      const orders = state.orders[userId] ?? [];
+      state.orders[userId] = orders.filter((order) => order.id !== id);
+      void persist();
+    },
 
     selection: (userId) => structuredClone(state.selections[userId]),
     select(userId, selection) {
