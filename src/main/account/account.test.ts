@@ -185,6 +185,24 @@ it.each([
   expect(settings.defaultProviderId).toBe(keeps ? 'new-0' : '');
 });
 
+it.each([
+  ['another user', { ...profile, id: 8, username: 'bob' }, 0],
+  ['the same user', profile, 1],
+])(
+  'after a lapsed session, %s does not work with a key that somebody else has typed',
+  async (_, next, kept) => {
+    const typed = { id: 'typed', vendorKey: 'tessary', baseUrl: '' };
+    const { ask, providers } = setUp([typed]);
+    await ask('accountSnapshot');
+    service.answer({ 'GET /api/user/self': refusal(401, 'AUTH_REVOKED') });
+    await ask('accountSnapshot');
+
+    service.answer({ 'POST /api/user/login': grant('next', 3600, next) });
+    await ask('accountLogin', { username: next.username, password: 'p' });
+    expect(providers).toHaveLength(kept);
+  },
+);
+
 it('gives a new developer a key also when an earlier start ended before that', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'account-'));
   onTestFinished(() => rm(folder, { recursive: true }));

@@ -74,6 +74,15 @@ export function createAgentKey({ host, http, vault }: AgentKeyOptions): AgentKey
     return undefined;
   }
 
+  /** The ids of all providers that work with a key of the service, chosen here or typed. */
+  async function findServiceRows(): Promise<string[]> {
+    const chosen = vault.chosenProviders();
+    const { providers } = await host.call('providers.list', { includeDisabled: true });
+    return providers
+      .filter((row) => chosen.includes(row.id) || isServiceRow(row))
+      .map(({ id }) => id);
+  }
+
   async function giveKey(userId: number, secretValue: string): Promise<ProviderRow> {
     const selection = vault.selection(userId);
     const known =
@@ -141,28 +150,28 @@ export function createAgentKey({ host, http, vault }: AgentKeyOptions): AgentKey
     async leaveOthers(endWork) {
       const userId = http.identity;
       if (userId === null) return;
-      const owners = vault.providersByOwner();
-      const own = owners.get(userId);
-      const others = [...owners.values()].filter((id) => id !== own);
-      if (others.length === 0) return;
-      await endWork();
-      const { defaultProviderId = '', promptEnhancementProviderId = '' } =
-        await host.call('settings.get');
-      await host.call('settings.set', {
-        ...(others.includes(defaultProviderId) && NO_DEFAULT),
-        ...(others.includes(promptEnhancementProviderId) && NO_ENHANCEMENT),
-      });
-      await deleteProviders(others);
-      vault.keepSelectionOf(userId);
+      const { keyOwner = userId } = vault;
+      const rows = keyOwner === userId ? vault.chosenProviders() : await findServiceRows();
+      const own = vault.selection(userId)?.providerId;
+      const others = rows.filter((id) => id !== own);
+      if (others.length > 0) {
+        await endWork();
+        const { defaultProviderId = '', promptEnhancementProviderId = '' } =
+          await host.call('settings.get');
+        await host.call('settings.set', {
+          ...(others.includes(defaultProviderId) && NO_DEFAULT),
+          ...(others.includes(promptEnhancementProviderId) && NO_ENHANCEMENT),
+        });
+        await deleteProviders(others);
+      }
+      vault.leaveKeysTo(userId);
     },
 
     async clear() {
       selectedKeyId = undefined;
-      const owned = [...vault.providersByOwner().values()];
-      const { providers } = await host.call('providers.list', { includeDisabled: true });
-      const rows = providers.filter((row) => owned.includes(row.id) || isServiceRow(row));
+      const rows = await findServiceRows();
       await host.call('settings.set', { ...NO_DEFAULT, ...NO_ENHANCEMENT });
-      await deleteProviders(rows.map(({ id }) => id));
+      await deleteProviders(rows);
     },
   };
 }

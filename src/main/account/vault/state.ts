@@ -19,6 +19,8 @@ export interface AccountVaultState {
   /** The newest first. */
   orders: Record<string, CheckoutOrder[]>;
   selections: Record<string, KeySelection>;
+  /** Who signed in last and has not signed out. The service's keys in the settings are theirs. */
+  keyOwner?: number | undefined;
 }
 
 const STATES: readonly PaymentState[] = [
@@ -94,6 +96,7 @@ export function readState(text: string): AccountVaultState | undefined {
     fields?.version === 1 &&
     (fields.auth === null || validAuth(fields.auth)) &&
     isByUser(fields.orders, areOrdersOf) &&
-    isByUser(fields.selections, validSelection);
+    isByUser(fields.selections, validSelection) &&
+    isOptional(fields.keyOwner, isId);
   return isWhole ? (state as AccountVaultState) : undefined;
 }

@@ -76,7 +76,7 @@ it('keeps session, orders and selections, and stores nothing before there is som
   expect(again.readAuth()).toEqual(session);
   expect(again.list(7)).toMatchObject([{ id: 'b' }, { id: 'a', state: 'pending' }]);
   expect(again.selection(7)).toEqual(selection);
-  expect([...again.providersByOwner()]).toEqual([[7, 'p']]);
+  expect(again.chosenProviders()).toEqual(['p']);
 });
 
 const whole = { version: 1, auth: session, orders: { 7: [order('a')] }, selections: {} };

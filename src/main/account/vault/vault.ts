@@ -18,10 +18,12 @@ export interface HostAccountVault extends SessionStore, OrderLedger {
   /** The key that the agent works with for a user. */
   selection(userId: number): KeySelection | undefined;
   select(userId: number, selection: KeySelection): void;
-  /** The providers that were made for keys, by the id of the user who pays for them. */
-  providersByOwner(): ReadonlyMap<number, string>;
-  /** Forgets which keys the others have chosen. */
-  keepSelectionOf(userId: number): void;
+  /** The ids of the providers that somebody has chosen a key for. */
+  chosenProviders(): string[];
+  /** Whose keys the settings hold, also those that nobody has chosen here; unknown after a sign-out. */
+  readonly keyOwner: number | undefined;
+  /** Notes that all keys in the settings are this user's, and forgets which ones the others have chosen. */
+  leaveKeysTo(userId: number): void;
   /** Forgets who was signed in, and all that is settled. Open orders wait for their user. */
   clearAccount(): void;
   flush(): Promise<void>;
@@ -118,15 +120,13 @@ export async function loadHostAccountVault(
       state.selections[userId] = structuredClone(selection);
       void persist();
     },
-    providersByOwner: () =>
-      new Map(
-        Object.entries(state.selections).map(([userId, { providerId }]) => [
-          Number(userId),
-          providerId,
-        ]),
-      ),
-    keepSelectionOf(userId) {
+    chosenProviders: () => Object.values(state.selections).map(({ providerId }) => providerId),
+    get keyOwner() {
+      return state.keyOwner;
+    },
+    leaveKeysTo(userId) {
       const own = state.selections[userId];
+      state.keyOwner = userId;
       state.selections = own ? { [userId]: own } : {};
       void persist();
     },
@@ -137,7 +137,7 @@ export async function loadHostAccountVault(
         orders.filter(isOpenOrder),
       ]);
       const orders = Object.fromEntries(open.filter(([, orders]) => orders?.length));
-      Object.assign(state, structuredClone(EMPTY), { orders });
+      Object.assign(state, structuredClone(EMPTY), { orders, keyOwner: undefined });
       void persist();
     },
     flush: () =>
