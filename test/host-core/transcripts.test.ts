@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import SqliteDatabase from 'better-sqlite3';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { TranscriptMessage } from '#shared/chat';
 import { type HostCore, message, startHostCore, temporaryFolder } from '#test/host-core';
@@ -203,6 +204,44 @@ it('counts what a turn has used that a crash cut off, and counts it once', async
   expect(history.filter(({ providerId }) => providerId === 'cut off')).toMatchObject([
     { turns: 1, inputTokens: 1800, totalTokens: 2000 },
   ]);
+});
+
+it('closes all that a crash cut off, also beside a call too deep for the database', async () => {
+  const { path, remove } = temporaryFolder();
+  let store = await startHostCore(path);
+  const sessions: string[] = [];
+  for (const title of ['Odd', 'Other']) {
+    const { session } = await store.call('session.create', { title });
+    const sessionId = session.id;
+    const { turnId } = await store.call('session.beginTurn', {
+      sessionId,
+      providerId: 'p',
+      modelId: 'm',
+    });
+    const toolArgs = JSON.parse(`{"path":"x","more":${'['.repeat(1100)}${']'.repeat(1100)}}`);
+    const call = (id: string) => message(id, '', { role: 'tool', toolName: 'Read', toolArgs });
+    await store.call('session.appendMessage', { sessionId, turnId, message: call(title) });
+    sessions.push(sessionId);
+  }
+  await store.kill();
+  const database = new SqliteDatabase(join(path, 'host-core.sqlite'));
+  const isReadable = database.prepare('SELECT min(json_valid(body)) FROM messages').pluck();
+  expect(isReadable.get()).toBe(1);
+  // Earlier versions stored it as it came.
+  database.exec(`UPDATE messages SET body = replace(body, '"x"', printf('%.*c', 1100, '[') || '1'
+    || printf('%.*c', 1100, ']')) WHERE id = 'Odd'`);
+  expect(isReadable.get()).toBe(0);
+  database.close();
+
+  store = await startHostCore(path);
+  await store.call('session.recoverInflightMessages');
+  for (const sessionId of sessions) {
+    const { messages } = await store.call('session.context', { sessionId });
+    expect(messages).toMatchObject([{ toolName: 'Read' }]);
+    await store.call('session.beginTurn', { sessionId, providerId: 'p', modelId: 'm' });
+  }
+  await store.end();
+  remove();
 });
 
 it('saves what a crash left of a reply, and takes the whole reply when it comes after all', async () => {

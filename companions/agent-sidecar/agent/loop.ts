@@ -1,6 +1,6 @@
 import { type AppError, CodedError, ErrorCodes, messageOf, stableCode } from '#shared/errors';
 import { ModelFailure } from '#shared/model-requests';
-import { record } from '#shared/values';
+import { isShallow, record } from '#shared/values';
 import { contextLimit } from '../context/compaction.ts';
 import { picturesEntry, type ToolRequest, type ToolResult } from '../context/conversation.ts';
 import { contextText, fitResults } from '../context/results.ts';
@@ -218,6 +218,7 @@ export class AgentLoop {
 function plainJson(text: string): { whole: string } | { why: string } {
   try {
     const value = record(JSON.parse(text));
+    if (!isShallow(value)) return { why: 'They are nested too deep.' };
     return value ? { whole: JSON.stringify(value) } : { why: '' };
   } catch (error) {
     const [, reason, position] =

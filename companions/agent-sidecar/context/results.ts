@@ -1,4 +1,4 @@
-import { cutText } from '#shared/values';
+import { cutText, fairPart } from '#shared/values';
 import { textTokens } from './conversation.ts';
 
 /** Longest result that the model reads whole; the transcript keeps all of it. */
@@ -20,17 +20,6 @@ export function contextText(text: string): string {
 /** How much of a model's room the results of one reply may take together. */
 const SHARE_OF_ROOM = 0.7;
 const TOO_MUCH = ', since your calls brought too much at once. Read that part in smaller pieces';
-
-/** The size that each may have, so that together they take no more than `room`. */
-function fairPart(sizes: readonly number[], room: number): number {
-  let left = room;
-  for (const [index, size] of sizes.toSorted((one, other) => one - other).entries()) {
-    const part = Math.floor(left / (sizes.length - index));
-    if (size > part) return part;
-    left -= size;
-  }
-  return room;
-}
 
 /**
  * Shortens the results of one reply until the model can read them all: a summary in their place would

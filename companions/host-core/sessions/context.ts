@@ -8,6 +8,7 @@ import type { Compactions } from './compactions.ts';
 import { MAX_MESSAGES, messageKey } from './keys.ts';
 import type { Sessions } from './sessions.ts';
 import {
+  memberOfBody,
   PAGE_CHARACTERS,
   type StoredMessage,
   type Transcript,
@@ -47,10 +48,10 @@ export function createContextHandlers(
 ): StoreHandlers<'session.context'> {
   const ofMainAgent = database.prepare<[number, number], StoredMessage>(`
     SELECT body, replay FROM messages
-    WHERE key >= ? AND key < ? AND body ->> 'parentToolCallId' IS NULL ORDER BY key DESC`);
+    WHERE key >= ? AND key < ? AND ${memberOfBody('parentToolCallId')} IS NULL ORDER BY key DESC`);
   const ofCall = database.prepare<[number, number, string], StoredMessage>(`
     SELECT body, replay FROM messages
-    WHERE key >= ? AND key < ? AND body ->> 'parentToolCallId' = ? ORDER BY key DESC`);
+    WHERE key >= ? AND key < ? AND ${memberOfBody('parentToolCallId')} = ? ORDER BY key DESC`);
   // Few rows hold the id at all, and only those are looked into.
   const callOf = database.prepare<
     { from: number; to: number; delegationId: string },
@@ -58,7 +59,7 @@ export function createContextHandlers(
   >(`
     SELECT body, replay FROM messages
     WHERE key >= @from AND key < @to AND instr(body, @delegationId)
-      AND body ->> '$.toolResult.details.delegationId' = @delegationId
+      AND ${memberOfBody('$.toolResult.details.delegationId')} = @delegationId
     ORDER BY key DESC LIMIT 1`);
 
   /** The rows of a delegation and of those that it took up, newest first. */

@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
 import { inCallOrder, type TranscriptMessage } from '#shared/chat';
 import { CodedError } from '#shared/errors';
-import { cutText } from '#shared/values';
+import { cutLevels, cutText } from '#shared/values';
 import type { Core } from '../core.ts';
 import type { Indexing } from '../search/indexing.ts';
 import { MAX_MESSAGES, messageKey, positionOf } from './keys.ts';
@@ -29,15 +29,25 @@ export interface StoredMessage {
   replay: string | null;
 }
 
+/**
+ * SQL for a member of a stored message. A message that is too deep for the database, as earlier
+ * versions stored them, has none: one such must not keep the others from being read.
+ */
+export const memberOfBody = (path: string) => `iif(json_valid(body), body ->> '${path}', NULL)`;
+
 /** The message with all that is stored of it. */
 export const wholeMessage = ({ body, replay }: StoredMessage): TranscriptMessage => ({
   ...JSON.parse(body),
   ...(replay && { replay: JSON.parse(replay) }),
 });
 
-function stored({ replay, ...message }: TranscriptMessage): StoredMessage {
-  return { body: JSON.stringify(message), replay: replay ? JSON.stringify(replay) : null };
-}
+/** What a call or a reply holds too deep for the database to look into is not kept. */
+const written = (value: object) => JSON.stringify(cutLevels(value));
+
+const stored = ({ replay, ...message }: TranscriptMessage): StoredMessage => ({
+  body: written(message),
+  replay: replay ? written(replay) : null,
+});
 
 /** The messages of the sessions, each at its position. */
 export interface Transcript {

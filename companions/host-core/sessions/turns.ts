@@ -12,7 +12,7 @@ import { filledText, id, optionalText } from '../server/params.ts';
 import { type TokenUsageStore, tokenUsage } from '../statistics/token-usage.ts';
 import { transcriptMessage } from './message.ts';
 import type { Sessions } from './sessions.ts';
-import type { Transcript } from './transcript.ts';
+import { memberOfBody, type Transcript } from './transcript.ts';
 import { wasStopped } from './turn-ends.ts';
 
 export type TurnHandlers = StoreHandlers<
@@ -89,8 +89,8 @@ export function createTurnHandlers(
 
   const usages = database
     .prepare<[number, string], string>(`
-      SELECT body ->> 'usage' FROM messages
-      WHERE session = ? AND body ->> 'turnId' = ? AND body ->> 'usage' IS NOT NULL`)
+      SELECT ${memberOfBody('usage')} AS usage FROM messages
+      WHERE session = ? AND ${memberOfBody('turnId')} = ? AND usage IS NOT NULL`)
     .pluck();
   /** Turns that were closed without a word of what they used: their replies tell. */
   const counted = new Set<string>();

@@ -6,7 +6,13 @@ import type { ToolOutput } from './tool.ts';
 /** The row that shows it has no room for more. */
 const MAX_SUBJECT = 200;
 
-const pretty = (value: unknown) => JSON.stringify(value, null, 2) ?? '';
+/** Indentation makes a deep value a thousand times as long. */
+const MAX_INDENTED = 10_000;
+
+function pretty(value: unknown): string {
+  const plain = JSON.stringify(value) ?? '';
+  return plain.length > MAX_INDENTED ? plain : (JSON.stringify(value, null, 2) ?? '');
+}
 
 /** The picture that a part holds; a text that says why the model does not get it. */
 function pictureOf(data: unknown, supportsVision: boolean): ToolPicture | string {

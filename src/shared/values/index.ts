@@ -1,3 +1,4 @@
+export { cutLevels, isShallow } from './levels.ts';
 export { isTooHeavy, MAX_MESSAGE_WEIGHT, WEIGHTS } from './weight.ts';
 
 export type Json = null | boolean | number | string | Json[] | { [key: string]: Json };
@@ -71,4 +72,15 @@ export function withoutEnd(text: string, characters: string): string {
   let end = text.length;
   while (end > 0 && characters.includes(text.charAt(end - 1))) end -= 1;
   return text.slice(0, end);
+}
+
+/** The size that each of several may have, so that together they take no more than `room`. */
+export function fairPart(sizes: readonly number[], room: number): number {
+  let left = room;
+  for (const [index, size] of sizes.toSorted((one, other) => one - other).entries()) {
+    const part = Math.floor(left / (sizes.length - index));
+    if (size > part) return part;
+    left -= size;
+  }
+  return room;
 }

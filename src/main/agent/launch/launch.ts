@@ -8,7 +8,7 @@ import { pathIsWithin, scratchFolder } from '#node/files';
 import { normalizeMode } from '#shared/chat';
 import type { UserSkill } from '#shared/host';
 import type { LaunchSkill, LaunchTool } from '#shared/sidecar';
-import { cutText, trimmed } from '#shared/values';
+import { cutText, isShallow, trimmed } from '#shared/values';
 import type { ResolveAgentRuntimeLaunch } from '../ports.ts';
 import { createChatModelResolver, type ResolveChatModel } from './chat-model.ts';
 import { resolveEffectiveCommandShell } from './command-shell.ts';
@@ -72,13 +72,17 @@ export interface SessionLaunchOptions {
   currentWorkspacePath(): string | null;
 }
 
+/** No model reads as deep, and programs fail that try. */
+const MAX_SCHEMA_LEVELS = 100;
+
 function launchTool(tool: OfferedTool): LaunchTool {
   const { fullName, description, schema, does, risk, opensFile, planSafeActions } = tool;
   const isRisk = risk === 'low' || risk === 'medium' || risk === 'high';
   return {
     name: fullName,
     description,
-    parameters: schema ?? { type: 'object', properties: {} },
+    parameters:
+      schema && isShallow(schema, MAX_SCHEMA_LEVELS) ? schema : { type: 'object', properties: {} },
     ...(does && { does }),
     ...(isRisk && { risk }),
     ...(opensFile && { opensFile }),

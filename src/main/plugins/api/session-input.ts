@@ -1,5 +1,5 @@
 import { CodedError } from '#shared/errors';
-import { type JsonRecord, record } from '#shared/values';
+import { isShallow, type JsonRecord, record } from '#shared/values';
 
 const KIB = 1024;
 const PLUGIN_SESSION_MAX_PAYLOAD_BYTES = 32 * KIB * KIB;
@@ -31,13 +31,6 @@ function pluginSessionJsonBytes(value: unknown): number {
     return Number.POSITIVE_INFINITY;
   }
 }
-
-/** Whether lists and records stand in each other no deeper than so. */
-const isShallow = (value: unknown, depth: number): boolean =>
-  depth > 0 &&
-  (typeof value !== 'object' ||
-    value === null ||
-    Object.values(value).every((member) => isShallow(member, depth - 1)));
 
 export const isGiven = (value: unknown) => value !== undefined && value !== null;
 
