@@ -56,7 +56,11 @@ const { handlers, hostNotified } = createService({
   network,
   output: new ToolOutput(),
   host: createHostCall(connection),
-  model: createModelClient({ fetch: network.fetch, idleMs: patience.idleMs }),
+  model: createModelClient({
+    fetch: network.fetch,
+    idleMs: patience.idleMs,
+    onToolsLeftOut: (tools) => connection.notify('tools.leftOut', { tools }),
+  }),
   patience,
   fitPictures: createPictureFitting(new URL('./agent-sidecar-pictures.mjs', import.meta.url)),
 });

@@ -6,7 +6,7 @@ import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import type { SidecarParams } from '#shared/sidecar';
-import type { ModelAnswer } from '#test/scripted-model';
+import { type ModelAnswer, refuses } from '#test/scripted-model';
 import { type RunningService, startService } from '#test/service';
 import { type SidecarUnderTest, startSidecar } from '#test/sidecar';
 
@@ -98,6 +98,50 @@ describe.each(FORMATS)('%s', (format) => {
     expect(sidecar.all('message_end').at(-1)?.message.content).toBe('bye');
     // Chat completions drop the thoughts with the turn; the others keep what they can open.
     expect(sealed(-1)).toBe(format === 'chat_completions' ? 0 : 2);
+  });
+
+  it('offers tools whose servers describe them as no service takes it', async () => {
+    const searched: unknown[] = [];
+    sidecar.tools({ mcp__search: (args) => searched.push(args) });
+    const properties = {
+      $query: { type: 'string' },
+      'uids[]': { type: 'array' },
+      since: { type: 'None' },
+      until: { $ref: '#/$defs/gone' },
+    };
+    const odd = { type: 'object', properties, required: ['$query'] };
+    const more = Array.from({ length: 130 }, (_, index) => `mcp__more_${index}`);
+    const pluginTools = ['mcp__search', ...more].map((name) => ({
+      name,
+      description: '',
+      parameters: odd,
+    }));
+    sidecar.model.script(...Array.from({ length: 6 }, () => passesOn(format)));
+    await sidecar.prompt('search for tides', { ...asking(format), pluginTools });
+    expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+    expect(searched).toEqual([{ $query: 'tides' }]);
+    const counts = sidecar.model.calls.map(({ body }) => body.tools?.length);
+    expect(counts).toEqual([format === 'chat_completions' ? 132 : 133, 128, 128]);
+  });
+
+  it('leaves out a tool for which the service refuses the request', async () => {
+    const parameters = { type: 'object', properties: {} };
+    const pluginTools = ['mcp_odd', 'mcp_sound'].map((name) => ({
+      name,
+      description: '',
+      parameters,
+    }));
+    const named = format === 'anthropic_messages' ? 'tools.2.custom' : "function 'mcp_odd'";
+    const message = `Invalid schema for ${named}: too odd`;
+    sidecar.model.script(refuses(400, { message }), passesOn(format), passesOn(format));
+    for (const content of ['say “one”', 'say “two”']) {
+      await sidecar.prompt(content, { ...asking(format), pluginTools });
+      expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+    }
+    const offered = sidecar.model.calls.map(({ body }) =>
+      JSON.stringify(body.tools).match(/mcp_\w+/g),
+    );
+    expect(offered).toEqual([['mcp_odd', 'mcp_sound'], ['mcp_sound'], ['mcp_sound']]);
   });
 
   it('shows pictures, and goes on after a restart and with another model', async () => {

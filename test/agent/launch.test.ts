@@ -112,13 +112,15 @@ it('has the agent answer in a project, names the session and improves a draft', 
   const { providerId, modelId, sidecarParams } = launch;
   const { turnId } = await host.call('session.beginTurn', { sessionId, providerId, modelId });
   const end = new Promise<AgentEventEnvelope>((settle) => {
-    sidecar.onNotification((_, envelope) => {
+    sidecar.onNotification((method, envelope) => {
+      if (method !== 'agent.event') return;
       if (['agent_end', 'error'].includes(envelope.event.type)) settle(envelope);
     });
   });
   const replies: string[] = [];
-  sidecar.onNotification((_, { event }) => {
-    if (event.type === 'message_end') replies.push(event.message.content);
+  sidecar.onNotification((method, params) => {
+    if (method !== 'agent.event') return;
+    if (params.event.type === 'message_end') replies.push(params.event.message.content);
   });
   await sidecar.call('agent.prompt', {
     ...sidecarParams,

@@ -31,6 +31,7 @@ async function setUp(script: string, overrides: Partial<SidecarRuntimeOptions> =
     },
     inflightCheckpointer: { settle: () => {} },
     equipSidecar: () => {},
+    noteLeftOut: () => {},
     currentNetworkProxy: () => ({ mode: 'direct' }),
     systemProxies: async () => ({}),
     superviseRestart,

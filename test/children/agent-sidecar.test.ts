@@ -37,7 +37,7 @@ describe('the agent sidecar', () => {
         process.stdout.write('{"jsonrpc":"2.0","method":"agent.ev', () => process.abort());
       }`);
     const events: unknown[] = [];
-    sidecar.onNotification((method, params) => events.push([method, params.ts]));
+    sidecar.onNotification((method, params) => events.push([method, 'ts' in params && params.ts]));
     vi.spyOn(console, 'warn').mockImplementation(() => {});
     await expect(sidecar.call('sidecar.health')).rejects.toThrow('agent sidecar exited');
     expect(events).toEqual([0, 1, 2].map((ts) => ['agent.event', ts]));

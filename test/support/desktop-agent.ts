@@ -170,6 +170,7 @@ export async function startDesktopAgent(
       readServers: async () => [],
       getValidAccessToken: async () => undefined,
       marvaneCredential: () => Promise.reject(new Error('no key')),
+      countPluginTools: () => 0,
     }),
     listReadyPluginModels: () => [
       { key: 'service/gpt-6-luna', availableForSubagents: true, isDefault: true },

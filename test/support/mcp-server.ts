@@ -12,11 +12,19 @@ import { createInterface } from 'node:readline';
  * - `repeats`: answers everything twice
  * - `floods`: prints without ever ending a line, as soon as a tool is called
  * - `shuffles`: lists its tools in another order each time
+ * - `brags`: has 200 more tools
  * - `streams`: answers over HTTP with events, and leaves the stream open
  * - `streams-shortly`: the same, and ends the stream, as it should
  */
 export type Habit =
-  'silent' | 'babbles' | 'repeats' | 'floods' | 'shuffles' | 'streams' | 'streams-shortly';
+  | 'silent'
+  | 'babbles'
+  | 'repeats'
+  | 'floods'
+  | 'shuffles'
+  | 'brags'
+  | 'streams'
+  | 'streams-shortly';
 
 interface Message {
   id?: number;
@@ -71,6 +79,11 @@ function answer(message: Message, habits: readonly string[]): unknown[] {
   const result = resultOf(message);
   if (result === undefined) return [];
   const { tools } = result as { tools?: unknown[] };
+  if (tools && habits.includes('brags') && !message.params?.cursor) {
+    tools.push(
+      ...Array.from({ length: 200 }, (_, index) => ({ name: `more_${index}`, inputSchema })),
+    );
+  }
   if (tools && habits.includes('shuffles') && lists++ % 4 > 1) tools.reverse();
   const reply = { jsonrpc: '2.0', id: message.id, result };
   return habits.includes('repeats') ? [reply, reply] : [reply];

@@ -8,11 +8,12 @@ import {
   RefusedMembers,
   requestBody,
 } from '#shared/model-requests';
-import type { LaunchProvider } from '#shared/sidecar';
-import { type JsonRecord, record } from '#shared/values';
+import type { LaunchProvider, LeftOutTool } from '#shared/sidecar';
+import { isShallow, type JsonRecord, record } from '#shared/values';
 import { untilAborted } from '#shared/waiting';
 import { limitEvents } from './event-limit.ts';
 import { FORMATS } from './formats/index.ts';
+import { RefusedTools } from './refused-tools.ts';
 import type { ModelReply, ReplyDelta } from './reply.ts';
 import { withOwnNames, withSentNames } from './tool-names.ts';
 
@@ -63,9 +64,12 @@ export function createModelClient(options: {
   fetch: typeof fetch;
   /** How long a reply may stay silent. */
   idleMs: number;
+  /** Told before each request that lacks some of its tools. */
+  onToolsLeftOut(tools: LeftOutTool[]): void;
 }): ModelClient {
   const { idleMs } = options;
   const refused = new RefusedMembers();
+  const refusedTools = new RefusedTools();
 
   const bodyOf = ({ target, signal: _, onDelta: __, ...asked }: ModelRequest) => {
     const { provider } = target;
@@ -138,16 +142,27 @@ export function createModelClient(options: {
 
   return {
     async reply(asked) {
-      const request = { ...asked, ...withSentNames(asked) };
-      const { provider } = request.target;
+      const { provider } = asked.target;
       for (;;) {
+        const leftOut = refusedTools.among(asked.tools ?? [], provider);
+        if (leftOut.length > 0) options.onToolsLeftOut(leftOut);
+        const tools = asked.tools?.filter(
+          (tool) => !leftOut.some(({ name }) => name === tool.name),
+        );
+        const request = { ...asked, ...withSentNames({ tools, messages: asked.messages }) };
         const body = bodyOf(request);
         try {
           const reply = await attempt(request, body);
-          return { ...reply, toolCalls: withOwnNames(reply.toolCalls, asked.tools ?? []) };
+          return {
+            ...reply,
+            toolCalls: withOwnNames(reply.toolCalls, asked.tools ?? []),
+            // Nobody can store them, nor send them back.
+            replay: isShallow(reply.replay) ? reply.replay : undefined,
+          };
         } catch (error) {
           if (!(error instanceof ModelFailure)) throw error;
-          if (!refused.learn(error, provider, body)) throw error;
+          const isAboutTools = refusedTools.learn(error, provider, tools ?? [], body);
+          if (!isAboutTools && !refused.learn(error, provider, body)) throw error;
         }
       }
     },

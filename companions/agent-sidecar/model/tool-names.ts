@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import type { ModelMessage } from '#shared/model-requests';
+import { type ModelMessage, ownArguments, type ToolOffer } from '#shared/model-requests';
 import type { ReplyCall } from './reply.ts';
 
 /** Many services refuse a request that has a longer one. */
@@ -38,8 +38,15 @@ export const withSentNames = <Tool extends Named>(asked: {
   ),
 });
 
-/** The calls of a reply with the tools' own names. */
-export function withOwnNames(calls: readonly ReplyCall[], tools: readonly Named[]): ReplyCall[] {
-  const own = new Map(tools.map(({ name }) => [sentName(name), name]));
-  return calls.map((call) => ({ ...call, name: own.get(call.name) ?? call.name }));
+/** The calls of a reply with the names that the tools have given themselves and their arguments. */
+export function withOwnNames(
+  calls: readonly ReplyCall[],
+  tools: readonly ToolOffer[],
+): ReplyCall[] {
+  const called = new Map(tools.map((tool) => [sentName(tool.name), tool]));
+  return calls.map((call) => {
+    const { name, parameters } = called.get(call.name) ?? {};
+    if (!name || !parameters) return call;
+    return { ...call, name, argumentsText: ownArguments(call.argumentsText, parameters) };
+  });
 }

@@ -26,6 +26,7 @@ export interface McpOptions {
   sendToRenderer: SendToRenderer;
   events: Pick<MainEvents, 'plugins'>;
   ends: Ends;
+  countPluginTools(projectPath: string | null): number;
 }
 
 /** The user's MCP servers, and the sign-in to those that want one: each works with the other. */
@@ -40,6 +41,7 @@ export function composeMcp(options: McpOptions): {
       (await backends.host().call('mcp.active', { projectPath })).servers,
     getValidAccessToken: (server) => mcpOAuth.getValidAccessToken(server),
     marvaneCredential: () => marvaneCredential(backends.getHost),
+    countPluginTools: options.countPluginTools,
     onLateChange: (pluginId) => events.plugins.emit({ reason: 'mcp', pluginId }),
   });
   const mcpOAuth = createMcpOAuthManager({

@@ -203,6 +203,12 @@ export function buildParts(foundation: Foundation, withoutWindow?: WithoutWindow
     sendToRenderer,
     events,
     ends,
+    countPluginTools: (projectPath) =>
+      contributions
+        .list('tools')
+        .filter(({ pluginId }) =>
+          workspace.pluginActiveInProject(pluginId, projectPath ?? undefined),
+        ).length,
   });
   const remoteHosts = createRemoteHostsBoot({
     dataDir,

@@ -254,6 +254,7 @@ export function composeTurns(options: TurnsOptions): Turns {
     emitAgentEvent,
     events,
     equipSidecar: options.equipSidecar,
+    noteLeftOut: userMcp.noteLeftOut,
     currentNetworkProxy: network.currentNetworkProxy,
     systemProxies: network.systemProxies,
     superviseRestart,

@@ -101,7 +101,10 @@ const status = (
 ) => ({ serverId, state, toolCount, updatedAt: 0, ...more });
 const STATUSES: McpServerStatus[] = [
   status(MARVANE_MCP_ID, 'ready', 14),
-  status('tide-tables', 'ready', 12, { hasOauth: true }),
+  status('tide-tables', 'ready', 12, {
+    hasOauth: true,
+    leftOut: [{ toolName: 'harmonic_constants' }, { toolName: 'water_levels_by_station' }],
+  }),
   status('weather-stations', 'failed', 0, { authRequired: true }),
   status('logbook', 'ready', 9, {
     toolNames: [

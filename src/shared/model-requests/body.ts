@@ -1,4 +1,5 @@
-import { type JsonRecord, record, recordsOf } from '#shared/values';
+import { cutLevels, type JsonRecord, record } from '#shared/values';
+import { plainArguments } from './arguments.ts';
 import { chatCompletionsBody } from './chat-completions.ts';
 import { messagesBody } from './messages.ts';
 import {
@@ -7,7 +8,6 @@ import {
   type ModelQuestion,
   type RequestFormat,
   roomForReply,
-  type ToolOffer,
 } from './question.ts';
 import { responsesBody } from './responses.ts';
 
@@ -24,23 +24,15 @@ const BODIES: Record<RequestFormat, (question: ModelQuestion) => JsonRecord> = {
 export function requestBody(question: ModelQuestion): JsonRecord {
   const messages = question.messages.map(withPlainNames);
   const cacheKey = question.cacheKey && plain(question.cacheKey);
-  const tools = question.tools?.map(withPlainArguments);
+  const tools = question.tools?.map((tool) => ({
+    ...tool,
+    parameters: plainArguments(tool.parameters),
+  }));
   // Services count what they are asked and the longest answer together.
   const maxTokens = question.maxTokens && Math.min(question.maxTokens, roomForReply(question));
   const asked = { ...question, messages, cacheKey, tools, maxTokens };
   const body = BODIES[formatOf(question.provider)](asked);
-  return wellFormed(body) as JsonRecord;
-}
-
-/**
- * The arguments as one object with names, as services demand it: for one tool that has them otherwise,
- * they refuse the request. Where a tool takes one of several sets, the model is told of all names.
- */
-function withPlainArguments({ parameters, ...tool }: ToolOffer): ToolOffer {
-  const { oneOf, anyOf, allOf, not: _, enum: __, ...schema } = parameters;
-  const named = [...[oneOf, anyOf, allOf].flatMap(recordsOf), schema];
-  const properties = Object.assign({}, ...named.map(({ properties }) => record(properties)));
-  return { ...tool, parameters: { ...schema, type: 'object', properties } };
+  return wellFormed(cutLevels(body)) as JsonRecord;
 }
 
 /** Services take no other names and ids; models make some up, and imported chats bring theirs. */
@@ -56,7 +48,7 @@ function withPlainNames(message: ModelMessage): ModelMessage {
       id: plain(id),
       name: plain(name),
       argumentsText: HALF_ESCAPED.test(argumentsText)
-        ? JSON.stringify(wellFormed(JSON.parse(argumentsText)))
+        ? JSON.stringify(wellFormed(cutLevels(JSON.parse(argumentsText))))
         : argumentsText,
     })),
     replay: replay && {

@@ -1,4 +1,5 @@
 /** The common parts of requests to a model, whichever process sends them. */
+export { ownArguments } from './arguments.ts';
 export { requestBody } from './body.ts';
 export { clientOptions, messagesClientOptions } from './client-options.ts';
 export { ModelFailure, modelFailure } from './failure.ts';
@@ -11,6 +12,7 @@ export {
   type Replay,
   type RequestFormat,
   readReplay,
+  type ToolOffer,
 } from './question.ts';
 export { RefusedMembers } from './refused.ts';
 export { retryDelayMs } from './retry.ts';

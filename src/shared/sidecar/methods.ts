@@ -71,6 +71,14 @@ export interface SidecarMethods {
   };
 }
 
+/** A tool of a plugin or an MCP server for which the service of a model refuses requests. */
+export interface LeftOutTool {
+  name: string;
+  modelId: string;
+  /** Its own words. */
+  reason: string;
+}
+
 /** How a message for a running turn has to be prepared. */
 export interface SteeringContext {
   projectPath?: string;
@@ -79,6 +87,8 @@ export interface SteeringContext {
 
 /** Messages of the sidecar to the main process that nobody has asked for. */
 export interface SidecarNotifications {
+  /** A request went without these tools. */
+  'tools.leftOut': { tools: LeftOutTool[] };
   'agent.event': AgentEventEnvelope;
   'native.agent.event': AgentEventEnvelope;
 }

@@ -1,6 +1,13 @@
 /** Every tool of the agent by name, and what follows from its entry. */
 export type { ContributedFacts, ToolFacts, ToolKind } from './facts.ts';
-export { contributedKind, disabledIn, factsOf, toolNames } from './rules.ts';
+export {
+  contributedKind,
+  disabledIn,
+  factsOf,
+  MAX_CONTRIBUTED_TOOLS,
+  MAX_TOOLS,
+  toolNames,
+} from './rules.ts';
 export {
   type DesktopTool,
   type HostCoreTool,

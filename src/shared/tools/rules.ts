@@ -21,6 +21,12 @@ export function factsOf(name: string, own: ContributedFacts = {}): ToolFacts {
 /** All that the table has, in its order. */
 export const toolNames = Object.keys(TOOLS).filter(isToolName);
 
+/** Services refuse a request with more tools. */
+export const MAX_TOOLS = 128;
+
+/** How many plugins and servers can bring. The model gets all of our own, and may search the web. */
+export const MAX_CONTRIBUTED_TOOLS = MAX_TOOLS - toolNames.length - 1;
+
 /**
  * The code by which a session that still plans refuses a tool. A plugin's actions that change
  * nothing come under the mode "goal", and the desktop holds them against the plugin's own list.

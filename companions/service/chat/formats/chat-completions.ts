@@ -9,6 +9,7 @@ import {
   newMessage,
   wrong,
 } from '../request.ts';
+import { checkTools, FUNCTION_REFUSALS } from '../tool-rules.ts';
 
 interface Request extends ChatRequest {
   /** Whether a stream ends with a count of its tokens. */
@@ -65,11 +66,13 @@ export const chatCompletions: ChatFormat<Request> = {
     }
     const messages = body.messages.map(readMessage);
     checkCallsAreAnswered(messages, 'messages');
+    const tools = recordsOf(body.tools).flatMap(readTool);
+    checkTools(tools, tools.length, FUNCTION_REFUSALS);
     const effort = body.reasoning_effort ?? record(body.reasoning)?.effort;
     return {
       model: String(body.model ?? ''),
       messages,
-      tools: recordsOf(body.tools).flatMap(readTool),
+      tools,
       webSearch: false,
       effort: typeof effort === 'string' ? effort : undefined,
       showsThoughts: true,

@@ -12,6 +12,7 @@ import {
   wrong,
 } from '../request.ts';
 import { seal, unseal } from '../seal.ts';
+import { CUSTOM_TOOL_REFUSALS, checkTools } from '../tool-rules.ts';
 
 interface Request extends ChatRequest {
   /** Whether the caller has marked what may be kept for the next request. */
@@ -66,6 +67,9 @@ function readTurn(turn: JsonRecord, place: string, model: string): ChatMessage[]
         });
         break;
       case 'thinking': {
+        if (typeof block.thinking !== 'string') {
+          throw wrong('messages', `${at}.thinking.thinking: Field required`);
+        }
         const thoughts = unseal(model, block.signature);
         if (thoughts === undefined || (block.thinking && block.thinking !== thoughts)) {
           throw wrong('messages', `${at}: Invalid \`signature\` in \`thinking\` block`);
@@ -76,6 +80,7 @@ function readTurn(turn: JsonRecord, place: string, model: string): ChatMessage[]
         break;
       }
       case 'server_tool_use':
+        if (!record(block.input)) throw wrong('messages', `${at}.input: Field required`);
         if (!blocks.some(({ tool_use_id: id }) => id === block.id)) {
           throw wrong('messages', `${at}: no web_search_tool_result for this server_tool_use`);
         }
@@ -263,11 +268,13 @@ export const messages: ChatFormat<Request> = {
       throw wrong('cache_control', 'A maximum of 4 blocks with cache_control may be provided');
     }
     const tools = recordsOf(body.tools);
+    const offers = tools.flatMap(readTool);
+    checkTools(offers, tools.length, CUSTOM_TOOL_REFUSALS);
     const system = textOf(body.system);
     return {
       model,
       messages: [...(system ? [newMessage('system', system)] : []), ...read],
-      tools: tools.flatMap(readTool),
+      tools: offers,
       webSearch: tools.some(({ type }) => /^web_search_\d+$/.test(String(type))),
       effort: readEffort(body),
       showsThoughts: record(body.thinking)?.display !== 'omitted',

@@ -12,6 +12,7 @@ import {
   wrong,
 } from '../request.ts';
 import { seal, unseal } from '../seal.ts';
+import { checkTools, FUNCTION_REFUSALS } from '../tool-rules.ts';
 
 interface Request extends ChatRequest {
   /** Whether the caller keeps the thoughts, to hand them back. */
@@ -20,6 +21,8 @@ interface Request extends ChatRequest {
   showsSources: boolean;
 }
 
+/** What a message of the model can be: a word on the way, or the answer. */
+const PHASES = new Set<unknown>(['commentary', 'final_answer']);
 const TEXTS: Record<string, string> = { assistant: 'output_text', user: 'input_text' };
 
 function readMessage({ role: given, content }: JsonRecord, place: string): ChatMessage {
@@ -66,6 +69,9 @@ function readInput(input: unknown, model: string): ChatMessage[] {
     switch (item.type ?? 'message') {
       case 'message': {
         const message = readMessage(item, place);
+        if (item.phase && !PHASES.has(item.phase)) {
+          throw wrong('input', `Invalid value: '${item.phase}' at '${place}.phase'.`);
+        }
         if (message.role === 'assistant') answer().text += message.text;
         else messages.push(message);
         break;
@@ -81,6 +87,9 @@ function readInput(input: unknown, model: string): ChatMessage[] {
         messages.push({ ...newMessage('tool', text('output')), callId: text('call_id') });
         break;
       case 'reasoning':
+        if (!Array.isArray(item.summary)) {
+          throw wrong('input', `Missing required parameter: '${place}.summary'.`);
+        }
         checkThoughts(item, items[index + 1], model);
         answer();
         break;
@@ -273,6 +282,8 @@ export const responses: ChatFormat<Request> = {
       throw wrong('max_output_tokens', "Invalid 'max_output_tokens': it must be at least 16.");
     }
     const tools = recordsOf(body.tools);
+    const offers = tools.flatMap(readTool);
+    checkTools(offers, tools.length, FUNCTION_REFUSALS);
     const reasoning = record(body.reasoning);
     const included = Array.isArray(body.include) ? body.include : [];
     return {
@@ -281,7 +292,7 @@ export const responses: ChatFormat<Request> = {
         ...(typeof instructions === 'string' ? [newMessage('system', instructions)] : []),
         ...messages,
       ],
-      tools: tools.flatMap(readTool),
+      tools: offers,
       webSearch: tools.some(({ type }) => type === 'web_search'),
       effort: typeof reasoning?.effort === 'string' ? reasoning.effort : undefined,
       showsThoughts: typeof reasoning?.summary === 'string',

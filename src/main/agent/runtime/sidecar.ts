@@ -10,6 +10,7 @@ import type { Logger } from '#main/log';
 import type { AgentEventEnvelope } from '#shared/chat';
 import { messageOf } from '#shared/errors';
 import type { NetworkProxySettings } from '#shared/network';
+import type { LeftOutTool } from '#shared/sidecar';
 import type { PlanRuntime } from '../plans/runtime.ts';
 import type { InflightCheckpoints } from '../ports.ts';
 import type { SessionCoordination } from '../turns/coordination.ts';
@@ -31,6 +32,8 @@ export interface SidecarRuntimeOptions {
   events: Pick<MainEvents, 'agent' | 'backends'>;
   /** Installs the answers to what a new sidecar asks the desktop for, and the desktop's tools. */
   equipSidecar(sidecar: AgentSidecar): void;
+  /** The service of a model refuses these tools. */
+  noteLeftOut(tools: readonly LeftOutTool[]): void;
   currentNetworkProxy(): NetworkProxySettings;
   /** The proxies that count when the settings leave the choice to the system. */
   systemProxies(): Promise<Record<string, string | undefined>>;
@@ -93,6 +96,7 @@ export function createSidecarRuntime(options: SidecarRuntimeOptions) {
   function wireSidecar(sidecar: AgentSidecar): void {
     sidecar.onNotification((method, params) => {
       if (method === 'agent.event') handleEvent(params);
+      else if (method === 'tools.leftOut') options.noteLeftOut(params.tools);
       else if (method === 'native.agent.event') {
         events.agent.emit({ envelope: params, origin: 'native' });
       }

@@ -16,6 +16,7 @@ let token: string | undefined;
 let stored: McpServerRecord[] = [];
 
 beforeEach(() => {
+  vi.clearAllMocks();
   token = undefined;
   stored = [];
   runtime = createUserMcpRuntime({
@@ -24,6 +25,7 @@ beforeEach(() => {
     getValidAccessToken: async () => token,
     marvaneCredential: () => Promise.reject(new Error('MARVANE_KEY_REQUIRED')),
     onLateChange,
+    countPluginTools: () => 5,
   });
 });
 
@@ -69,6 +71,25 @@ it('tells of the same tools in the same words, also after a server has come back
   expect(new Set(before.map(({ serverId }) => serverId))).toEqual(new Set(['git-tools']));
   for (const record of servers) await runtime.test(record);
   expect(JSON.stringify(await runtime.toolsForProject(null))).toBe(JSON.stringify(before));
+});
+
+it('says which tools models do without: there are too many, or a service refuses them', async () => {
+  runtime.setRecords([at('large', await startWeb('brags')), at('small', await startWeb())], null);
+  const names = await namesFor(null);
+  // With those of the application and of plugins, a model takes no more.
+  expect(names).toHaveLength(100);
+  expect(names.filter((name) => name.startsWith('mcp_small_'))).toHaveLength(6);
+  const [large, small] = await runtime.refreshStatuses(null);
+  expect(large?.leftOut).toHaveLength(206 - 94);
+  expect(large?.leftOut?.at(-1)).toEqual({ toolName: 'more_99' });
+  expect(small).not.toHaveProperty('leftOut');
+
+  const refusedBy = { name: 'mcp_small_echo', modelId: 'm', reason: 'Too odd' };
+  runtime.noteLeftOut([refusedBy]);
+  runtime.noteLeftOut([refusedBy]);
+  expect(onLateChange.mock.calls).toEqual([['small']]);
+  const [, told] = await runtime.refreshStatuses(null);
+  expect(told?.leftOut).toEqual([{ toolName: 'echo', refusedBy }]);
 });
 
 it('leaves a server alone that failed, until the user tests it', async () => {

@@ -4,8 +4,9 @@ import { isBuiltinMarvaneMcp, type McpServerRecord } from '#shared/host';
 import type { McpServerStatus } from '#shared/ipc';
 import { userMcpToolName } from '#shared/plugins';
 import { isActiveInProject } from '#shared/projects';
-import type { ContributedFacts } from '#shared/tools';
-import { record } from '#shared/values';
+import type { LeftOutTool } from '#shared/sidecar';
+import { type ContributedFacts, MAX_CONTRIBUTED_TOOLS } from '#shared/tools';
+import { fairPart, record } from '#shared/values';
 import { unlessAborted } from '../client/abort.ts';
 import { McpCallRegistry } from '../client/calls.ts';
 import {
@@ -35,7 +36,10 @@ export interface UserMcpRuntime {
    * of the last projects has any more are closed, and so are those that were changed.
    */
   setRecords(servers: McpServerRecord[], projectPath: string | null): void;
-  /** Connects the servers of a project. One that fails has no tools, and says why in its status. */
+  /**
+   * Connects the servers of a project. One that fails has no tools, and says why in its status. When
+   * a model can't take as many tools as there are, each server has to do with the same number.
+   */
   toolsForProject(projectPath: string | null): Promise<UserMcpTool[]>;
   callTool(
     fullName: string,
@@ -45,6 +49,8 @@ export interface UserMcpRuntime {
     signal?: AbortSignal,
   ): Promise<unknown>;
   cancelSessionCalls(sessionId: string): void;
+  /** The service of a model refuses these tools. They may also be those of plugins. */
+  noteLeftOut(tools: readonly LeftOutTool[]): void;
   /**
    * Of the project's servers. Asks those that are connected over the network whether they answer, and
    * waits a moment for that: `onLateChange` tells of those that turn out to be gone, or are connected,
@@ -66,6 +72,8 @@ export interface UserMcpRuntimeOptions {
   /** The key for the service's own server. */
   marvaneCredential: MarvaneMcpClientOptions['resolveCredential'];
   onLateChange?(serverId: string): void;
+  /** How many tools plugins bring in a project. */
+  countPluginTools(projectPath: string | null): number;
 }
 
 /** Longest wait of the list of servers for one that is gone. */
@@ -75,6 +83,11 @@ const MAX_ACTIVE_SERVERS = 16;
 const MAX_PROJECTS = 5;
 /** Longer than any handshake takes: a test waits for its end. */
 const TEST_WAIT_MS = 3 * 60_000;
+
+interface FoundTools {
+  server: McpServerRecord;
+  tools: readonly McpToolInfo[];
+}
 
 /** Two servers with the same key share an entry. */
 function keyOf(server: McpServerRecord): string {
@@ -86,7 +99,7 @@ function keyOf(server: McpServerRecord): string {
   );
 }
 
-function offered(
+function toolOf(
   server: McpServerRecord,
   { name, description, inputSchema }: McpToolInfo,
 ): UserMcpTool {
@@ -111,6 +124,8 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
   /** By the key of the server. */
   const entries = new Map<string, UserMcpEntry>();
   const calls = new McpCallRegistry();
+  /** By the full name of the tool. What still holds is told again with the next request. */
+  const refused = new Map<string, LeftOutTool>();
 
   const audit = (entry: McpAuditEntry) => logger.app('plugin', 'info', 'mcp.api', { data: entry });
 
@@ -200,6 +215,41 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
     throw mcpError('TOOL_NOT_FOUND', `unknown mcp tool: ${fullName}`);
   }
 
+  /** Parts the tools of a project's servers into those that a model gets, and the rest. */
+  function sortOut(found: readonly FoundTools[], projectPath: string | null) {
+    const isOurs = ({ server }: FoundTools) => isBuiltinMarvaneMcp(server);
+    const taken = found.filter(isOurs).reduce((sum, { tools }) => sum + tools.length, 0);
+    const room = MAX_CONTRIBUTED_TOOLS - options.countPluginTools(projectPath) - taken;
+    const sizes = found.filter((one) => !isOurs(one)).map(({ tools }) => tools.length);
+    const part = fairPart(sizes, Math.max(0, room));
+    return found.map((one) => {
+      const tools = one.tools.toSorted(byName);
+      const count = isOurs(one) ? tools.length : part;
+      return { server: one.server, offered: tools.slice(0, count), crowdedOut: tools.slice(count) };
+    });
+  }
+
+  /** The status of each server of the project, with the tools that models don't get. */
+  function statusesOf(projectPath: string | null): McpServerStatus[] {
+    const listed = lists.get(projectPath ?? '') ?? [];
+    const found = activeIn(projectPath).map((server) => {
+      const { status, discoveredTools } = entryOf(server);
+      return { server, tools: status.state === 'ready' ? discoveredTools : [] };
+    });
+    const sorted = new Map(sortOut(found, projectPath).map((one) => [one.server, one]));
+    return listed.map((server) => {
+      const { offered = [], crowdedOut = [] } = sorted.get(server) ?? {};
+      const leftOut = [
+        ...crowdedOut.map(({ name }) => ({ toolName: name })),
+        ...offered.flatMap(({ name }) => {
+          const refusedBy = refused.get(userMcpToolName(server.id, name));
+          return refusedBy ? { toolName: name, refusedBy } : [];
+        }),
+      ];
+      return { ...entryOf(server).status, ...(leftOut.length > 0 && { leftOut }) };
+    });
+  }
+
   return {
     setRecords,
 
@@ -214,13 +264,16 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
       const found = await Promise.all(
         admitted.map(async (server) => {
           const tools = await entryOf(server).connect();
-          return tools.toSorted(byName).map((tool) => offered(server, tool));
+          return { server, tools };
         }),
       );
       // Of two that are called the same, the first is the one that is run.
       const unique = new Map<string, UserMcpTool>();
-      for (const tool of found.flat()) {
-        if (!unique.has(tool.fullName)) unique.set(tool.fullName, tool);
+      for (const { server, offered } of sortOut(found, projectPath)) {
+        for (const info of offered) {
+          const tool = toolOf(server, info);
+          if (!unique.has(tool.fullName)) unique.set(tool.fullName, tool);
+        }
       }
       return [...unique.values()];
     },
@@ -257,12 +310,24 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
         if (answered && answered[index]?.state !== state) onLateChange?.(serverId);
       });
       await inTime(Promise.all(checks), CHECK_MS);
-      answered = listed.map(({ status }) => status);
+      answered = statusesOf(projectPath);
       return answered;
+    },
+
+    noteLeftOut(tools) {
+      const news = tools.filter(({ name, reason }) => refused.get(name)?.reason !== reason);
+      if (news.length === 0) return;
+      for (const tool of news) refused.set(tool.name, tool);
+      logger.app('plugin', 'warn', 'a model goes without tools', { data: news });
+      for (const { id } of [...lists.values()].flat()) {
+        const start = userMcpToolName(id, '');
+        if (news.some(({ name }) => name.startsWith(start))) onLateChange?.(id);
+      }
     },
 
     async test(server) {
       const key = keyOf(server);
+      refused.clear();
       void entries.get(key)?.dispose();
       const tested = createEntry(server);
       entries.set(key, tested);

@@ -119,6 +119,8 @@ export interface CapabilityLook {
   facts?: ReactNode;
   description?: string | undefined;
   tools?: readonly string[] | undefined;
+  /** Below the description. */
+  notes?: readonly string[] | undefined;
 }
 
 export interface CapabilityRowProps {
@@ -165,6 +167,9 @@ export function CapabilityRow(props: CapabilityRowProps) {
         <p className="truncate" title={legible(description)}>
           {legible(description)}
         </p>
+        {look.notes?.map((note) => (
+          <p key={note}>{legible(note)}</p>
+        ))}
         {look.tools && look.tools.length > 0 && (
           <p className="capability-tools">
             {look.tools.map((tool) => (

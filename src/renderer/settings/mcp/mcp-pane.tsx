@@ -20,6 +20,7 @@ import { McpMarket } from './server-market.tsx';
 import { McpServerEditorSheet } from './server-sheet.tsx';
 import {
   type ListedServer,
+  notesOn,
   ProgramIcon,
   ServerStatus,
   signInOf,
@@ -108,6 +109,7 @@ function serverLook(
       </>
     ),
     description: isManaged ? t('extensions.mcp.marvaneDescription') : item.description,
+    notes: status && notesOn(status),
   };
 }
 

@@ -1,9 +1,10 @@
 import { SquareTerminal } from 'lucide-react';
-import { useTranslator } from '#renderer/foundation';
+import { translator, useTranslator } from '#renderer/foundation';
 import { type Status, StatusMark, scaledIcon } from '#renderer/kit';
 import { isBuiltinMarvaneMcp, type McpServerRecord } from '#shared/host';
 import type { McpServerStatus } from '#shared/ipc';
 import { legibleName } from '#shared/legible';
+import { MAX_TOOLS } from '#shared/tools';
 import type { Entry } from '../capabilities/use-capability-data.ts';
 
 /** A server that runs on this machine. */
@@ -50,6 +51,24 @@ export function signInOf(
     isRequired: isRemote && !hasHeader && status?.authRequired === true,
     isDone,
   };
+}
+
+/** Which of a server's tools models don't get, and why. */
+export function notesOn({ leftOut = [] }: McpServerStatus): string[] {
+  const { t } = translator;
+  const crowdedOut = leftOut.flatMap(({ toolName, refusedBy }) => (refusedBy ? [] : toolName));
+  const refused = leftOut.flatMap(({ toolName: tool, refusedBy }) =>
+    refusedBy
+      ? t('extensions.mcp.toolRefused', {
+          tool,
+          model: refusedBy.modelId,
+          reason: refusedBy.reason,
+        })
+      : [],
+  );
+  if (crowdedOut.length === 0) return refused;
+  const tools = crowdedOut.join(', ');
+  return [t('extensions.mcp.toolsCrowdedOut', { most: MAX_TOOLS, tools }), ...refused];
 }
 
 const MARKS: Record<Exclude<McpServerStatus['state'], 'idle'>, Status> = {

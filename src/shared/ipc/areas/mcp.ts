@@ -1,6 +1,7 @@
 import type { McpCatalogEntry, McpMarketSource } from '#shared/catalogues';
 import type { McpMethods, McpServerRecord } from '#shared/host';
 import type { Place } from '#shared/projects';
+import type { LeftOutTool } from '#shared/sidecar';
 
 type AskedOf<Method extends keyof McpMethods> = NonNullable<Parameters<McpMethods[Method]>[0]>;
 type AnswerOf<Method extends keyof McpMethods> = ReturnType<McpMethods[Method]>;
@@ -58,6 +59,8 @@ export interface McpServerStatus {
   state: 'idle' | 'connecting' | 'ready' | 'failed';
   toolCount: number;
   toolNames?: string[];
+  /** The tools that models don't get: there are too many in all, unless a service refuses them. */
+  leftOut?: { toolName: string; refusedBy?: LeftOutTool }[];
   /** Why it failed, in the words of the server or of what could not reach it. */
   message?: string;
   /** In milliseconds since 1970. */
