@@ -254,6 +254,27 @@ it('lets a fork read the files that its messages name, also once the first chat 
   expect(await reads(stranger.id, notes)).toBe('asks');
 });
 
+it('lets a fork fetch the pictures that have not arrived, save those that a running turn waits for', async () => {
+  const { host, projectPath: project } = await startTools('ask');
+  const ordersOfFork = async (projectPath?: string, isRunning = false) => {
+    const { session } = await host.call('session.create', { projectPath });
+    const { id: sessionId } = session;
+    const { path } = await host.call('session.getScratchPath', { sessionId });
+    mkdirSync(path, { recursive: true });
+    for (const name of ['notes.txt', 'generated-a.ordered']) writeFileSync(join(path, name), '{}');
+    await host.call('session.appendMessage', { sessionId, message: message(`m-${sessionId}`) });
+    if (isRunning)
+      await host.call('session.beginTurn', { sessionId, providerId: 'p', modelId: 'm' });
+    const through = { sessionId, throughMessageId: `m-${sessionId}` };
+    const { session: fork } = await host.call('session.fork', through);
+    const own = await host.call('session.getScratchPath', { sessionId: fork.id });
+    return existsSync(own.path) ? readdirSync(own.path).toSorted() : [];
+  };
+  expect(await ordersOfFork()).toEqual(['generated-a.ordered', 'notes.txt']);
+  expect(await ordersOfFork(project)).toEqual(['generated-a.ordered']);
+  expect(await ordersOfFork(project, true)).toEqual([]);
+});
+
 it('leaves no files of a fork that came to nothing', async () => {
   const { host } = await startTools('ask');
   const { session } = await host.call('session.create', {});

@@ -33,8 +33,11 @@ export function createForking(
       z.object({ sessionId: id, title: optionalText, throughMessageId: optionalText }),
       async ({ sessionId, title, throughMessageId }) => {
         const forkId = randomUUID();
-        const { projectPath } = find(sessionId, throughMessageId).source;
-        if (!projectPath) await copyScratch(dataDir, sessionId, forkId);
+        const { projectPath, number } = find(sessionId, throughMessageId).source;
+        await copyScratch(dataDir, sessionId, forkId, {
+          withFiles: !projectPath,
+          withOrders: !sessions.isRunning(number),
+        });
         const copy = database.transaction(() => {
           // Much can have happened to it while its files were copied.
           const { source, last } = find(sessionId, throughMessageId);

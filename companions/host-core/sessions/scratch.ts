@@ -45,8 +45,10 @@ export function inheritedFolders(
   return [...origins, ...deleted].map((id) => scratchFolder(dataDir, id));
 }
 
-/** These belong to orders of pictures and films, and one session only asks after each. */
-const OF_ORDERS = /^(?:platform-media|.*\.(?:ordered|part))$/;
+/** These belong to calls that order films and pictures. A fork reads the receipts where they are. */
+const OF_CALLS = /^(?:platform-media|.*\.part)$/;
+/** A picture was ordered, and has not arrived yet. Whoever knows its name can fetch it for nothing. */
+const ORDERED = /\.ordered$/;
 
 /** Node.js refuses to copy these, and the folder around them. */
 const SPECIAL: readonly unknown[] = [
@@ -80,16 +82,29 @@ async function copyPlain(source: string, target: string): Promise<void> {
 export const removeScratch = (dataDir: string, sessionId: string): Promise<void> =>
   rm(scratchFolder(dataDir, sessionId), { recursive: true, force: true, maxRetries: 3 });
 
+export interface ScratchCopy {
+  /** Without them, nothing but what was ordered is copied. */
+  withFiles: boolean;
+  /** What a running turn has ordered is its own. */
+  withOrders: boolean;
+}
+
 /** Gives a new session a copy of another one's files, where it has any and they can be copied. */
-export async function copyScratch(dataDir: string, from: string, to: string): Promise<void> {
+export async function copyScratch(
+  dataDir: string,
+  from: string,
+  to: string,
+  { withFiles, withOrders }: ScratchCopy,
+): Promise<void> {
   const [source, target] = [scratchFolder(dataDir, from), scratchFolder(dataDir, to)];
   if (!existsSync(source)) return;
+  const isMeant = (name: string) =>
+    ORDERED.test(name) ? withOrders : withFiles && name !== INHERITED && !OF_CALLS.test(name);
   try {
+    const names = (await readdir(source)).filter(isMeant);
+    if (names.length === 0) return;
     await mkdir(target, { recursive: true });
-    for (const name of await readdir(source)) {
-      if (name === INHERITED || OF_ORDERS.test(name)) continue;
-      await copyPlain(join(source, name), join(target, name));
-    }
+    for (const name of names) await copyPlain(join(source, name), join(target, name));
   } catch (error) {
     // Better none than half of them: they can still be read where they are.
     await removeScratch(dataDir, to);

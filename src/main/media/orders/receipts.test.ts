@@ -25,9 +25,14 @@ function put(path: string, content: unknown): string {
   writeFileSync(file, typeof content === 'string' ? content : JSON.stringify(content));
   return file;
 }
-const owner = () => ({ scratchPath, inheritedPaths: [], providerId: 'p' });
+const owner = () => ({
+  scratchPath,
+  inheritedPaths: [],
+  providerId: 'p',
+  hasProvider: async (id: string) => id === 'p' || id === 'q',
+});
 
-it('reads only what a call of the session has left for the same provider', async () => {
+it('reads only what a call of the session has left for the same provider, or one that is gone', async () => {
   const receipt = { kind: 'video', task_id: 't' };
   put('a/invocation.json', { providerId: 'p' });
   const path = put('a/video.mp4.task.json', receipt);
@@ -39,6 +44,10 @@ it('reads only what a call of the session has left for the same provider', async
   await expect(readOwnedMediaReceipt(path, fork)).rejects.toThrow("this session's scratch");
   const heir = { ...fork, inheritedPaths: [scratchPath] };
   expect(await readOwnedMediaReceipt(path, heir)).toEqual({ path, fields: receipt });
+
+  put('before/invocation.json', { providerId: 'gone' });
+  const earlier = put('before/video.mp4.task.json', receipt);
+  expect(await readOwnedMediaReceipt(earlier, owner())).toEqual({ path: earlier, fields: receipt });
 
   put('other/invocation.json', { providerId: 'q' });
   symlinkSync(

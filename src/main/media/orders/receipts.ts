@@ -34,11 +34,14 @@ export interface ReceiptOwner {
   /** Folders of the chats that this one was branched off. */
   inheritedPaths: readonly string[];
   providerId: string;
+  /** Whether there still is a provider with this id. */
+  hasProvider(id: string): Promise<boolean>;
 }
 
 /**
  * A receipt that an earlier call has left for the same provider, in this session or before it was
- * branched off.
+ * branched off. Also one whose provider is gone: who signs out and in again has another, and the
+ * service gives nothing to a stranger.
  */
 export async function readOwnedMediaReceipt(given: string, owner: ReceiptOwner): Promise<Receipt> {
   const path = await realpath(resolve(owner.scratchPath, given));
@@ -54,7 +57,8 @@ export async function readOwnedMediaReceipt(given: string, owner: ReceiptOwner):
   const marker = join(folder, MARKER);
   if ((await realpath(marker)) !== marker) throw invalid('Invalid receipt ownership marker.');
   const { providerId } = await readMediaJson(marker, MAX_MARKER_BYTES);
-  if (providerId !== owner.providerId) {
+  const isOwn = providerId === owner.providerId;
+  if (!isOwn && (typeof providerId !== 'string' || (await owner.hasProvider(providerId)))) {
     throw invalid('This receipt belongs to another platform provider row.');
   }
   const fields = await readMediaJson(path, MAX_RECEIPT_BYTES);

@@ -95,7 +95,9 @@ async function findService({ backends }: MediaToolOptions, id: string, progress:
   const { path } = await host.call('session.getScratchPath', { sessionId: id });
   const { paths: inheritedPaths } = await host.call('session.getInheritedPaths', { sessionId: id });
   const { projectPath } = session;
-  return { providerId, imageGeneration, scratch: path, projectPath, inheritedPaths };
+  const hasProvider = async (id: string) =>
+    Boolean((await host.call('providers.get', { id })).provider);
+  return { providerId, hasProvider, imageGeneration, scratch: path, projectPath, inheritedPaths };
 }
 
 /**
@@ -158,7 +160,7 @@ async function answer(
   progress.operation = operation;
   signal.throwIfAborted();
   const service = await findService(options, sessionId, progress);
-  const { providerId, projectPath, inheritedPaths, imageGeneration } = service;
+  const { providerId, hasProvider, projectPath, inheritedPaths, imageGeneration } = service;
   const scratchPath = await openScratch(options.dataDir, sessionId, service.scratch);
   if (!scratchPath) throw invalid('Invalid session scratch directory.');
   if (ORDERS.includes(operation)) await requireReported(scratchPath, running, progress);
@@ -174,6 +176,7 @@ async function answer(
     directory,
     signal,
     providerId,
+    hasProvider,
     imageGeneration,
   });
   await requireRegularFile(options.script).catch(() => {

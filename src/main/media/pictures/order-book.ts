@@ -160,10 +160,11 @@ export function createOrderBook() {
           .map((file) => join(folder, file))
           .find((file) => file.startsWith(`${place}.`) && !unfinished.includes(file));
         if (path) return path;
-        // Another service would only say that it has none.
+        const found = await fetchOrdered(name, order.isTold === true);
+        if (typeof found !== 'string') return keep(place, found).catch(() => 'unclear');
+        // The provider may be new, and the account the same. Another account is only told of none.
         const isOthers = order.providerId !== undefined && order.providerId !== providerId;
-        const found = isOthers ? 'unclear' : await fetchOrdered(name, order.isTold === true);
-        return typeof found === 'string' ? found : keep(place, found).catch(() => 'unclear');
+        return isOthers ? 'unclear' : found;
       }
 
       for (const mark of marks) running.add(mark);

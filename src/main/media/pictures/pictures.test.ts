@@ -221,6 +221,33 @@ it('brings a picture with the next call that came too late for its own, and pays
   expect(await again({ prompt: 'an owl' })).toMatchObject({ ok: true });
 });
 
+it('brings a picture also after signing in anew, and keeps its order while somebody else works here', async () => {
+  let providerId = 'first';
+  const { make } = await setUp({
+    'settings.get': () => ({ defaultProviderId: providerId }) as never,
+  });
+  const answerOrders = (reply: () => Promise<Response>) =>
+    sent.mockImplementation(async (_, request) =>
+      request?.method === 'POST' ? lost('ECONNRESET')() : reply(),
+    );
+  answerOrders(async () => new Response('', { status: 429 }));
+  await make({ prompt: 'a fox' });
+
+  providerId = 'of-another-user';
+  sent.mockImplementation(async (_, request) =>
+    request?.method === 'POST' ? answerWith(PNG) : new Response('', { status: 404 }),
+  );
+  expect(await make({ prompt: 'an owl' })).toMatchObject({ ok: true });
+
+  providerId = 'second';
+  answerOrders(async () => answerWith(PNG));
+  expect(await make({ prompt: 'a fox' })).toMatchObject({
+    errorCode: 'IMAGE_ORDER_UNREPORTED',
+    content: { results: [{ status: 'succeeded' }] },
+  });
+  expect(ordered()).toHaveLength(2);
+});
+
 it('orders anew without a word when the service has nothing of what the agent knows to be missing', async () => {
   const { make } = await setUp();
   sent.mockImplementation(async (_, request) =>
