@@ -1,7 +1,8 @@
 import { lstat, readlink, realpath } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { basename, dirname, join, relative, resolve, sep } from 'node:path';
+import { basename, dirname, join, normalize, relative, resolve, sep } from 'node:path';
 import { isFolder as isFolderAt, pathIsWithin, withoutDevicePrefix } from '#node/files';
+import { FOLDER_INSTRUCTIONS } from '#shared/documents';
 import { CodedError } from '#shared/errors';
 import type { ToolSession } from '../ports.ts';
 import { placeOnStrangeServer } from './servers.ts';
@@ -13,6 +14,8 @@ export interface Place {
   root: 'workspace' | 'scratch' | 'outside';
   /** Short form for people and the model: relative inside the project, absolute elsewhere. */
   label: string;
+  /** What it is called besides: in the call, and by links of the project that steer Git or the agent. */
+  otherNames: readonly string[];
   isFolder: boolean;
   /** Whether it may be read without asking. */
   freeToRead: boolean;
@@ -23,6 +26,15 @@ export interface Place {
 }
 
 const MAX_LINKS = 40;
+
+/** What steers Git or the agent at the top of a project, and may be a link to any other file there. */
+const STEERING_LINKS = [
+  '.git',
+  '.wexa',
+  '.wexa/SYSTEM.md',
+  '.wexa/APPEND_SYSTEM.md',
+  ...FOLDER_INSTRUCTIONS,
+].map(normalize);
 
 const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code;
 
@@ -47,6 +59,16 @@ export async function realPlace(path: string, links = 0): Promise<string> {
   return realPlace(resolve(dirname(inParent), await readlink(inParent)), links + 1);
 }
 
+/** Those of the links that lead to the path, or to a folder around it. */
+async function steeringLinksTo(path: string, project: string): Promise<string[]> {
+  const found = STEERING_LINKS.map(async (link) => {
+    // One that can't be followed leads nowhere.
+    const place = await realPlace(join(project, link)).catch(() => undefined);
+    return place !== undefined && pathIsWithin(place, path) ? [link] : [];
+  });
+  return (await Promise.all(found)).flat();
+}
+
 const expandHome = (path: string) =>
   path === '~' || /^~[\\/]/.test(path) ? join(homedir(), path.slice(1)) : path;
 
@@ -69,6 +91,7 @@ export async function locate(session: ToolSession, given: string): Promise<Place
       path: onServer,
       root: 'outside',
       label: onServer,
+      otherNames: [],
       // Until it may be looked at, it stands for itself: a leave must not cover what lies beside it.
       isFolder: !session.isCallAllowed || (await isFolderAt(onServer)),
       freeToRead: false,
@@ -94,6 +117,7 @@ export async function locate(session: ToolSession, given: string): Promise<Place
   const place = {
     path,
     label: path,
+    otherNames: [],
     isFolder,
     isPrivate: false,
     hidden: privateFolders.filter((folder) => folder !== path && pathIsWithin(path, folder)),
@@ -103,7 +127,9 @@ export async function locate(session: ToolSession, given: string): Promise<Place
     const project = await realPlace(session.projectPath);
     if (belongsTo(project)) {
       const label = relative(project, path).split(sep).join('/') || '.';
-      return { ...place, root: 'workspace', label, freeToRead: true };
+      const asNamed = relative(session.projectPath, named);
+      const otherNames = [asNamed, ...(await steeringLinksTo(path, project))];
+      return { ...place, root: 'workspace', label, otherNames, freeToRead: true };
     }
   }
   if (await holds(session.otherRoots)) return { ...place, root: 'workspace', freeToRead: true };

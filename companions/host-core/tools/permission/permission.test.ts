@@ -35,6 +35,25 @@ describe('what a call must ask for', () => {
       [true, true, true],
     ],
     [
+      'Write to a file that is also the instructions',
+      'Write',
+      (bench) => {
+        symlinkSync('guide.md', join(bench.project, 'CLAUDE.md'));
+        return { path: 'guide.md', content: '' };
+      },
+      [true, true, true],
+    ],
+    [
+      'Write to the instructions of a folder that are a link',
+      'Write',
+      (bench) => {
+        bench.write('src/a.ts', '');
+        symlinkSync('../guide.md', join(bench.project, 'src/AGENTS.md'));
+        return { path: 'src/AGENTS.md', content: '' };
+      },
+      [true, true, true],
+    ],
+    [
       'Write to a skill of the project',
       'Write',
       () => ({ path: '.agents/skills/x.md', content: '' }),

@@ -51,8 +51,10 @@ const DOES = { read: 'permission.why.read', write: 'permission.why.change' } as 
 /** The sentences about a file that is written as a whole. */
 const WHOLE = { makes: 'permission.why.make', replaces: 'permission.why.replace' } as const;
 
-const steeringIn = ({ path }: Place) =>
-  path.split(sep).flatMap((name) => STEERING.get(name.toLowerCase()) ?? [])[0];
+const steeringIn = ({ path, otherNames }: Place) =>
+  [path, ...otherNames]
+    .flatMap((one) => one.split(sep))
+    .flatMap((name) => STEERING.get(name.toLowerCase()) ?? [])[0];
 
 /** Leave for this one or a folder around it would open up everything. */
 function homeFolder(): string {
