@@ -103,7 +103,8 @@ async function builtInBrowser(): Promise<Subject> {
   const pane = new BrowserPane({
     windows: shell.windows,
     session: shell.sessions.of('persist:bench'),
-    system: shell.system,
+    async openExternal() {},
+    async openFile() {},
     windowKeys: () => [],
     onChange() {},
     onOpenUrl() {},

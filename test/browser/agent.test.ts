@@ -204,6 +204,28 @@ it('shows a page its own files, and none of another project', async () => {
   expect(await look('evaluate', { script: measure })).toContain('70,30,undefined,string');
 });
 
+it('hands a program of the project to the system only when the user says so', async () => {
+  const { invokeInternal } = whole.application;
+  const { dialogs, system } = whole.shell;
+  const asked = vi.spyOn(dialogs, 'messageBox').mockResolvedValueOnce(0);
+  const opened = vi.spyOn(system, 'openPath').mockResolvedValue('');
+  await writeFile(join(project, 'run.py'), 'print(1)');
+  const tab = { pluginId: 'wexa.browser', viewId: 'browser', sessionId, tabId: 'outside' };
+  await invokeInternal('pluginViewOpen', tab);
+  const openOutside = async (url: string) => {
+    await invokeInternal('browserNavigate', { url, sessionId });
+    await invokeInternal('browserOpenExternal', {});
+  };
+  await openOutside('run.py');
+  expect(asked).toHaveBeenCalledOnce();
+  expect(opened).not.toHaveBeenCalled();
+  await openOutside(pathToFileURL(project).href);
+  expect(opened.mock.calls).toEqual([[project]]);
+  await invokeInternal('pluginViewClose', tab);
+  asked.mockRestore();
+  opened.mockRestore();
+});
+
 it.each(['for (;;);', `for (;;) alert('again')`])(
   'gets out of a page that runs %s',
   async (loop) => {

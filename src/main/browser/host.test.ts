@@ -30,7 +30,8 @@ function bench() {
   const host = createBrowserHost({
     windows: shell.windows,
     session: shell.sessions.default,
-    system: shell.system,
+    openExternal: vi.fn(),
+    openFile: vi.fn(),
     windowKeys: () => [],
     events,
     dock,

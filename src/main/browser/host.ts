@@ -21,7 +21,8 @@ import { createMarks } from './marks.ts';
 import { BrowserPane, type PaneOptions } from './pane.ts';
 import { asRect, clampGuestBounds, type Hole } from './placement.ts';
 
-export interface BrowserHostOptions extends Pick<PaneOptions, 'session' | 'system' | 'windowKeys'> {
+export interface BrowserHostOptions
+  extends Pick<PaneOptions, 'session' | 'openExternal' | 'openFile' | 'windowKeys'> {
   windows: Pick<Windows, 'createView' | 'canEmbed'>;
   /**
    * The main window is where the pages stand. Whenever the window's own page loads, it knows none

@@ -1,5 +1,4 @@
 import { dirname } from 'node:path';
-import { openPath } from '#main/core';
 import type {
   BrowserSession,
   EmbeddedView,
@@ -8,7 +7,6 @@ import type {
   PageQuestion,
   Rectangle,
   ShellWindow,
-  SystemShell,
   Windows,
 } from '#platform';
 import { messageOf } from '#shared/errors';
@@ -30,7 +28,10 @@ export interface PanePlace {
 export interface PaneOptions {
   windows: Pick<Windows, 'createView'>;
   session: BrowserSession;
-  system: Pick<SystemShell, 'openExternal' | 'openPath'>;
+  /** Opens an address in the program that the user has for it. */
+  openExternal(address: string): Promise<void>;
+  /** Opens a file or folder of the project in the same way. */
+  openFile(path: string): Promise<unknown>;
   /** The keys that belong to the window, also while the page has the keyboard. */
   windowKeys(): KeyCombination[];
   /** The user wants to type another address; the key leads there. */
@@ -202,11 +203,11 @@ export class BrowserPane {
 
   async openExternal(): Promise<void> {
     const { url = '' } = this.state ?? {};
-    const { system } = this.#options;
+    const { openExternal, openFile } = this.#options;
     const address = parseAllowedExternalUrl(url);
     const file = await fileWithin(url, this.#fileRoot);
-    if (address) await system.openExternal(address);
-    else if (file) await openPath(system, file);
+    if (address) await openExternal(address);
+    else if (file) await openFile(file);
   }
 
   show({ window, bounds, holes }: PanePlace): void {

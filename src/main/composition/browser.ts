@@ -1,9 +1,10 @@
 import { type BrowserHost, createBrowserHost } from '#main/browser';
 import type { Contributions } from '#main/contributions';
-import type { ApplicationAppearanceState, Backends, MainEvents, SendToRenderer } from '#main/core';
+import type { Backends, MainEvents, MainProcessState, SendToRenderer } from '#main/core';
 import type { Logger } from '#main/log';
 import { BROWSER_PARTITION } from '#main/network';
 import { type DockedPlace, windowKeys } from '#main/plugins';
+import { createFileOpener } from '#main/workspace';
 import { scratchFolder } from '#node/files';
 import type { Shell } from '#platform';
 import { CodedError, messageOf } from '#shared/errors';
@@ -15,9 +16,12 @@ import { textsIn } from '#shared/translations';
 import { record } from '#shared/values';
 
 export interface BrowserCompositionOptions {
-  shell: Pick<Shell, 'windows' | 'sessions' | 'system'>;
+  shell: Pick<Shell, 'windows' | 'sessions' | 'system' | 'dialogs'>;
   events: Pick<MainEvents, 'mainWindow' | 'browser' | 'sessions'>;
-  state: Pick<ApplicationAppearanceState, 'keybindings' | 'pluginKeybindings' | 'updaterLocale'>;
+  state: Pick<
+    MainProcessState,
+    'keybindings' | 'pluginKeybindings' | 'updaterLocale' | 'mainWindow'
+  >;
   dock: DockedPlace;
   contributions: Contributions;
   backends: Backends;
@@ -31,11 +35,12 @@ export interface BrowserCompositionOptions {
 
 /** The built-in browser, and where its pages' links lead. */
 export function composeBrowser(options: BrowserCompositionOptions): BrowserHost {
-  const { shell, dataDir, backends, sendToRenderer, safeOpenExternal } = options;
+  const { shell, state, dataDir, backends, sendToRenderer, safeOpenExternal } = options;
+  const { dialogs, system } = shell;
 
   /** The browser's frame and pages have no place to say something; the window has. */
   const say = (...words: Parameters<Texts['text']>) => {
-    const { text } = textsIn(resolveLocale(options.state.updaterLocale));
+    const { text } = textsIn(resolveLocale(state.updaterLocale));
     sendToRenderer('toast', { message: text(...words) });
   };
   function tellNotOpened(error: unknown): never {
@@ -62,8 +67,9 @@ export function composeBrowser(options: BrowserCompositionOptions): BrowserHost 
     ...options,
     windows: shell.windows,
     session,
-    system: { openPath: (path) => shell.system.openPath(path), openExternal: safeOpenExternal },
-    windowKeys: () => windowKeys(options.state),
+    openExternal: safeOpenExternal,
+    openFile: createFileOpener({ dialogs, system, state, dataDir, opensFolders: true }),
+    windowKeys: () => windowKeys(state),
     getScratchDir: (sessionId) => scratchFolder(dataDir, sessionId),
     async getFileRoot(sessionId) {
       const project = sessionId && (await options.projectOfSession(sessionId));

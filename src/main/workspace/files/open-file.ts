@@ -22,8 +22,11 @@ const PROGRAMS = new Set(
 );
 
 async function isProgram(path: string): Promise<boolean> {
-  if (PROGRAMS.has(extname(path).slice(1).toLowerCase())) return true;
-  return process.platform !== 'win32' && ((await stat(path)).mode & 0o111) !== 0;
+  const entry = await stat(path);
+  const isCalledSo = PROGRAMS.has(extname(path).slice(1).toLowerCase());
+  // The programs of macOS are folders.
+  if (entry.isDirectory()) return isCalledSo && process.platform === 'darwin';
+  return isCalledSo || (process.platform !== 'win32' && (entry.mode & 0o111) !== 0);
 }
 
 /** Whether what stands at the place of an alias is the file itself, by one way or the other. */
@@ -73,10 +76,13 @@ export interface FileOpenerOptions {
   system: Pick<SystemShell, 'openPath'>;
   state: { mainWindow: ShellWindow | null; updaterLocale: string };
   dataDir: string;
+  /** Folders are refused otherwise. */
+  opensFolders?: boolean;
 }
 
 /** Opens files with the system's own programs. False when the user would rather not. */
-export function createFileOpener({ dialogs, system, state, dataDir }: FileOpenerOptions) {
+export function createFileOpener(options: FileOpenerOptions) {
+  const { dialogs, system, state, dataDir, opensFolders = false } = options;
   let isAsking = false;
 
   /** A project can come from anybody, and the agent can write links to what is in it. */
@@ -103,7 +109,10 @@ export function createFileOpener({ dialogs, system, state, dataDir }: FileOpener
   }
 
   return async (path: string, mimeType?: string): Promise<boolean> => {
-    if (!(await stat(path)).isFile()) throw new CodedError('INVALID_ARGUMENT', 'not a file');
+    const entry = await stat(path);
+    if (!entry.isFile() && !(opensFolders && entry.isDirectory())) {
+      throw new CodedError('INVALID_ARGUMENT', 'not a file');
+    }
     const target = await openableMp4Path(dataDir, path, mimeType);
     if (target === path && (await isProgram(path)) && !(await mayRun(path))) return false;
     await openPath(system, target);
