@@ -124,6 +124,7 @@ it('stops the tool that an aborted turn was waiting for, and keeps what was said
     'assistant',
     'tool',
     'tool',
+    'assistant',
     'user',
   ]);
 });

@@ -6,7 +6,7 @@ import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import type { SidecarParams } from '#shared/sidecar';
-import { type ModelAnswer, refuses } from '#test/scripted-model';
+import { type ModelAnswer, refuses, thought } from '#test/scripted-model';
 import { type RunningService, startService } from '#test/service';
 import { type SidecarUnderTest, startSidecar } from '#test/sidecar';
 
@@ -204,6 +204,51 @@ const event = (response: ServerResponse, value: { type: string }) => {
   if (!response.headersSent) response.writeHead(200, { 'content-type': 'text/event-stream' });
   response.write(`event: ${value.type}\ndata: ${JSON.stringify(value)}\n\n`);
 };
+
+/** The beginning of a thought. */
+const THOUGHTS: Record<Format, object> = {
+  chat_completions: thought('Hm'),
+  responses: { type: 'response.reasoning_text.delta', output_index: 0, delta: 'Hm' },
+  anthropic_messages: {
+    type: 'content_block_start',
+    index: 0,
+    content_block: { type: 'thinking', thinking: 'Hm' },
+  },
+};
+
+it.each(FORMATS)(
+  'does not take up by %s what was stopped, also after a restart',
+  async (format) => {
+    const said = ['run ls', 'run ls again', 'say hello', 'say bye'];
+    const prompt = (index: number) => sidecar.prompt(said[index] ?? '', asking(format));
+    const ask = async (index: number) => {
+      sidecar.model.script(passesOn(format), passesOn(format));
+      await prompt(index);
+      expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+      expect(sidecar.all('tool_start')).toEqual([]);
+      return JSON.stringify(sidecar.model.calls.at(-1)?.body).match(/I was stopped here/g)?.length;
+    };
+    sidecar.model.script((response) => event(response, THOUGHTS[format] as never));
+    await prompt(0);
+    await sidecar.next('message_update');
+    await sidecar.call('agent.abort', { sessionId: 's' });
+    // Not even a thought is left of this one.
+    const asked = new Promise<void>((resolve) => sidecar.model.script(() => resolve()));
+    await prompt(1);
+    await asked;
+    await sidecar.call('agent.abort', { sessionId: 's' });
+    expect(await ask(2)).toBe(2);
+
+    const [cutOff, answer] = sidecar.rows();
+    const [first, ...others] = said.slice(0, 3).map((content, index) => {
+      const id = `user-${index + 1}`;
+      return { id, role: 'user', content, createdAt: '', status: 'complete' };
+    });
+    await sidecar.call('agent.disposeSession', { sessionId: 's' });
+    sidecar.host['session.context'] = () => ({ messages: [first, cutOff, ...others, answer] });
+    expect(await ask(3)).toBe(2);
+  },
+);
 
 /** A call of a tool, up to the middle of its arguments; and what would end the reply. */
 const HALF_CALLS: Record<'responses' | 'anthropic_messages', { begin: object[]; end: object[] }> = {

@@ -55,7 +55,7 @@ export class AgentLoop {
     } catch (error) {
       const message = this.request?.message;
       if (work.signal.aborted) {
-        this.keep(message);
+        this.keep(message, true);
         message?.end('aborted');
       } else {
         const told = message ?? new ReplyMessage(work.events, work.setup().target.provider);
@@ -112,9 +112,15 @@ export class AgentLoop {
     const silent = !text && !thinking && !searched && toolCalls.length === 0;
     // The thoughts of a chat completion are of no use after the turn, so nobody keeps them.
     const lasting = replay?.format === 'chat_completions' ? undefined : replay;
+    const remembered = {
+      ...lasting,
+      ...(told.length > 0 && { told }),
+      // A crash can keep the rows of its calls out of the transcript.
+      ...(toolCalls.length > 0 && { called: true }),
+    };
     message.end(silent ? 'aborted' : 'complete', {
       usage,
-      ...(told.length > 0 ? { replay: { ...lasting, told } } : lasting && { replay: lasting }),
+      ...(Object.keys(remembered).length > 0 && { replay: remembered }),
     });
   }
 
@@ -206,10 +212,10 @@ export class AgentLoop {
   }
 
   /** Lets the model remember what it had said of a reply. False when that is nothing. */
-  private keep(message: ReplyMessage | undefined): boolean {
+  private keep(message: ReplyMessage | undefined, cutOff = false): boolean {
     if (!message || !(message.content.trim() || message.thinking.trim())) return false;
     const { id, content: text } = message;
-    this.work.conversation.add({ role: 'assistant', id, text, toolCalls: [] });
+    this.work.conversation.add({ role: 'assistant', id, text, toolCalls: [], cutOff });
     return true;
   }
 }

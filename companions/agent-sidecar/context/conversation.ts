@@ -5,6 +5,7 @@ import type { ConversationImage } from '../pictures/kept.ts';
 import { MAX_IMAGES } from '../pictures/limits.ts';
 import { summaryMessage } from '../prompts/compaction.ts';
 import { modeNote, planningBegunBy } from '../prompts/planning.ts';
+import { noteCutOff } from './cut-off.ts';
 import { KnownInstructions } from './known-instructions.ts';
 
 export interface ToolRequest extends ModelCall {
@@ -22,6 +23,8 @@ export interface UserEntry {
   mode?: SessionMode;
   /** Work that was approved, or handed to a subagent. */
   kind?: ProposalKind | 'task';
+  /** The work on it was cut off. */
+  cutOff?: true;
   /** The program itself says this to the model, so no row of the transcript has it. */
   told?: true;
   /** The images have the form in which they are sent. */
@@ -44,6 +47,8 @@ export type ContextEntry =
       id: string;
       text: string;
       toolCalls: ToolRequest[];
+      /** It is not whole, or its calls are lost. */
+      cutOff?: boolean;
       /** Parts of the reply that the model wants to see again, its thoughts above all. */
       replay?: Replay;
     }
@@ -122,8 +127,15 @@ export class Conversation {
     this.requests = entries.filter(asked).slice(-1);
   }
 
+  /** Nobody works on it any more. */
+  rest(): void {
+    if (!noteCutOff(this.entries)) return;
+    for (const request of this.requests) request.cutOff = true;
+  }
+
   /** A turn begins with this. */
   begin(request: UserEntry): void {
+    this.rest();
     if (this.summary) {
       const { text, requests = '', generation } = this.summary;
       this.summary = { text: text + requests, generation };
@@ -209,7 +221,8 @@ export class Conversation {
    * refuses would fail every request from now on. Answers whose pictures they are.
    */
   leaveOutPictures(): UserEntry[] {
-    const last = this.entries.findLastIndex(({ role }) => role === 'assistant');
+    // What stands for a reply that never came has no id.
+    const last = this.entries.findLastIndex(({ role, id }) => role === 'assistant' && id);
     const shown = (entries: ContextEntry[]) =>
       entries.filter(
         (entry): entry is UserEntry =>

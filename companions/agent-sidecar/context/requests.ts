@@ -17,10 +17,11 @@ const HEADINGS: Record<NonNullable<UserEntry['kind']>, string> = {
   task: 'The task',
 };
 
-function section({ kind, text }: UserEntry, limit: number): string {
+function section({ kind, text, cutOff }: UserEntry, limit: number): string {
   const shown = shortened(text, limit);
   const wholly = shown === text ? ', word for word' : ', without its middle';
-  return `\n\n## ${kind ? HEADINGS[kind] : "The user's message"}${wholly}\n${shown}`;
+  const state = cutOff ? ', on which the work was stopped' : '';
+  return `\n\n## ${kind ? HEADINGS[kind] : "The user's message"}${state}${wholly}\n${shown}`;
 }
 
 /**

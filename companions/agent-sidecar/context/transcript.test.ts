@@ -44,6 +44,30 @@ it('says which pictures the agent has seen and no longer has, and names files as
   ]);
 });
 
+it.each<[string, TranscriptMessage[], boolean]>([
+  [
+    'its calls, which a crash has lost',
+    [row('assistant', 'a', { replay: { called: true } })],
+    true,
+  ],
+  ['a call', [row('assistant', 'a', {}), row('tool', 'c', { toolName: 'Bash' })], true],
+  ['half a sentence', [row('assistant', 'a', { content: 'I', status: 'aborted' })], true],
+  ['a plan', [row('assistant', 'a', {}), row('tool', 'c', { toolName: 'SubmitPlan' })], false],
+  ['its last word', [row('assistant', 'a', { content: 'Done.' })], false],
+])('knows of work that has ended with %s whether it was cut off', async (_, rows, isCutOff) => {
+  const content = 'Tidy up';
+  const folders = { attachmentsDir: '/data', scratchDir: '/scratch/s' };
+  const entries = await contextFromTranscript(
+    [row('user', 'u', { content }), ...rows],
+    folders,
+    1e5,
+  );
+  const conversation = new Conversation(entries);
+  conversation.begin({ role: 'user', text: 'Hello' });
+  const before = conversation.messages(true).at(-2)?.text;
+  expect(before?.includes('I was stopped here.')).toBe(isCutOff);
+});
+
 it.skipIf(process.platform === 'win32')('waits for no pipe in the place of a picture', async () => {
   const scratchDir = join(mkdtempSync(join(tmpdir(), 'transcript-')), 's');
   onTestFinished(() => rmSync(dirname(scratchDir), { recursive: true }));

@@ -18,6 +18,7 @@ import {
   type ToolResult,
   type UserEntry,
 } from './conversation.ts';
+import { noteCutOff } from './cut-off.ts';
 import { contextText, fitResults } from './results.ts';
 
 const STORED_IMAGE = /^attachments\/([0-9a-f]{64})$/;
@@ -171,10 +172,12 @@ export async function contextFromTranscript(
     const approval = approvalBetween(rows[index - 1], row);
     if (approval) {
       reply = undefined;
+      noteCutOff(entries);
       entries.push(approval);
     }
     if (row.role === 'user') {
       reply = undefined;
+      if (!row.steering) noteCutOff(entries);
       entries.push(userEntry(row, folders.attachmentsDir, images.get(row.id)));
     } else if (row.role === 'assistant') {
       if (row.error?.code === ErrorCodes.PICTURES_REFUSED) {
@@ -182,7 +185,9 @@ export async function contextFromTranscript(
       }
       if (row.status === 'error') continue;
       const replay = readReplay(row.replay);
-      reply = { role: 'assistant', id: row.id, text: row.content, toolCalls: [], replay };
+      // One that has made calls is followed by them, unless they were lost.
+      const cutOff = row.status === 'aborted' || record(row.replay)?.called === true;
+      reply = { role: 'assistant', id: row.id, text: row.content, toolCalls: [], replay, cutOff };
       entries.push(...toldBefore(row), reply);
     } else {
       if (!reply) {

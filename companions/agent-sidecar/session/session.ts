@@ -77,8 +77,9 @@ export class AgentSession {
   async compact(params: SidecarParams): Promise<void> {
     if (this.busy) throw this.isBusy();
     const abort = new AbortController();
-    const finished = this.load(params, abort.signal).then((conversation) =>
-      compactSession(
+    const finished = this.load(params, abort.signal).then((conversation) => {
+      conversation.rest();
+      return compactSession(
         {
           reason: 'manual',
           conversation,
@@ -87,8 +88,8 @@ export class AgentSession {
           signal: abort.signal,
         },
         this.services,
-      ),
-    );
+      );
+    });
     this.compaction = { abort, since: Date.now(), finished };
     try {
       await finished;

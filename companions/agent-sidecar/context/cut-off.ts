@@ -1,0 +1,34 @@
+import { factsOf } from '#shared/tools';
+import type { ContextEntry } from './conversation.ts';
+
+/** Stands for the agent's last word where it had none, whatever has ended its work. */
+const CUT_OFF =
+  '(I was stopped here. Part of this may be done. I go on with it only when I am asked to.)';
+
+/** True when the agent has said its last word, or left that to the user by submitting a plan. */
+function isOver(entries: readonly ContextEntry[]): boolean {
+  const last = entries.at(-1);
+  if (!last) return true;
+  if (last.role === 'assistant') {
+    return last.text.trim() !== '' && last.toolCalls.length === 0 && !last.cutOff;
+  }
+  if (last.role === 'user') return false;
+  const reply = entries.findLast((entry) => entry.role === 'assistant');
+  return reply?.toolCalls.some(({ name }) => factsOf(name).submits) ?? false;
+}
+
+/**
+ * Says at the end of the entries that the work on them was cut off, where it was. Without that, the
+ * model takes up what the user has stopped, together with the next prompt. True when it was said.
+ */
+export function noteCutOff(entries: ContextEntry[]): boolean {
+  if (isOver(entries)) return false;
+  const last = entries.at(-1);
+  if (last?.role === 'assistant' && last.toolCalls.length === 0) {
+    const text = [last.text.trim(), CUT_OFF].filter(Boolean).join('\n\n');
+    entries.splice(-1, 1, { role: 'assistant', id: last.id, text, toolCalls: [] });
+  } else {
+    entries.push({ role: 'assistant', id: '', text: CUT_OFF, toolCalls: [] });
+  }
+  return true;
+}
