@@ -29,7 +29,7 @@ async function startTrustedService(folder: string) {
   await once(server, 'listening');
   onTestFinished(() => void server.close().closeAllConnections());
   const { port } = server.address() as AddressInfo;
-  const env = { SSL_CERT_FILE: certificate, TESSARY_SERVICE_URL: `https://localhost:${port}` };
+  const env = { SSL_CERT_FILE: certificate, TESSARY_SERVICE_URL: `localhost:${port}` };
   return { asked, env };
 }
 
@@ -79,6 +79,12 @@ test.runIf(process.platform === 'linux' && process.arch === 'x64')(
       WEXA_DESKTOP_KEY_STORE: 'none',
     };
     await expect(run(join(folder, 'tessary'), { env })).rejects.toMatchObject({ code: 1 });
-    expect(await readFile(join(other, 'said'), 'utf8')).toContain('the browser did not start');
+    const said = () => readFile(join(other, 'said'), 'utf8');
+    expect(await said()).toContain('the browser did not start');
+    const unusable = { ...env, TESSARY_SERVICE_URL: 'tessary company' };
+    await expect(run(join(folder, 'tessary'), { env: unusable })).rejects.toMatchObject({
+      code: 1,
+    });
+    expect(await said()).toContain('not an address: tessary company');
   },
 );

@@ -6,6 +6,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import process from 'node:process';
 import { APP_VERSION } from '#shared/app';
+import { messageOf } from '#shared/errors';
 import { resolveLocale } from '#shared/locales';
 import { textsIn } from '#shared/translations';
 
@@ -19,14 +20,20 @@ async function forgetFormerVersions(folder: string): Promise<void> {
   await Promise.all(former.map((version) => rm(join(folder, version), { recursive: true })));
 }
 
-// Modules read the environment when they are loaded.
-const [{ createShell, hasBrowser, systemLocale, tellWithoutBrowser }, { openApplication }] =
-  await Promise.all([import('#platform/chromium'), import('./open.ts')]);
-if (!hasBrowser()) {
+// Modules read the environment when they are loaded, and some fail over what they find there.
+const [{ createShell, hasBrowser, systemLocale, tellWithoutBrowser }, opening] = await Promise.all([
+  import('#platform/chromium'),
+  import('./open.ts').catch((error: unknown) => ({ problem: messageOf(error) })),
+]);
+if ('problem' in opening || !hasBrowser()) {
   const { text } = textsIn(resolveLocale(systemLocale()));
-  console.error(text('startup.noBrowser'));
-  await tellWithoutBrowser(text('startup.noBrowser'), [text('common.close')]).catch(() => {});
+  const message =
+    'problem' in opening
+      ? `${text('startup.stalledTitle')}\n\n${opening.problem}`
+      : text('startup.noBrowser');
+  console.error(message);
+  await tellWithoutBrowser(message, [text('common.close')]).catch(() => {});
   process.exit(1);
 }
-await openApplication({ createShell, isPackaged: true });
+await opening.openApplication({ createShell, isPackaged: true });
 forgetFormerVersions(join(dataDir, 'compiled')).catch(() => {});

@@ -8,12 +8,18 @@ const surroundings = globalThis as {
   process?: { env?: Record<string, string | undefined> };
 };
 
+/** Whoever names a service may leave "https://" out, as in a browser. */
+function originOf(given: string): string {
+  const origin = withoutEnd(given.includes('://') ? given : `https://${given}`, '/');
+  if (URL.canParse(origin)) return origin;
+  throw new Error(`TESSARY_SERVICE_URL is not an address: ${given}`);
+}
+
 /** The Tessary service: its website, its account pages and, below "/v1", its models. */
-export const TESSARY_ORIGIN = withoutEnd(
+export const TESSARY_ORIGIN = originOf(
   surroundings.TESSARY_SERVICE_URL ||
     surroundings.process?.env?.TESSARY_SERVICE_URL ||
     'https://tessary.example',
-  '/',
 );
 /** The address that publishes new versions of the application. */
 export const TESSARY_DOWNLOAD_ORIGIN = 'https://download.tessary.example';
