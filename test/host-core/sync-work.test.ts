@@ -264,6 +264,56 @@ it('asks on each device before going back deletes something there', async () => 
   expect(await idsOn(other)).toEqual([own.provider.id]);
 });
 
+it('has everything as before, with all keys, after going back and forward again', async () => {
+  const saveServer = (id: string) =>
+    one.call('mcp.upsert', {
+      server: {
+        id,
+        label: id,
+        transport: 'http',
+        url: 'https://mcp.test/v1',
+        headers: { token: 'very-secret' },
+      },
+    });
+  const { task } = await one.call('scheduled.create', { title: 'Look', prompt: 'Look.' });
+  await one.call('providers.create', { ...PROVIDER, models: [{ id: 'm' }] });
+  await saveServer('files');
+  await joinVault(one, { ...connection, includeSecrets: false });
+  write(skill(one, 'report', 'SKILL.md'), '---\nname: Report\n---\n\nWrite.\n');
+  await syncNow(one);
+  write(skill(one, 'report', 'SKILL.md'), '---\nname: Report\n---\n\nWrite well.\n');
+  await one.call('providers.create', {
+    ...PROVIDER,
+    models: [{ id: 'm' }],
+    headers: { 'x-team': 'blue' },
+  });
+  await saveServer('mail');
+  await one.call('scheduled.update', { id: task.id, prompt: 'Look twice.' });
+  await syncNow(one);
+  const standing = async () => {
+    const { providers } = await one.call('providers.list', {});
+    const keys = providers.map(({ id }) => one.call('providers.getSecret', { id }));
+    return {
+      skill: read(skill(one, 'report', 'SKILL.md')),
+      providers: providers.map(({ updatedAt: _, ...provider }) => provider),
+      keys: await Promise.all(keys),
+      servers: (await one.call('mcp.list')).servers,
+      tasks: (await one.call('scheduled.list')).tasks.map(({ prompt }) => prompt),
+    };
+  };
+  const before = await standing();
+  const [newest, middle, oldest] = await one.call('configSync.listHistory');
+  for (const revision of [oldest, middle, newest]) {
+    const { revisionId = '' } = revision ?? {};
+    await one.call('configSync.restore', { revisionId, acknowledgePropagation: true });
+  }
+  // Only what could do harm is asked about, and nothing about the time between.
+  const { pendingApprovals = [] } = await one.call('configSync.getState');
+  expect(pendingApprovals).toMatchObject([{ id: expect.stringMatching(/^server:mail#/) }]);
+  await approveAll(one);
+  expect(await standing()).toEqual(before);
+});
+
 it('replaces nothing by what is made anew after going back to a time without it', async () => {
   write(skill(one, 'tidy', 'SKILL.md'), 'Tidy up.');
   await joinVault(one, connection);

@@ -1,4 +1,4 @@
-import { ok } from 'node:assert/strict';
+import { deepStrictEqual, ok } from 'node:assert/strict';
 import {
   cpSync,
   existsSync,
@@ -598,6 +598,29 @@ const ACTS = {
       desks.drop(desk, after.has(thing) ? gone : gone.filter((word) => !others.has(word)));
     }
   },
+  /** Somebody looks at an older state, and finds all as it was when they return to the newest. */
+  async goBackAndForward(desks, desk, [which]) {
+    await desks.alone(desk, async () => {
+      const { running } = desk;
+      const { pendingApprovals: asked = [] } = await running.call('configSync.syncNow');
+      const [newest, ...older] = await running.call('configSync.listHistory');
+      const revision = pick(older, which);
+      if (!newest || !revision) return;
+      const before = await desk.texts();
+      for (const { revisionId } of [revision, newest]) {
+        await running.call('configSync.restore', { revisionId, acknowledgePropagation: true });
+      }
+      const isOld = ({ id }: ConfigSyncApproval) => asked.some((one) => one.id === id);
+      for (const approval of (await running.call('configSync.getState')).pendingApprovals ?? []) {
+        if (!isOld(approval)) await desks.decide(desk, approval, 0);
+      }
+      const after = await desk.texts();
+      for (const [thing, text] of before) {
+        const words = wordsIn(after.get(thing) ?? '');
+        deepStrictEqual(words, wordsIn(text), `${thing} is another one after going forward again`);
+      }
+    });
+  },
 } satisfies Record<string, Work>;
 
 const WEIGHTS: Readonly<Record<keyof typeof ACTS, number>> = {
@@ -631,6 +654,7 @@ const WEIGHTS: Readonly<Record<keyof typeof ACTS, number>> = {
   chooseCategories: 3,
   decide: 10,
   goBack: 2,
+  goBackAndForward: 2,
 };
 const CHOICES = Object.entries(WEIGHTS).flatMap(([what, weight]) =>
   Array.from({ length: weight }, () => what as keyof typeof ACTS),

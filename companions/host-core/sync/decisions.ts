@@ -1,5 +1,6 @@
 import {
   type Changes,
+  type Clock,
   covers,
   deleted,
   deletedAt,
@@ -17,6 +18,7 @@ import {
   revive,
   type SharedRecord,
   seenIn,
+  seenOf,
   valuesOf,
 } from './record.ts';
 import { type Answer, newestValues, sideOf } from './settle.ts';
@@ -94,25 +96,34 @@ function isAllHere({ members, gone, floor }: SharedRecord, here: Here | undefine
 
 export interface Restored {
   record: SharedRecord;
-  /** It goes from this device. Others keep it until somebody agrees there. */
-  isWithdrawn?: true;
+  /**
+   * It goes from this device, which had seen these changes. Others keep it until somebody agrees there.
+   */
+  withdrawn?: Clock;
 }
 
 /**
  * Brings back an older state of a thing, as a change of today. Nothing where others want something
- * that this device has not: going back replaces what stood here.
+ * that this device has not: going back replaces what stood here. `withdrawn` is given for a thing that
+ * went from here when the user went back before.
  */
 export function restored(
   record: SharedRecord,
   here: Here | undefined,
   old: SharedRecord,
   changes: Changes,
+  withdrawn?: Clock,
 ): Restored | undefined {
+  const members = newestValues(old);
   if (!isAlive(record)) {
-    return isAlive(old) ? { record: revive(record, newestValues(old), changes) } : undefined;
+    return isAlive(old) ? { record: revive(record, members, changes) } : undefined;
+  }
+  if (withdrawn && !here && isAlive(old)) {
+    const isReplaced: IsReplaced = (name, { dot, value }) =>
+      covers(withdrawn, dot) || isSame(value, members[name]);
+    return { record: revive(record, members, changes, isReplaced) };
   }
   if (!isAllHere(record, here)) return undefined;
-  const members = isAlive(old) ? newestValues(old) : {};
   const names = new Set([...Object.keys(record.members), ...Object.keys(members)]);
   if (!isAlive(old)) {
     // What this deletion has not seen leaves the thing in doubt for all others.
@@ -121,7 +132,7 @@ export function restored(
       ...NEVER,
       gone: deleted(record).gone,
     });
-    return { record: kept, isWithdrawn: true };
+    return { record: kept, withdrawn: seenOf(kept) };
   }
   const changed = [...names].filter((name) => !isSame(here?.[name]?.value, members[name]));
   if (changed.length === 0) return undefined;
@@ -130,7 +141,7 @@ export function restored(
   };
 }
 
-/** Returns, for everybody, to the state in force here, after a restored one was not allowed. */
+/** Returns to the state in force here, after a restored one was not allowed or is not wanted. */
 export function takenBack(
   record: SharedRecord,
   here: Here | undefined,

@@ -26,6 +26,7 @@ import { automationThings } from './things/automation.ts';
 import { credentialThings } from './things/credentials.ts';
 import { documentThings } from './things/documents.ts';
 import { instructionThings } from './things/instructions.ts';
+import { createKeptSecrets } from './things/kept-secrets.ts';
 import { memoryThings } from './things/memory.ts';
 import { type PluginRequests, pluginThings } from './things/plugins.ts';
 import { createProjectIds, projectThings } from './things/projects.ts';
@@ -77,6 +78,7 @@ export function createSync(core: Core, options: SyncOptions): Sync {
   const { secrets, groups, servers, agentsFolder } = options;
   const ids = createProjectIds(core, options);
   const memory = createMemory(database);
+  const kept = createKeptSecrets(core, secrets);
 
   const documentsOf = (kind: 'skill' | 'subagent') => {
     const nameInFolder = kind === 'skill' ? 'SKILL.md' : undefined;
@@ -96,12 +98,13 @@ export function createSync(core: Core, options: SyncOptions): Sync {
   const things: AllThings = {
     application: applicationThings(database),
     projects: projectThings(ids, groups),
-    providers: providerThings(core, options),
+    providers: providerThings(core, { ...options, kept }),
     plugins: pluginThings(options.plugins),
     mcp: serverThings({
       handlers: servers,
       ids,
       secrets,
+      kept,
       choices: createChoices(core, 'server'),
       folder: join(agentsFolder, 'servers'),
     }),

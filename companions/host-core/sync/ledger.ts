@@ -3,18 +3,20 @@ import { CodedError } from '#shared/errors';
 import type { ConfigSyncCategory, ConfigSyncLeftOut } from '#shared/host';
 import { legible } from '#shared/legible';
 import { record as objectOf } from '#shared/values';
-import { restored } from './decisions.ts';
+import { restored, takenBack } from './decisions.ts';
 import { createMemory, type Memory, type Remembered } from './memory.ts';
 import {
   type Changes,
   deleted,
   first,
   type Here,
+  hereFrom,
   isAlive,
   isSame,
   join,
   type Members,
   NEVER,
+  type Noted,
   note,
   replaceMembers,
   type SharedRecord,
@@ -46,6 +48,9 @@ export interface LedgerOptions {
 }
 
 type Begun = (category: ConfigSyncCategory, record: PackRecord) => void;
+
+/** What is known of a thing that was never shared. */
+const NOTHING_YET = { record: NEVER, here: undefined, asked: {} as Asked };
 
 const MAX_RECORD_BYTES = 1024 * 1024;
 export const MAX_RECORDS = 100_000;
@@ -228,7 +233,7 @@ export class Ledger {
     const isUnchanged = after.record === before.record && after.here === before.here;
     if (isUnchanged && !asked.isUnshared && !isAway) return true;
     // Whoever has gone back to a time without it wants it again.
-    const { isUnshared, isWithdrawn, ...rest } = asked;
+    const { isUnshared, isWithdrawn, withdrawnWith, ...rest } = asked;
     if (writeRecord(after.record).length > MAX_RECORD_BYTES) {
       this.#hinder(category, key, 'tooLong');
       return false;
@@ -411,20 +416,40 @@ export class Ledger {
       if (!isAlive(old) && (category === 'projects' || owner)) return;
       if (owner && !wasThere(owner(key))) return;
       const row = this.#statements.get.get(key);
-      const { answers: _, isAway, ...asked } = row ? parseAsked(row) : {};
-      const here = row && parseHere(row);
-      const record = row ? readRecord(row.state) : NEVER;
-      if (isAway || this.#hindrances.has(key)) return;
-      const next = restored(record, here, old, this.#changes);
-      if (!next) return;
-      const state = writeRecord(next.record);
-      const isWithdrawn = next.isWithdrawn && { isWithdrawn: next.isWithdrawn };
+      if ((row && parseAsked(row).isAway) || this.#hindrances.has(key)) return;
+      const isHeld = row?.packs === HELD;
+      const { record, here, asked } = row ? this.withoutHeld(row) : NOTHING_YET;
+      const { answers: _, isWithdrawn, withdrawnWith = {}, ...rest } = asked;
+      const next = restored(record, here, old, this.#changes, isWithdrawn && withdrawnWith);
+      const known = { key, category, state: row?.state ?? '', packs: '' };
+      if (!next) {
+        if (isHeld) this.save(known, { record, here }, asked);
+        return;
+      }
+      const { withdrawn } = next;
       this.save(
-        { key, category, state, packs: HELD },
+        { ...known, packs: HELD, state: writeRecord(next.record) },
         { record: next.record, here },
-        { ...asked, ...isWithdrawn },
+        {
+          ...rest,
+          ...(withdrawn && { isWithdrawn: true, withdrawnWith: withdrawn }),
+          ...(!here && { before: { state: writeRecord(record), asked: textOfAsked(asked) } }),
+        },
       );
     });
+  }
+
+  /** A thing without the restored state that waits to be allowed here: no other device knows of that. */
+  withoutHeld(row: Row): Noted & { asked: Asked } {
+    const { before, ...asked } = parseAsked(row);
+    const noted = { record: readRecord(row.state), here: parseHere(row) };
+    if (row.packs !== HELD) return { ...noted, asked };
+    if (!noted.here && before) {
+      return { record: readRecord(before.state), here: undefined, asked: parseAsked(before) };
+    }
+    const record = takenBack(noted.record, noted.here, this.#changes);
+    const values = valuesOf(noted.here);
+    return { record, here: values && hereFrom(record, values), asked };
   }
 
   /**

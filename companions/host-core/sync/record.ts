@@ -65,7 +65,8 @@ export function latest(...clocks: readonly Clock[]): Clock {
 export const seenIn = (versions: readonly Version[]): Clock =>
   latest(...versions.flatMap(({ dot: [run, count], past }) => [past, { [run]: count }]));
 
-const seenOf = ({ gone, floor, members }: SharedRecord): Clock =>
+/** All that somebody has seen who knows this record. */
+export const seenOf = ({ gone, floor, members }: SharedRecord): Clock =>
   latest(gone, floor, seenIn(Object.values(members).flat()));
 
 export const isAlive = ({ members }: SharedRecord): boolean => Object.keys(members).length > 0;

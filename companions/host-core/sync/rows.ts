@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { Database } from 'better-sqlite3';
 import type { ConfigSyncApproval, ConfigSyncCategory, ConfigSyncSides } from '#shared/host';
 import type { Json } from '#shared/values';
-import { type Here, hereFrom, type SharedRecord } from './record.ts';
+import { type Clock, type Here, hereFrom, type SharedRecord } from './record.ts';
 import { type Answer, newestValues } from './settle.ts';
 import { readRecord } from './stored-record.ts';
 
@@ -44,6 +44,10 @@ export interface Asked {
   leftBehindAt?: number | undefined;
   /** The user has gone back to a time without it. Others may keep it. */
   isWithdrawn?: true;
+  /** What was known of it then. All that others have made of it since is news here. */
+  withdrawnWith?: Clock;
+  /** The record before a restored state that waits to be allowed, of a thing that is not here. */
+  before?: Pick<Row, 'state' | 'asked'>;
   answers?: Record<string, Answer>;
   open?: OpenQuestion[];
 }
@@ -70,7 +74,8 @@ export function textOfHere(here: Here | undefined, record: SharedRecord): string
   return isDeepStrictEqual(here, wholeHere(record)) ? WHOLE : JSON.stringify(here);
 }
 
-export const parseAsked = (row: Row): Asked => (row.asked ? JSON.parse(row.asked) : {});
+export const parseAsked = (row: Pick<Row, 'asked'>): Asked =>
+  row.asked ? JSON.parse(row.asked) : {};
 
 /** The statements about shared records. */
 export function prepareRows(database: Database) {

@@ -3,7 +3,7 @@ import { messageOf } from '#shared/errors';
 import type { ConfigSyncApproval, ConfigSyncCategory } from '#shared/host';
 import { legible } from '#shared/legible';
 import { approvalsOf, digestOf, isBehind, MAX_LABEL } from './approvals.ts';
-import { decided, takenBack } from './decisions.ts';
+import { decided } from './decisions.ts';
 import { SyncError } from './failure.ts';
 import type { Ledger } from './ledger.ts';
 import {
@@ -128,8 +128,11 @@ export class Settler {
     const row = this.#ledger.row(key);
     const record = readRecord(row.state);
     const before = parseHere(row);
-    const { open: _, isWithdrawn, ...rest } = parseAsked(row);
-    const asked: Asked = isWithdrawn && isInDoubt(record) ? { ...rest, isWithdrawn } : rest;
+    const { open: _, ...asked } = parseAsked(row);
+    if (!isInDoubt(record)) {
+      delete asked.isWithdrawn;
+      delete asked.withdrawnWith;
+    }
     const plan = { row, record, asked, open: [] as OpenQuestion[], isChange: false };
     const found = standing.is === 'here' ? standing.members : undefined;
 
@@ -238,6 +241,7 @@ export class Settler {
     } else if (!hasFailed) this.#ledger.unusable.delete(key);
     const isHeld = row.packs === HELD && legibleOnes.some(({ reason }) => reason !== 'conflict');
     const packs = row.packs === HELD && !isHeld ? '' : row.packs;
+    if (!isHeld) delete next.before;
     const texts = { here: textOfHere(here, record), asked: textOfAsked(next) };
     if (texts.here !== row.here || packs !== row.packs || texts.asked !== row.asked) {
       this.#ledger.put({ ...row, ...texts, packs });
@@ -282,12 +286,9 @@ export class Settler {
     const answers = Object.entries({ ...asked.answers, [question.digest]: answer });
     const next: Asked = { ...asked, answers: Object.fromEntries(answers.slice(-MAX_ANSWERS)) };
     if (question.reason !== 'conflict') {
-      const isTakenBack = row.packs === HELD && answer === 'reject';
-      this.#ledger.save(
-        row,
-        { record: isTakenBack ? takenBack(record, here, this.#changes) : record, here },
-        next,
-      );
+      const isTakenBack = answer === 'reject' && row.packs === HELD;
+      const stands = isTakenBack ? this.#ledger.withoutHeld(row) : { record, here, asked: next };
+      this.#ledger.save(row, stands, { ...stands.asked, answers: next.answers });
       return;
     }
     const things = this.#things[row.category];

@@ -5,6 +5,7 @@ import { readStoredJson } from '../../database/stored-json.ts';
 import { type ProviderStore, providerFields, secretRef } from '../../providers/providers.ts';
 import type { Secrets } from '../../providers/secrets.ts';
 import type { Members } from '../record.ts';
+import type { KeptSecrets } from './kept-secrets.ts';
 import { MISSING, OWN, type Standing, type StoredThings, UNREADABLE } from './things.ts';
 
 interface Row {
@@ -17,6 +18,9 @@ interface Row {
 const PREFIX = 'provider:';
 const HEADER = 'header:';
 const MODEL = 'model:';
+
+/** What the user has typed for a provider on this device alone. */
+type Typed = { key: string | null; headers: ProviderRow['headers'] } | undefined;
 
 const parseRow = ({ id, fields }: Pick<Row, 'id' | 'fields'>) =>
   record(readStoredJson(`provider ${id}`, fields)) as Partial<ProviderRow> | undefined;
@@ -34,7 +38,11 @@ export const isOwnProvider = ({
 /** The providers that the user has set up, without their keys and the values of their headers. */
 export function providerThings(
   { database, now }: Core,
-  { secrets, providers }: { secrets: Secrets; providers: Pick<ProviderStore, 'handlers'> },
+  {
+    secrets,
+    kept,
+    providers,
+  }: { secrets: Secrets; kept: KeptSecrets; providers: Pick<ProviderStore, 'handlers'> },
 ): StoredThings {
   const select = 'SELECT id, position, enabled, fields FROM providers';
   const all = database.prepare<[], Row>(`${select} ORDER BY id`);
@@ -84,6 +92,10 @@ export function providerThings(
       const before = row && parseRow(row);
       if (before && !isOwnProvider(before)) throw new Error('the provider is not the user’s own');
       if (!wanted) {
+        if (before) {
+          const typed: Typed = { key: secrets.read(secretRef(id)), headers: before.headers };
+          kept.keep(key, before.baseUrl ?? '', typed as Json);
+        }
         providers.handlers['providers.delete']({ id });
         return;
       }
@@ -94,9 +106,11 @@ export function providerThings(
         const place = order.indexOf(record(model)?.id as Json);
         return place < 0 ? order.length : place;
       };
+      const typed = before ? undefined : (kept.find(key, String(wanted.baseUrl)) as Typed);
+      const entered = before?.headers ?? typed?.headers;
       const headers = entries.flatMap(([name]) => {
         const header = name.slice(HEADER.length);
-        return name.startsWith(HEADER) ? [[header, before?.headers?.[header] ?? '']] : [];
+        return name.startsWith(HEADER) ? [[header, entered?.[header] ?? '']] : [];
       });
       const { headers: given, ...fields } = providerFields.parse({
         ...Object.fromEntries(entries.filter(([name]) => !/^(header|model):/.test(name))),
@@ -113,6 +127,8 @@ export function providerThings(
         fields: JSON.stringify({ ...fields, ...(given && { headers: given }) }),
         updatedAt: now().toISOString(),
       });
+      if (typed?.key) secrets.write(secretRef(id), typed.key);
+      kept.forget(key);
     },
   };
 }

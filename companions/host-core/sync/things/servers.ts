@@ -1,11 +1,13 @@
 import { join } from 'node:path';
 import { isBuiltinMarvaneMcp, type McpMethods, type McpServerRecord } from '#shared/host';
+import { record } from '#shared/values';
 import type { Choices } from '../../items/choices.ts';
 import { fingerprint, secretOf } from '../../mcp/servers.ts';
 import type { Secrets } from '../../providers/secrets.ts';
 import type { TaskHandlers } from '../../server/handlers.ts';
 import { isSame, type Members } from '../record.ts';
 import { chosenHere } from './chosen-here.ts';
+import type { KeptSecrets } from './kept-secrets.ts';
 import { isSomethingAt, missingFrom, nameOfFolder } from './places.ts';
 import type { ProjectIds } from './projects.ts';
 import { AWAY, type FiledThings, found, type Standing, UNREADABLE } from './things.ts';
@@ -29,6 +31,7 @@ export function serverThings({
   folder,
   choices,
   secrets,
+  kept,
 }: {
   handlers: Pick<
     TaskHandlers<keyof McpMethods>,
@@ -38,6 +41,7 @@ export function serverThings({
   folder: string;
   choices: Choices;
   secrets: Pick<Secrets, 'read'>;
+  kept: KeptSecrets;
 }): FiledThings {
   const idOf = (key: string) => key.slice(SERVER.length);
   const list = async () => {
@@ -71,7 +75,8 @@ export function serverThings({
     }
     // Its file was away, and nobody has taken its values away.
     const isBack = choices.of(server.id, {}).agreedTo === fingerprint(server);
-    return isBack ? JSON.parse(secrets.read(secretOf(server.id, {})) ?? '{}') : {};
+    if (isBack) return JSON.parse(secrets.read(secretOf(server.id, {})) ?? '{}');
+    return record(kept.find(SERVER + server.id, fingerprint(server))) ?? {};
   }
 
   return {
@@ -111,6 +116,7 @@ export function serverThings({
       const id = idOf(key);
       const known = (await list()).find((server) => server.id === id);
       if (!wanted) {
+        if (known) kept.keep(key, fingerprint(known), secretsOf(known));
         await handlers['mcp.remove']({ id });
         return;
       }
@@ -147,6 +153,7 @@ export function serverThings({
           ...(isProgram ? { env: named } : { headers: named }),
         } as McpServerRecord,
       });
+      kept.forget(key);
     },
   };
 }
