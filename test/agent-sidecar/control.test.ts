@@ -129,6 +129,30 @@ it('stops the tool that an aborted turn was waiting for, and keeps what was said
   ]);
 });
 
+it('keeps what a command had said by the time that it was stopped', async () => {
+  sidecar.tools({
+    Bash(_, { toolCallId }) {
+      const params = { sessionId: 's', toolCallId, details: { stdout: 'waiting for the lock' } };
+      const notification = { method: 'tools.output', params };
+      const message = { jsonrpc: '2.0', method: 'host.notification', params: notification };
+      sidecar.write(JSON.stringify(message));
+      return never();
+    },
+  });
+  sidecar.model.script(callsTools({ name: 'Bash' }), says('It is locked.'));
+  await sidecar.prompt('Build');
+  await sidecar.next('tool_update');
+  await abort();
+  const [{ result } = {}] = sidecar.all('tool_end');
+  expect(result).toMatchObject({
+    details: { stdout: 'waiting for the lock', code: 'TOOL_ABORTED' },
+  });
+  await sidecar.prompt('Why does it hang?');
+  await sidecar.ended();
+  const read = sidecar.model.calls[1]?.body.messages.find(({ role }) => role === 'tool');
+  expect(read?.content).toMatch(/^waiting for the lock\n\nThe user stopped this\. It may have/);
+});
+
 it('leaves another turn alone, and refuses a second one beside it', async () => {
   sidecar.model.script(hangs);
   await sidecar.prompt('Go');

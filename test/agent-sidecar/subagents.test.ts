@@ -240,6 +240,22 @@ it('takes up a finished delegation again, also after a restart', async () => {
   ]);
 });
 
+it('says how a subagent can go on that was stopped with the turn', async () => {
+  play([callsTools(task())], [() => undefined]);
+  await go();
+  await sidecar.next('tool_update');
+  await sidecar.call('agent.abort', { sessionId: 's' });
+  const [{ delegationId, status } = {}] = details();
+  expect(status).toBe('aborted');
+  sidecar.model.script(says('Shall it go on?'));
+  await go();
+  await sidecar.ended();
+  const read = sidecar.model.calls.at(-1)?.body.messages.find(({ role }) => role === 'tool');
+  expect(read?.content).toContain(
+    `${delegationId} may have changed something. Task with \`resume\``,
+  );
+});
+
 it('says why a subagent came to nothing', async () => {
   play([callsTools(task()), says('Pity.')], [refuses(400, { message: 'Nonsense' })]);
   await go();

@@ -1,4 +1,4 @@
-import { MAY_HAVE_TAKEN_EFFECT } from '#shared/chat';
+import { cutOffResult } from '#shared/chat';
 import { CodedError, ErrorCodes, messageOf, stableCode } from '#shared/errors';
 import { factsOf } from '#shared/tools';
 import { record } from '#shared/values';
@@ -45,6 +45,7 @@ async function runCall(call: ToolRequest, context: CallsContext): Promise<ToolOu
   const facts = tool?.facts ?? factsOf(call.name);
   const args = argumentsOf(call);
   events.emit({ type: 'tool_start', toolCallId: call.id, toolName: call.name, args });
+  let shown: unknown;
 
   const perform = async (): Promise<ToolOutcome> => {
     if (!tool) {
@@ -55,6 +56,7 @@ async function runCall(call: ToolRequest, context: CallsContext): Promise<ToolOu
     if (call.fault) return failed(call.fault, ErrorCodes.INVALID_ARGUMENT);
     const update = (partial: ToolOutcome) => {
       if (signal.aborted) return;
+      shown = partial.details;
       const partialResult = resultRecord(partial);
       events.emit({ type: 'tool_update', toolCallId: call.id, partialResult });
     };
@@ -67,9 +69,8 @@ async function runCall(call: ToolRequest, context: CallsContext): Promise<ToolOu
     outcome = await perform();
   } catch (error) {
     const why = events.origin.parentToolCallId ? 'This was stopped.' : 'The user stopped this.';
-    const stopped = facts.risk === 'low' ? why : `${why} ${MAY_HAVE_TAKEN_EFFECT}`;
     outcome = signal.aborted
-      ? failed(stopped, ErrorCodes.TOOL_ABORTED)
+      ? { ...cutOffResult({ why, shown, isHarmless: facts.risk === 'low' }), isError: true }
       : failed(messageOf(error), stableCode(error) ?? ErrorCodes.TOOL_FAILED);
   }
   events.emit({

@@ -229,7 +229,7 @@ it('tells while messages are kept in memory alone', async () => {
 
 it('holds a message back until its place is known, also over a restart', async () => {
   const store = createStore();
-  for (const id of ['heard', 'refused', 'unheard']) await outbox.hold(entry(id));
+  for (const id of ['heard', 'refused', 'unheard', 'unheard']) await outbox.hold(entry(id));
   await outbox.enqueue(entry('reply'), store.getHost);
   await outbox.enqueue(entry('heard'), store.getHost);
   await outbox.letGo(entry('refused').key);

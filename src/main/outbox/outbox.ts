@@ -58,6 +58,14 @@ function storedEntry(value: unknown): OutboxEntry[] {
   return [typeof turnId === 'string' ? { ...entry, turnId } : entry];
 }
 
+/** Puts the entry in the place of the one with its key. False when there is none. */
+function replace(entries: OutboxEntry[], entry: OutboxEntry): boolean {
+  const place = entries.findIndex(({ key }) => key === entry.key);
+  if (place < 0) return false;
+  entries[place] = entry;
+  return true;
+}
+
 /**
  * Brings transcript messages to host-core, one at a time and in their order, and keeps them in a
  * file until they have arrived. The file is written whole or not at all. It may still list
@@ -108,7 +116,7 @@ export class PersistenceOutbox {
    */
   async hold(entry: OutboxEntry): Promise<void> {
     await this.#loading;
-    this.#held.push(entry);
+    if (!replace(this.#held, entry)) this.#held.push(entry);
     await this.#save();
   }
 
@@ -170,7 +178,7 @@ export class PersistenceOutbox {
 
   async #place(entry: OutboxEntry, getHost: GetHost): Promise<void> {
     this.#letGo(entry.key);
-    if (this.#replace(entry)) return;
+    if (replace(this.#queue, entry)) return;
     for (let sent = -1; this.#queue.length >= MAX_ENTRIES && sent < this.#sent; ) {
       sent = this.#sent;
       await this.#send(getHost);
@@ -182,13 +190,6 @@ export class PersistenceOutbox {
       throw new Error(FULL);
     }
     this.#queue.push(entry);
-  }
-
-  #replace(entry: OutboxEntry): boolean {
-    const place = this.#queue.findIndex(({ key }) => key === entry.key);
-    if (place < 0) return false;
-    this.#queue[place] = entry;
-    return true;
   }
 
   async #drain(getHost: GetHost): Promise<void> {

@@ -14,6 +14,7 @@ export type * from './records.ts';
 export { submissionText } from './submission.ts';
 export {
   callMembers,
+  cutOffResult,
   endedToolRow,
   interruptedToolRow,
   MAY_HAVE_TAKEN_EFFECT,

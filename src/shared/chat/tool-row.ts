@@ -1,3 +1,4 @@
+import { record, trimmed } from '#shared/values';
 import type { AgentEvent } from './events.ts';
 import type { TranscriptMessage } from './records.ts';
 
@@ -61,15 +62,46 @@ export function endedToolRow(
 export const MAY_HAVE_TAKEN_EFFECT =
   'It may have taken effect. Look at what is there before you do it again.';
 
-const INTERRUPTED = `This was interrupted when the application lost the agent. ${MAY_HAVE_TAKEN_EFFECT}`;
+/** A call that did not come to its end. */
+interface CutOffCall {
+  /** What has ended it. */
+  why: string;
+  /** What it had last shown of its work. */
+  shown?: unknown;
+  /** It changes nothing by itself. */
+  isHarmless?: boolean;
+}
 
-/** The row of a call whose end nobody will tell. */
-export function interruptedToolRow(toolCallId: string, start: ToolStart): TranscriptMessage {
+/**
+ * What model and transcript are told in place of a result: all that is known. A delegation is found
+ * again by its id.
+ */
+export function cutOffResult({ why, shown, isHarmless }: CutOffCall) {
   const errorCode = 'TOOL_ABORTED';
-  const result = {
-    content: [{ type: 'text', text: INTERRUPTED }],
-    details: { error: INTERRUPTED, code: errorCode },
+  const known = record(shown) ?? {};
+  const delegationId = trimmed(known.delegationId);
+  const canGoOn = `${delegationId} may have changed something. Task with \`resume\` has it go on.`;
+  const effect = delegationId ? canGoOn : !isHarmless && MAY_HAVE_TAKEN_EFFECT;
+  const error = [why, effect].filter(Boolean).join(' ');
+  const [stdout, stderr] = [trimmed(known.stdout), trimmed(known.stderr)];
+  // How long it took stands in the row itself, and how far it came in those of its steps.
+  const ended = delegationId && { status: 'aborted', startedAt: undefined, turns: undefined };
+  return {
+    text: [stdout, stderr && `stderr:\n${stderr}`, error].filter(Boolean).join('\n\n'),
+    details: { ...known, ...ended, error, code: errorCode },
     errorCode,
   };
+}
+
+const INTERRUPTED = 'This was interrupted when the application lost the agent.';
+
+/** The row of a call whose end nobody will tell. */
+export function interruptedToolRow(
+  toolCallId: string,
+  start: ToolStart,
+  shown?: unknown,
+): TranscriptMessage {
+  const { text, ...more } = cutOffResult({ why: INTERRUPTED, shown });
+  const result = { content: [{ type: 'text', text }], ...more };
   return endedToolRow({ toolCallId, result, isError: true }, start.startedAt, start);
 }

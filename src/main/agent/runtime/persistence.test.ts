@@ -86,6 +86,18 @@ it('notes what may change something before it is done', () => {
   ]);
 });
 
+it('notes the delegation of a running call, by which it can go on after a crash', () => {
+  const turns = running();
+  turns.tell({ type: 'tool_start', toolCallId: 'c', toolName: 'Task', args: {} });
+  const details = { delegationId: 'fixer-30f6', status: 'running' };
+  turns.tell({ type: 'tool_update', toolCallId: 'c', partialResult: { content: [], details } });
+  const { message } = turns.all('hold').at(-1) as { message: TranscriptMessage };
+  expect(message.toolResult).toMatchObject({
+    content: [{ text: expect.stringContaining('fixer-30f6 may have changed something.') }],
+    details: { delegationId: 'fixer-30f6', status: 'aborted', code: 'TOOL_ABORTED' },
+  });
+});
+
 it('gives a tool row to the turn that made the call', () => {
   const turns = running();
   const call = { toolCallId: 'c', toolName: 'Read', args: { path: 'a' } };

@@ -14,6 +14,7 @@ import {
 import { messageOf } from '#shared/errors';
 import type { TurnStatus } from '#shared/host';
 import { factsOf } from '#shared/tools';
+import { record } from '#shared/values';
 import type { PlanRuntime } from '../plans/runtime.ts';
 import type { InflightCheckpoints } from '../ports.ts';
 import type { SessionCoordination } from '../turns/coordination.ts';
@@ -140,6 +141,13 @@ export function createEventPersistence(options: EventPersistenceOptions): EventP
     }
   }
 
+  function holdBack(sessionId: string, row: TranscriptMessage, turnId: string | undefined): void {
+    persistenceOutbox.hold(outboxEntry(sessionId, row, turnId)).catch((error) => {
+      const fields = { sessionId, toolCallId: row.id, data: messageOf(error) };
+      logger.app('persistence', 'warn', 'running tool could not be noted', fields);
+    });
+  }
+
   /**
    * Notes a running call as cut off, so that a crash can't have its work done again. The outbox
    * holds the row back until the end of the call takes its place.
@@ -154,11 +162,19 @@ export function createEventPersistence(options: EventPersistenceOptions): EventP
     const start = activeToolCalls.find(sessionId, toolCallId);
     // A call that leaves everything as it is need not be remembered.
     if (!start || does === 'reads') return;
-    const entry = outboxEntry(sessionId, interruptedToolRow(toolCallId, start), turnId);
-    persistenceOutbox.hold(entry).catch((error) => {
-      const fields = { sessionId, toolCallId, data: messageOf(error) };
-      logger.app('persistence', 'warn', 'running tool could not be noted', fields);
-    });
+    holdBack(sessionId, interruptedToolRow(toolCallId, start), turnId);
+  }
+
+  /** Notes the id of a delegation, without which nobody could let it go on after a crash. */
+  function followToolCall(
+    envelope: AgentEventEnvelope,
+    { toolCallId, partialResult }: EventOf<'tool_update'>,
+  ): void {
+    const { sessionId } = envelope;
+    const start = activeToolCalls.find(sessionId, toolCallId);
+    const shown = record(record(partialResult)?.details);
+    if (!start || !shown?.delegationId) return;
+    holdBack(sessionId, interruptedToolRow(toolCallId, start, shown), start.turnId);
   }
 
   function endToolCall(
@@ -218,6 +234,9 @@ export function createEventPersistence(options: EventPersistenceOptions): EventP
         break;
       case 'tool_start':
         startToolCall(envelope, event);
+        break;
+      case 'tool_update':
+        followToolCall(envelope, event);
         break;
       case 'turn_end':
         if (isMainAgent) coordination.addActiveTurnUsage(sessionId, event.subagentUsage);
