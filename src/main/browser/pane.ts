@@ -59,6 +59,8 @@ const SILENCE_MS = 5_000;
 const REST_MS = 500;
 /** A page that asks more often than this does not let go. */
 const MAX_QUESTIONS = 3;
+/** The room that the browser takes for what a page asks, whatever the page's own is. */
+const QUESTION_WIDTH = 480;
 /** Size of a page that was never on screen, so that the agent can look at it all the same. */
 const UNSEEN: Rectangle = { x: 0, y: 0, width: 1280, height: 800 };
 const PAPER = '#ffffff';
@@ -69,6 +71,13 @@ const withoutAnchor = (url: string) => url.replace(/#.*/s, '');
 /** The browser's name of a failure, such as "ERR_CONNECTION_REFUSED" or "HTTP 500", else its words. */
 const reasonOf = (words: string) =>
   /\bERR_\w+/.exec(words)?.[0] ?? words.replace(/^net::HTTP ERROR /, 'HTTP ');
+
+/** Reaches further to the left, as far as a question needs it. */
+function widened({ x, width, ...rest }: Rectangle): Rectangle {
+  const right = x + width;
+  const left = Math.max(0, Math.min(x, right - QUESTION_WIDTH));
+  return { ...rest, x: left, width: right - left };
+}
 
 /** Runs in the page of a local file. */
 const FILES_OF_PAGE = `[...document.querySelectorAll('link[href], [src]')].map(
@@ -210,9 +219,10 @@ export class BrowserPane {
     else if (file) await openFile(file);
   }
 
-  show({ window, bounds, holes }: PanePlace): void {
+  show({ window, bounds: own, holes }: PanePlace): void {
     if (!this.#view) return;
     if (this.#window && this.#window !== window) this.hide();
+    const bounds = this.#view.page.question ? widened(own) : own;
     const place = JSON.stringify([bounds, holes]);
     if (place !== this.#place) {
       this.#place = place;
@@ -333,6 +343,9 @@ export class BrowserPane {
     page.onLoadStarted(tell);
     page.onSettled(tell);
     page.onTitleChanged(tell);
+    // An agent that works in the page answers at once: its user sees nothing of that.
+    page.onQuestion(() => queueMicrotask(tell));
+    page.onAnswered(tell);
     page.onLoadFinished(() => void this.#followFiles(page));
     page.onReservedKey((key) => {
       const action = actionOf(key);

@@ -97,6 +97,8 @@ export interface Page {
   /** What the page asks its user right now: it stands still until there is an answer. */
   readonly question: PageQuestion | undefined;
   readonly onQuestion: Event<PageQuestion>;
+  /** The page goes on, whoever has answered. */
+  readonly onAnswered: Event;
   answer(accept: boolean): void;
 
   /** When the user last pressed something on the page, as `Date.now` counts; 0 before that. */

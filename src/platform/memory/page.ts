@@ -79,6 +79,7 @@ export class MemoryPage implements Page {
   readonly onWillNavigate = this.#willNavigate.event;
   readonly onNavigationStarted = this.#navigationStarted.event;
   readonly onQuestion = new Emitter<PageQuestion>().event;
+  readonly onAnswered = new Emitter().event;
   readonly onRedirected = new Emitter<Refusable & Navigation>().event;
   readonly onNavigated = this.#navigated.event;
   readonly onLoadStarted = this.#loadStarted.event;

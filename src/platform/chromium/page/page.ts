@@ -91,6 +91,7 @@ export class ChromiumPage implements Page, TrafficSource {
   readonly #key = new Emitter<Refusable & KeyPress>();
   readonly #reservedKey = new Emitter<KeyCombination>();
   readonly #questioned = new Emitter<PageQuestion>();
+  readonly #answered = new Emitter();
   readonly #requestRefused = new Emitter<string>();
   readonly #gone = new Emitter<{ reason: string; exitCode: number }>();
   readonly #destroyed = new Emitter();
@@ -116,6 +117,7 @@ export class ChromiumPage implements Page, TrafficSource {
   };
   readonly onReservedKey = this.#reservedKey.event;
   readonly onQuestion = this.#questioned.event;
+  readonly onAnswered = this.#answered.event;
   readonly onRequestRefused = this.#requestRefused.event;
   readonly onGone = this.#gone.event;
   readonly onDestroyed = this.#destroyed.event;
@@ -191,6 +193,7 @@ export class ChromiumPage implements Page, TrafficSource {
     });
     protocol.on('Page.javascriptDialogClosed', () => {
       this.question = undefined;
+      this.#answered.emit();
     });
     this.#showTheme();
     if (this.#zoomFactor !== 1) this.#showZoom();
