@@ -368,6 +368,36 @@ describe.each(['responses', 'anthropic_messages'] as const)('a broken answer of 
   });
 });
 
+it.each([
+  ['thoughts without a summary', { type: 'reasoning', encrypted_content: 'x' }],
+  ['a search for nothing', { type: 'web_search_call', id: 'w', status: 'completed' }],
+  ['a message of an unknown kind', { type: 'message', role: 'assistant', phase: 'odd' }],
+  [
+    'thoughts without end',
+    {
+      type: 'reasoning',
+      summary: [],
+      encrypted_content: JSON.parse('['.repeat(5000) + ']'.repeat(5000)),
+    },
+  ],
+])('goes on after a reply with %s', async (_, odd) => {
+  const content = [{ type: 'output_text', text: 'Well.' }];
+  const output = [
+    { content, ...odd },
+    { type: 'message', role: 'assistant', content },
+  ];
+  const answer: ModelAnswer = (response) => {
+    event(response, { type: 'response.completed', response: { output } } as never);
+    response.end();
+  };
+  sidecar.model.script(answer, ...Array.from({ length: 4 }, () => passesOn('responses')));
+  for (const prompt of ['say “one”', 'say “two”']) {
+    await sidecar.prompt(prompt, asking('responses'));
+    expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+  }
+  expect(sidecar.all('message_end').at(-1)?.message.content).toBe('two');
+});
+
 it('lets a reply go on that the service has paused', async () => {
   const block = {
     type: 'server_tool_use',
