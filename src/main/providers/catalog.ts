@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises';
+import { readText } from '#main/core';
 import { THINKING_LEVELS } from '#shared/chat';
 import { describeError } from '#shared/errors';
 import type { ModelCatalogStatus } from '#shared/ipc';
@@ -37,6 +38,7 @@ export interface ModelsDevCatalogOptions {
 
 const CATALOG_URL = `${MODEL_CATALOG_ORIGIN}/api.json`;
 const REFRESH_TIMEOUT_MS = 30_000;
+const MAX_CATALOG_BYTES = 32 * 1024 * 1024;
 
 const texts = (value: unknown) =>
   Array.isArray(value) ? value.filter((item) => typeof item === 'string') : undefined;
@@ -128,7 +130,7 @@ export class ModelsDevCatalog {
       const signal = AbortSignal.timeout(REFRESH_TIMEOUT_MS);
       const response = await this.#options.fetchPublic(CATALOG_URL, { signal });
       if (!response.ok) throw new Error(`responded ${response.status}`);
-      return response.json();
+      return JSON.parse(await readText(response, MAX_CATALOG_BYTES));
     });
   }
 

@@ -1,4 +1,5 @@
 import type { SpeechHttpCall } from '#main/contributions';
+import { readBytes, readText } from '#main/core';
 import { CodedError, messageOf } from '#shared/errors';
 import { record, trimmed } from '#shared/values';
 import { mimeFor, UNKNOWN_TYPE } from './audio-types.ts';
@@ -6,6 +7,8 @@ import { invalid, wrongAnswer } from './failures.ts';
 import type { SpeechAudio, SpeechEndpoint, SpeechJob, SpeechResult } from './jobs.ts';
 
 const TIMEOUT_MS = 330_000;
+/** Hours of speech in a usual form. */
+const MAX_ANSWER_BYTES = 256 * 1024 * 1024;
 const MAX_MESSAGE = 300;
 const CHAT_AUDIO_PATH = 'choices.0.message.audio.data';
 
@@ -85,10 +88,10 @@ async function parseBody(
 ): Promise<SpeechResult> {
   const [type = ''] = (response.headers.get('content-type') ?? '').split(';');
   if (call.parse === 'bytes') {
-    const bytes = new Uint8Array(await response.arrayBuffer());
+    const bytes = await readBytes(response, MAX_ANSWER_BYTES);
     return { kind: 'audio', mimeType: type.trim() || UNKNOWN_TYPE, bytes };
   }
-  const answer: unknown = await response.json();
+  const answer: unknown = JSON.parse(await readText(response, MAX_ANSWER_BYTES));
   const path = trimmed(call.jsonPath);
   if (call.parse === 'openai-chat-audio') {
     const data = trimmed(readPath(answer, path ?? CHAT_AUDIO_PATH));
@@ -115,7 +118,7 @@ async function failureOf(response: Response): Promise<CodedError> {
     await response.body?.cancel();
     return new CodedError('PROVIDER_UNAUTHORIZED', summary);
   }
-  const text = await response.text().catch(() => '');
+  const text = await readText(response, MAX_ANSWER_BYTES).catch(() => '');
   return wrongAnswer(text.slice(0, MAX_MESSAGE) || summary);
 }
 

@@ -1,4 +1,5 @@
 import { compareVersions, validate } from 'compare-versions';
+import { readText } from '#main/core';
 import { record, trimmed } from '#shared/values';
 
 /** A version that is newer than the running one. */
@@ -31,13 +32,15 @@ export function platformUpdateFeed(origin: string, platform: string, arch: strin
   };
 }
 
+const MAX_FEED_BYTES = 1024 * 1024;
+
 /** Reads the feed. Answers nothing when the running version is the newest. */
 export async function findRelease(
   feedUrl: string,
   currentVersion: string,
 ): Promise<Release | undefined> {
   const response = await fetch(feedUrl);
-  const text = await response.text();
+  const text = await readText(response, MAX_FEED_BYTES);
   if (!response.ok) throw new Error(`the download site answered ${response.status}`);
   const { parse } = await import('./yaml.ts');
   const feed = record(parse(text));

@@ -1,3 +1,4 @@
+import { readText } from '#main/core';
 import { CodedError, messageOf } from '#shared/errors';
 
 /** The system and processor of the other machine. */
@@ -18,6 +19,7 @@ const ARCHS: Partial<Record<string, RemoteTarget['arch']>> = {
 };
 
 const CHECKSUM_TIMEOUT_MS = 30_000;
+const MAX_CHECKSUM_BYTES = 64 * 1024;
 
 /** Reads what "uname -s && uname -m" has printed, below whatever the login greets with. */
 export function resolveTarget(stdout: string): RemoteTarget | undefined {
@@ -53,7 +55,7 @@ export async function defaultFetchChecksum(url: string): Promise<string> {
   const response = await fetch(url, { signal }).catch((error) => {
     throw failed(messageOf(error));
   });
-  if (response.ok) return response.text();
+  if (response.ok) return readText(response, MAX_CHECKSUM_BYTES);
   throw failed(`HTTP ${response.status}`, response.status);
 }
 
