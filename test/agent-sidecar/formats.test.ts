@@ -398,6 +398,24 @@ it.each([
   expect(sidecar.all('message_end').at(-1)?.message.content).toBe('two');
 });
 
+it.each(['responses', 'anthropic_messages'] as const)(
+  'talks to a service without %s by chat completions',
+  async (format) => {
+    const missing = refuses(404, { message: 'Not found' });
+    const answers = Array.from({ length: 3 }, () => passesOn('chat_completions'));
+    sidecar.model.script(missing, ...answers);
+    for (const content of ['read a.txt', 'say “bye”']) {
+      await sidecar.prompt(content, asking(format, { modelId: 'gpt-6-luna' }));
+      expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+    }
+    expect(sidecar.all('message_end').at(-1)?.message.content).toBe('bye');
+    // A model that is not there either is asked for in its own format again.
+    sidecar.model.script(missing, missing);
+    await sidecar.prompt('say “gone”', asking(format, { modelId: 'gpt-6-luna' }));
+    expect(await sidecar.ended()).toMatchObject({ error: { code: 'MODEL_NOT_CONFIGURED' } });
+  },
+);
+
 it('lets a reply go on that the service has paused', async () => {
   const block = {
     type: 'server_tool_use',

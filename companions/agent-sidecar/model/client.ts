@@ -142,14 +142,15 @@ export function createModelClient(options: {
 
   return {
     async reply(asked) {
-      const { provider } = asked.target;
       for (;;) {
+        const provider = refused.inKnownFormat(asked.target.provider);
         const leftOut = refusedTools.among(asked.tools ?? [], provider);
         if (leftOut.length > 0) options.onToolsLeftOut(leftOut);
         const tools = asked.tools?.filter(
           (tool) => !leftOut.some(({ name }) => name === tool.name),
         );
-        const request = { ...asked, ...withSentNames({ tools, messages: asked.messages }) };
+        const target = { ...asked.target, provider };
+        const request = { ...asked, target, ...withSentNames({ tools, messages: asked.messages }) };
         const body = bodyOf(request);
         try {
           const reply = await attempt(request, body);

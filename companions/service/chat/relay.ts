@@ -33,7 +33,10 @@ export async function readRelaySettings(
   }
   const baseUrl = trimmed(environment.TESSARY_RELAY_BASE_URL) ?? trimmed(stored.baseUrl);
   const model = trimmed(environment.TESSARY_RELAY_MODEL) ?? trimmed(stored.model);
-  if (!baseUrl || !model) return undefined;
+  if (!baseUrl || !model) {
+    if (baseUrl || model) console.error(`${file}: "baseUrl" and "model" are both needed`);
+    return undefined;
+  }
   const every = trimmed(environment.TESSARY_RELAY_EVERY_MODEL);
   return {
     baseUrl: baseUrl.replace(/\/+$/, ''),

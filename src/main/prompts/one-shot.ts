@@ -108,7 +108,7 @@ export function createOneShot({
     await pause(wait, signal);
   }
 
-  return async (provider, request, thinkingLevel, options = {}) => {
+  return async (asked, request, thinkingLevel, options = {}) => {
     const {
       signal,
       emptyErrorCode = 'EMPTY_COMPLETION',
@@ -118,6 +118,7 @@ export function createOneShot({
     try {
       for (let retry = 1; ; retry += 1) {
         signal?.throwIfAborted();
+        const provider = refused.inKnownFormat(asked);
         const body = bodyOf(provider, request, thinkingLevel);
         try {
           const answer = await attempt(provider, body, signal);

@@ -161,6 +161,15 @@ const MAX_ADJUSTMENTS = 16;
 /** Learns what each model refuses, so that it is asked in its own way from then on. */
 export class RefusedMembers {
   readonly #adjustments = new Map<string, Adjustment[]>();
+  /** Models that have nothing but chat completions, whatever their settings say. */
+  readonly #plain = new Set<string>();
+
+  /** The provider with the format in which its model can be asked. */
+  inKnownFormat<Provider extends Asked>(provider: Provider): Provider {
+    return this.#plain.has(placeOf(provider))
+      ? { ...provider, apiStyle: 'chat_completions' }
+      : provider;
+  }
 
   /** Takes out of the request what its model has refused before. */
   leaveOut(body: JsonRecord, provider: Asked): void {
@@ -169,6 +178,7 @@ export class RefusedMembers {
 
   /** True when the failure is about how `body` asks, and the same can be asked in another way. */
   learn({ errorCode, message, data }: ModelFailure, provider: Asked, body: JsonRecord): boolean {
+    if (data.providerStatus === 404) return this.#doWithoutFormat(provider);
     if (data.providerStatus !== 400 && data.providerStatus !== 422) return false;
     if (errorCode === ErrorCodes.CONTEXT_TOO_LARGE || ABOUT_MESSAGES.test(message)) return false;
     const key = keyOf(provider);
@@ -182,6 +192,18 @@ export class RefusedMembers {
     }
     return false;
   }
+
+  /** Most services have chat completions. Where those are missing, too, the model is. */
+  #doWithoutFormat(provider: Asked): boolean {
+    const place = placeOf(provider);
+    if (formatOf(provider) !== 'chat_completions') {
+      this.#plain.add(place);
+      return true;
+    }
+    this.#plain.delete(place);
+    return false;
+  }
 }
 
+const placeOf = ({ baseUrl, modelId }: Asked) => `${baseUrl} ${modelId}`;
 const keyOf = ({ apiStyle, baseUrl, modelId }: Asked) => `${apiStyle} ${baseUrl} ${modelId}`;
