@@ -43,6 +43,8 @@ export interface DesktopAgent {
     accept?: (event: EventOf<Type>) => boolean,
   ): Promise<EventOf<Type>>;
   until(condition: () => boolean): Promise<void>;
+  /** Puts a session away, or takes it back, as the sidebar does. */
+  archive(sessionId: string, isArchived?: boolean): void;
   /** Done when the transcript has all that the agent has said. */
   stored(): Promise<void>;
   stop(): Promise<void>;
@@ -121,6 +123,7 @@ export async function startDesktopAgent(
     // The turn has settled by the time that its watchers go on.
     setImmediate(changed);
   });
+  const archived = new Set<string>();
   const contributions = createContributions();
   contributions.add('plugins', {}, { pluginId: 'team', name: 'Team', path: '' });
   const account = { assertChatAccount: async () => () => {}, prepare() {} };
@@ -135,7 +138,11 @@ export async function startDesktopAgent(
     dataDir,
     folders,
     logger,
-    desktopShell: { togglePluginLauncher: async () => {}, tellHostLauncherBinding: () => {} },
+    desktopShell: {
+      togglePluginLauncher: async () => {},
+      tellHostLauncherBinding: () => {},
+      isArchived: ({ id }) => archived.has(id),
+    },
     explainArguments: ({ argsPreview }) => argsPreview,
     network: {
       currentNetworkProxy: () => ({ mode: 'direct' }),
@@ -240,6 +247,11 @@ export async function startDesktopAgent(
       return event;
     },
     until,
+    archive(sessionId, isArchived = true) {
+      if (isArchived) archived.add(sessionId);
+      else archived.delete(sessionId);
+      events.archive.emit();
+    },
     stored: () => persistenceOutbox.flush(backends.getHost),
     async stop() {
       state.quitting = true;

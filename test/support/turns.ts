@@ -184,7 +184,7 @@ export function createTurns(overrides: Partial<ChatCommandsOptions> = {}) {
     state,
     chat,
     queue: engine.queue,
-    agentHost: { openQuestions: () => [] },
+    agentHost: { openQuestions: () => [], leaveToUser() {} },
     assertChatAccount,
     arrivingPrompts: coordination.arrivingPrompts,
   });

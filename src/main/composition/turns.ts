@@ -69,7 +69,10 @@ export interface TurnsOptions {
   dataDir: string;
   folders: ApplicationFolders;
   logger: Pick<Logger, 'app' | 'child' | 'flushChild'>;
-  desktopShell: Pick<DesktopShell, 'togglePluginLauncher' | 'tellHostLauncherBinding'>;
+  desktopShell: Pick<
+    DesktopShell,
+    'togglePluginLauncher' | 'tellHostLauncherBinding' | 'isArchived'
+  >;
   network: Pick<
     Network,
     | 'currentNetworkProxy'
@@ -200,6 +203,7 @@ export function composeTurns(options: TurnsOptions): Turns {
     // While the application quits, every session is busy: queued prompts wait for its next run.
     isSessionBusy: (sessionId) =>
       isQuitting() || backends.getSidecar() === null || coordination.isSessionBusy(sessionId),
+    isArchived: desktopShell.isArchived,
     onQueueChange(change) {
       sendToRenderer('agentQueueChanged', change);
       deliverMessages();
@@ -213,6 +217,7 @@ export function composeTurns(options: TurnsOptions): Turns {
   events.agent.event(({ envelope, origin }) => {
     if (origin === 'desktop') agentHostBridge.ingest(envelope);
   });
+  events.archive.event(() => agentHostBridge.agentHost.kickAll());
   // A withdrawn plan lets the session's next prompt go.
   events.plans.event(({ sessionId }) => agentHostBridge.agentHost.kick(sessionId));
   // A session that has handed out a task hears of its end, also when the other was deleted or cut

@@ -84,6 +84,8 @@ export interface MainEvents {
   readonly arrivals: Emitter<ConfigSyncArrival>;
   readonly turns: Emitter<TurnEnded>;
   readonly models: Emitter<ModelChange>;
+  /** The user has put sessions or projects away, or taken them back. */
+  readonly archive: Emitter;
   /** The window works in another folder, or its project has others; null without a folder. */
   readonly workspace: Emitter<OpenWorkspace | null>;
   readonly appearance: Emitter<Appearance>;
@@ -105,6 +107,7 @@ export function createMainEvents(): MainEvents {
     arrivals: new Emitter(),
     turns: new Emitter(),
     models: new Emitter(),
+    archive: new Emitter(),
     workspace: new Emitter(),
     appearance: new Emitter(),
     browser: new Emitter(),

@@ -235,8 +235,8 @@ export function createMethods(options: MethodOptions): Methods {
 
     'turn/stop': ({ turnId }, { principal }) => agentHost.stopTurn(principal, turnId),
 
-    async 'turn/interrupt'({ turnId }, { principal }) {
-      await agentHost.interruptTurn(principal, turnId);
+    async 'turn/interrupt'({ turnId, queueRests }, { principal }) {
+      await agentHost.interruptTurn(principal, turnId, { queueRests });
       return { ok: true };
     },
 

@@ -51,7 +51,7 @@ export const PARAMS: {
     context: RacpRequestContextSchema,
   }),
   'turn/stop': turn,
-  'turn/interrupt': turn,
+  'turn/interrupt': turn.extend({ queueRests: z.boolean().optional() }),
   'approval/respond': z.object({
     approvalId: id,
     decision: z.enum(RACP_DECISIONS),

@@ -242,10 +242,10 @@ export function createRemoteBackend(options: RemoteBackendOptions): SessionBacke
       await request('turn/stop', { turnId });
       return { requested: true };
     },
-    async agentAbort(address, { turnId: named }) {
+    async agentAbort(address, { turnId: named, queueRests }) {
       const turnId = await turnOf(address, named);
       if (!turnId) return { aborted: false };
-      await request('turn/interrupt', { turnId });
+      await request('turn/interrupt', { turnId, ...given({ queueRests }) });
       return { aborted: true };
     },
     async agentCompact({ hostSessionId }) {

@@ -140,8 +140,10 @@ it('stops the turn that runs when none is named, and nothing when none does', as
   expect(await resting.call('agentAbort', { sessionId: ID })).toEqual({ aborted: false });
   expect(resting.asked).toHaveLength(1);
   const running = await connect({ 'session/get': { session: { ...REST, activeTurnId: 't' } } });
-  expect(await running.call('agentAbort', { sessionId: ID })).toEqual({ aborted: true });
-  expect(running.asked[1]).toEqual({ method: 'turn/interrupt', params: { turnId: 't' } });
+  const stop = { sessionId: ID, queueRests: true };
+  expect(await running.call('agentAbort', stop)).toEqual({ aborted: true });
+  const params = { turnId: 't', queueRests: true };
+  expect(running.asked[1]).toEqual({ method: 'turn/interrupt', params });
 });
 
 it('brings a request for leave to the user, and the answer to the host', async () => {

@@ -28,7 +28,7 @@ import { createMenuCommands } from './menu/menu-commands.ts';
 import { createMenuSettings } from './menu-settings.ts';
 import { createPowerSaveBlockerController } from './power-blockers.ts';
 import { createTrayActivation } from './tray/activation.ts';
-import { createTraySessions } from './tray/sessions.ts';
+import { createTraySessions, type TraySessions } from './tray/sessions.ts';
 import { createTrayIcon } from './tray/tray.ts';
 import { createMainWindowFactory, type WindowCapture } from './window/main-window.ts';
 import { createNativeActions } from './window/native-actions.ts';
@@ -80,6 +80,8 @@ export interface DesktopShell {
   /** The same for what its page is to be told next: true when that listens. */
   showPage(): Promise<boolean>;
   hasVisibleWindow(): boolean;
+  /** Whether the user has put the session away. The page's sidebar says so. */
+  isArchived: TraySessions['isArchived'];
   /** Does nothing where the system has no place for one. */
   createTray(): void;
   /** Asks the user whether the application may end, if they want to be asked. */
@@ -324,6 +326,7 @@ export function createDesktopShell({
     restoreMainWindow,
     showPage: menuCommands.showPage,
     hasVisibleWindow,
+    isArchived: traySessions.isArchived,
     createTray,
     confirmQuitDialog,
     prewarmPluginLauncher,

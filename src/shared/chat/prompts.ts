@@ -46,6 +46,8 @@ export interface AgentPromptResult {
 export interface AgentAbortRequest {
   sessionId: string;
   turnId?: string;
+  /** The session is put away: its queue waits until the user goes on there. */
+  queueRests?: boolean;
 }
 
 /** Names a prompt that the page has sent. */

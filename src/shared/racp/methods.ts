@@ -127,7 +127,8 @@ interface TurnMethods {
   ) => { accepted: boolean; turn: RacpTurn };
   /** Lets the turn end at its next pause. */
   'turn/stop': (params: TurnId) => { requested: boolean };
-  'turn/interrupt': (params: TurnId) => { ok: true };
+  /** What waits behind it stays there when the `queueRests`: the user puts the session away. */
+  'turn/interrupt': (params: TurnId & { queueRests?: boolean }) => { ok: true };
   /** Answers what came of the request, which is another decision when that came first. */
   'approval/respond': (params: {
     approvalId: string;

@@ -1,5 +1,10 @@
 import { type Backends, type IpcRegistrar, type MainWindowState, untilBack } from '#main/core';
-import type { AgentPromptRequest, AskToolRequest, QueuePushRequest } from '#shared/chat';
+import type {
+  AgentAbortRequest,
+  AgentPromptRequest,
+  AskToolRequest,
+  QueuePushRequest,
+} from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import { isNativeSession } from '#shared/sessions';
 import { trimmed } from '#shared/values';
@@ -15,8 +20,11 @@ export interface AgentIpcOptions {
   chat: ChatCommands;
   /** The prompts that wait. */
   queue: AgentHostBridge['queue'];
-  /** Knows the questions that wait. */
-  agentHost: { openQuestions(sessionId: string): AskToolRequest[] };
+  agentHost: {
+    /** The questions that wait. */
+    openQuestions(sessionId: string): AskToolRequest[];
+    leaveToUser(sessionId: string, stop: AgentAbortRequest): void;
+  };
   assertChatAccount(): Promise<AssertCurrentAccount>;
   arrivingPrompts: SessionCoordination['arrivingPrompts'];
 }
@@ -30,6 +38,14 @@ export function registerAgentIpc(options: AgentIpcOptions): void {
     <Request extends { messageId?: string }, Result>(take: (request: Request) => Promise<Result>) =>
     (request: Request) =>
       arrivingPrompts.follow(trimmed(request?.messageId), () => take(request));
+
+  /** The user's Stop, wherever they are: the session is left to them before its turn has ended. */
+  const stopping =
+    <Request extends AgentAbortRequest, Result>(stop: (request: Request) => Promise<Result>) =>
+    (request: Request) => {
+      options.agentHost.leaveToUser(sessionOf(request), request);
+      return stop(request);
+    };
 
   async function prompt(request: AgentPromptRequest) {
     const sessionId = sessionOf(request);
@@ -70,10 +86,10 @@ export function registerAgentIpc(options: AgentIpcOptions): void {
   registrar.handle('agentPrompt', following(prompt));
   registrar.handle('agentSteer', following(chat.steer));
   registrar.handle('agentQueuePush', following(push));
-  registrar.handle('agentTakeBack', chat.takeBack);
+  registrar.handle('agentTakeBack', stopping(chat.takeBack));
   registrar.handle('agentFindPrompt', chat.findPrompt);
   registrar.handle('agentCompact', chat.compact);
-  registrar.handle('agentAbort', chat.abort);
+  registrar.handle('agentAbort', stopping(chat.abort));
   registrar.handle('agentStop', chat.stop);
   registrar.handle('agentGetStatus', async (sessionId) => {
     const [{ status }, permissions] = await Promise.all([

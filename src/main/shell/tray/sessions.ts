@@ -33,7 +33,7 @@ function runningAfter(event: AgentEvent): boolean | undefined {
 }
 
 export interface TraySessionsOptions {
-  events: Pick<MainEvents, 'agent' | 'sessions' | 'notifications' | 'backends'>;
+  events: Pick<MainEvents, 'agent' | 'sessions' | 'notifications' | 'backends' | 'archive'>;
   backends: Backends;
   /** The sessions in which a turn runs, as the main process counts them. */
   getRunningSessionIds(): Iterable<string>;
@@ -55,6 +55,8 @@ export interface TraySessions {
   setPreferences(next: TraySessionPreferences): Promise<void>;
   /** Whether the session is still there to be opened. */
   canActivate(sessionId: string): boolean;
+  /** Whether the user has put the session away, or its whole project. */
+  isArchived(session: Pick<SessionRecord, 'id' | 'projectPath'>): boolean;
 }
 
 export function createTraySessions(options: TraySessionsOptions): TraySessions {
@@ -127,6 +129,15 @@ export function createTraySessions(options: TraySessionsOptions): TraySessions {
     },
   });
 
+  function isArchived({ id, projectPath }: Pick<SessionRecord, 'id' | 'projectPath'>): boolean {
+    if (!preferences) return false;
+    const { sessionMeta, archivedProjectPaths } = preferences;
+    return (
+      sessionIsArchived(id, sessionMeta) ||
+      archivedProjectPaths.includes(folderKey(projectPath, process.platform))
+    );
+  }
+
   function follow(): void {
     if (!isQuitting()) refresh();
   }
@@ -153,18 +164,15 @@ export function createTraySessions(options: TraySessionsOptions): TraySessions {
 
     setPreferences(next: TraySessionPreferences): Promise<void> {
       preferences = next;
+      events.archive.emit();
       return refresh();
     },
 
     canActivate(sessionId: string): boolean {
       const session = listed.find(({ id }) => id === sessionId);
-      return (
-        session !== undefined &&
-        !sessionIsArchived(sessionId, preferences?.sessionMeta ?? {}) &&
-        !preferences?.archivedProjectPaths.includes(
-          folderKey(session.projectPath, process.platform),
-        )
-      );
+      return session !== undefined && !isArchived(session);
     },
+
+    isArchived,
   };
 }

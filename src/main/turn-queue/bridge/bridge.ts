@@ -7,6 +7,7 @@ import {
   isGlobalPermissionMode,
   type QueuePushRequest,
   type QueueSummary,
+  type SessionRecord,
 } from '#shared/chat';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
 import {
@@ -31,6 +32,8 @@ export interface AgentHostBridgeOptions {
    * to run one. The queue waits as long, so kick the engine when that changes.
    */
   isSessionBusy?(sessionId: string): boolean;
+  /** Whether the user has put the session away: then nothing begins there by itself. */
+  isArchived?(session: Pick<SessionRecord, 'id' | 'projectPath'>): boolean;
   /** Gets the session's whole queue, in the order of delivery, after each change. */
   onQueueChange?(change: { sessionId: string; entries: QueueSummary[] }): void;
   /** A queued prompt could not start. Nobody waits for an answer, so the user has to be told. */
@@ -113,7 +116,10 @@ export function createAgentHostBridge(options: AgentHostBridgeOptions): AgentHos
   const { chat, backends, isSessionBusy, log } = options;
   const abortingSessions = new Set<string>();
   const resolvingViaModule = new Set<string>();
-  const sessions = createHostSessionPort(backends);
+  const sessions = createHostSessionPort(
+    backends,
+    (session) => options.isArchived?.(session) ?? false,
+  );
 
   const agentHost = new AgentHost({
     runtime: createRuntimePort({

@@ -1,5 +1,5 @@
 import { askAgain, type Backends } from '#main/core';
-import { normalizeGlobalPermissionMode } from '#shared/chat';
+import { normalizeGlobalPermissionMode, type SessionRecord } from '#shared/chat';
 import type { HostClient } from '#shared/host';
 import { RacpError } from '#shared/racp';
 import type { QueueStore, SessionsPort } from '../engine/ports.ts';
@@ -38,7 +38,10 @@ export function createHostQueueStore(backends: Backends): QueueStore {
 }
 
 /** Sessions as the engine needs them, without their transcripts. */
-export function createHostSessionPort(backends: Backends): SessionsPort {
+export function createHostSessionPort(
+  backends: Backends,
+  isArchived: (session: SessionRecord) => boolean,
+): SessionsPort {
   return {
     async get(sessionId) {
       const request = { id: sessionId, messageLimit: 1, contentLimit: 1 };
@@ -58,6 +61,7 @@ export function createHostSessionPort(backends: Backends): SessionsPort {
         mode,
         permissionMode: normalizeGlobalPermissionMode(answer.session.permissionMode),
         planningState,
+        isArchived: isArchived(answer.session),
         createdAt,
         updatedAt,
       };

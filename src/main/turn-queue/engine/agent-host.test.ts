@@ -199,6 +199,37 @@ describe('the queue', () => {
     await vi.waitFor(() => expect(delivered).toEqual(['later']));
   });
 
+  it('leaves to the user what other sessions send after their Stop, not their own prompts', async () => {
+    const { engine, push, end, waiting, delivered } = setUp();
+    await push('now');
+    await push('report', { messageId: 'm' });
+    await push('mine');
+    engine.leaveToUser('s');
+    await end();
+    await end();
+    await push('news', { messageId: 'n' });
+    expect([delivered, waiting()]).toEqual([
+      ['now', 'mine'],
+      ['report', 'news'],
+    ]);
+    await push('go on');
+    for (let turn = 0; turn < 3; turn += 1) await end();
+    expect(delivered.slice(2)).toEqual(['report', 'news', 'go on']);
+  });
+
+  it('rests in a session that was put away, though somebody looks at it', async () => {
+    const { engine, push, end, delivered } = setUp();
+    await push('now');
+    const { id } = await push('later');
+    engine.leaveToUser('s', { queueRests: true });
+    await end();
+    await engine.attach(USER, { sessionId: 's', onEvent() {} });
+    await end();
+    expect(delivered).toEqual(['now']);
+    await engine.prioritizeTurn(USER, id);
+    await vi.waitFor(() => expect(delivered).toEqual(['now', 'later']));
+  });
+
   it('stands still after a restart until one of its turns is moved, and loses nothing', async () => {
     const store = memoryStore();
     const before = setUp(store);

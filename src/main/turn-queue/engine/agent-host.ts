@@ -44,6 +44,12 @@ export interface TurnRequest {
   patience?: { ms: number; onLateFailure(error: unknown, turn: RacpTurn): void };
 }
 
+/** How the user has stopped a session. */
+export interface SessionStop {
+  /** They put it away, so that nothing is to begin there. */
+  queueRests?: boolean | undefined;
+}
+
 /** A session as somebody finds it who begins to watch it. */
 export interface Attachment {
   session: SessionSummary;
@@ -203,6 +209,14 @@ export class AgentHost {
     return canceled !== undefined;
   }
 
+  /**
+   * Leaves what other sessions send to the user, until they go on in the session: they have stopped
+   * it, or it comes from an earlier run. When its `queueRests`, their own prompts wait, too.
+   */
+  leaveToUser(sessionId: string, { queueRests = false }: SessionStop = {}): void {
+    this.#session(sessionId).leaveToUser(queueRests ? 'all' : 'messages');
+  }
+
   /** Leaves all queues as a restart does: each goes on when somebody asks for that. */
   rest(): void {
     for (const session of this.#sessions.values()) session.rest();
@@ -228,6 +242,11 @@ export class AgentHost {
   /** The session may be free: its next turn can start. */
   kick(sessionId: string): void {
     void this.#sessions.get(sessionId)?.deliverNext();
+  }
+
+  /** Any session may be free. */
+  kickAll(): void {
+    for (const session of this.#sessions.values()) void session.deliverNext();
   }
 
   /** The back ends can be reached again: queues that had to wait for them go on. */
@@ -337,9 +356,11 @@ export class AgentHost {
     return this.#options.runtime.stop(this.#running(turnId).sessionId);
   }
 
-  async interruptTurn(principal: RacpPrincipal, turnId: string): Promise<void> {
+  /** The user's Stop, on another machine. */
+  async interruptTurn(principal: RacpPrincipal, turnId: string, stop?: SessionStop): Promise<void> {
     requireRole(principal, 'turn/interrupt');
     const turn = this.#running(turnId);
+    this.leaveToUser(turn.sessionId, stop);
     await this.#options.runtime.abort(turn.sessionId, turn.turnId);
   }
 

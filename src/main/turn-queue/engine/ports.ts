@@ -78,6 +78,8 @@ export interface SessionSummary
   mode: SessionMode;
   /** The name of the folder that the session works in. */
   workspaceLabel?: string;
+  /** The user has put it away, or the whole project. */
+  isArchived?: boolean;
 }
 
 export interface SessionsPort {

@@ -50,6 +50,11 @@ export class HostedSession {
    * before it has failed, on whose work it may build.
    */
   #hold?: 'resting' | 'failed' | 'unfinished';
+  /**
+   * What waits until the user goes on here, even if the session is free: after their Stop, what other
+   * sessions send; when they have put it away, everything.
+   */
+  #leftToUser?: 'messages' | 'all';
   /** Done when the latest turn out of the queue runs, or could not start. */
   #delivery?: Promise<void>;
   /** How many have run out of it. */
@@ -165,9 +170,11 @@ export class HostedSession {
           'ask',
       };
       const wait = () => this.#enqueue(turn, principal, request);
+      const isOfUser = input.sessionMessageId === undefined;
+      const mayBegin = isOfUser || !(summary.isArchived || this.#isLeftToUser(turn));
       // A queue that stands still keeps only those who join it.
-      const isNext = mayWait ? this.#queue.length === 0 : !this.#isDelivering;
-      if (isNext && !this.#isOccupied(summary)) {
+      const isNext = mayWait ? this.#queue.length === 0 : !this.#due(summary);
+      if (mayBegin && isNext && !this.#isOccupied(summary)) {
         turn.started = this.#startAtOnce(turn, request, mayWait ? wait : undefined);
       } else if (mayWait) {
         await wait();
@@ -176,6 +183,10 @@ export class HostedSession {
       }
       this.turns.add(turn.id, turn);
       this.turns.remember(request, turn);
+      if (isOfUser && this.#leftToUser) {
+        this.#leftToUser = undefined;
+        void this.deliverNext();
+      }
       return turn;
     });
   }
@@ -187,7 +198,7 @@ export class HostedSession {
    */
   async replace<Result>(begin: () => Promise<Result>): Promise<Result> {
     const before = this.#deliveries;
-    if (this.#isDelivering) await this.deliverNext();
+    if (this.#queue.length > 0) await this.deliverNext();
     await this.#delivery;
     if (this.#deliveries > before) throw new RacpError('AGENT_BUSY', 'a queued turn came first');
     this.#replacements += 1;
@@ -204,18 +215,19 @@ export class HostedSession {
     const next = await this.#inLine(async () => {
       if (this.#queue.length === 0) return undefined;
       const summary = await this.ports.sessions.get(this.id).catch(() => null);
-      if (!summary || this.#hold || this.#isOccupied(summary)) return undefined;
-      if (!(await this.#settleDoubts())) return undefined;
-      const turn = this.#queue.shift();
-      const started = turn && this.#start(turn);
-      this.#delivery = started?.then(
+      if (!summary || this.#isOccupied(summary)) return undefined;
+      const turn = await this.#settleDoubts(summary);
+      if (!turn) return undefined;
+      this.#queue.remove(turn);
+      const started = this.#start(turn);
+      this.#delivery = started.then(
         () => {
           this.#deliveries += 1;
         },
         () => {},
       );
       this.#queueChanged();
-      return turn && { turn, started };
+      return { turn, started };
     });
     try {
       await next?.started;
@@ -227,17 +239,26 @@ export class HostedSession {
   /** Holds the waiting turns back until the user has looked at them. */
   rest(): void {
     if (this.#queue.length > 0) this.#hold = 'resting';
+    this.leaveToUser('messages');
+  }
+
+  /** Leaves what other sessions send, or all that waits, until the user goes on here. */
+  leaveToUser(what: 'messages' | 'all'): void {
+    if (this.#leftToUser !== 'all') this.#leftToUser = what;
   }
 
   /** Lets the queue go on, once somebody has looked at it. */
   resume(): void {
     this.#hold = undefined;
+    this.#leftToUser = undefined;
     void this.deliverNext();
   }
 
   /** Somebody who may start turns has come to the session, and need not know that one has failed. */
   attended(): void {
-    if (this.#hold !== 'unfinished') this.resume();
+    if (this.#hold === 'unfinished') return;
+    this.#hold = undefined;
+    void this.deliverNext();
   }
 
   /** Tries the first turn again: the obstacle may be gone. */
@@ -315,6 +336,8 @@ export class HostedSession {
     };
     this.#active = turn;
     this.turns.add(runtimeId, turn);
+    // Somebody has asked for another answer, or approved a plan.
+    this.#leftToUser = undefined;
     this.#goOn();
     this.events.publish('turn.started', { turn: this.view(turn) });
   }
@@ -339,9 +362,23 @@ export class HostedSession {
     return result;
   }
 
-  /** Whether a waiting turn starts as soon as the session is free. */
-  get #isDelivering(): boolean {
-    return this.#queue.length > 0 && this.#hold === undefined;
+  #isLeftToUser({ input, priority }: AdmittedTurn): boolean {
+    const isMessage = input.sessionMessageId !== undefined && priority === undefined;
+    return this.#leftToUser === 'all' || (this.#leftToUser === 'messages' && isMessage);
+  }
+
+  /** The first turn that need not wait for the user. */
+  get #next(): AdmittedTurn | undefined {
+    return this.#queue.all.find((turn) => !this.#isLeftToUser(turn));
+  }
+
+  /**
+   * The waiting turn that starts as soon as the session is free. In an archived one, only what the
+   * user has moved to the front does.
+   */
+  #due({ isArchived }: SessionSummary): AdmittedTurn | undefined {
+    const next = this.#next;
+    return this.#hold || (isArchived && next?.priority === undefined) ? undefined : next;
   }
 
   #isOccupied({ planningState }: SessionSummary): boolean {
@@ -365,9 +402,9 @@ export class HostedSession {
   #restAfter(status: RacpTurnEnd): void {
     // An agent that does not stop is ended, and a failure is the first that is told of it.
     if (status === 'interrupted' && this.#hold === 'unfinished') this.#hold = undefined;
-    const { first } = this.#queue;
-    const isMeantToFollow = !first?.input.sessionMessageId && first?.priority === undefined;
-    if (status === 'failed' && first && isMeantToFollow) this.#hold ??= 'unfinished';
+    const next = this.#next;
+    const isMeantToFollow = !next?.input.sessionMessageId && next?.priority === undefined;
+    if (status === 'failed' && next && isMeantToFollow) this.#hold ??= 'unfinished';
   }
 
   #queueChanged(): void {
@@ -508,20 +545,21 @@ export class HostedSession {
   }
 
   /**
-   * Takes out the first turns whose text has reached the transcript although their start failed.
-   * False when there is nothing to deliver now.
+   * The turn to deliver now, if there is one. Takes out those before it whose text has reached the
+   * transcript although their start failed.
    */
-  async #settleDoubts(): Promise<boolean> {
-    for (let { first } = this.#queue; first?.isInDoubt; first = this.#queue.first) {
-      const stillWaits = await this.#stillWaits(first);
-      if (stillWaits === undefined) return false;
-      first.isInDoubt = false;
-      if (stillWaits) return true;
-      this.#queue.shift();
-      this.#fail(first, new RacpError('AGENT_UNAVAILABLE', 'the turn was lost while it began'));
+  async #settleDoubts(summary: SessionSummary): Promise<AdmittedTurn | undefined> {
+    for (let due = this.#due(summary); due; due = this.#due(summary)) {
+      if (!due.isInDoubt) return due;
+      const stillWaits = await this.#stillWaits(due);
+      if (stillWaits === undefined) return undefined;
+      due.isInDoubt = false;
+      if (stillWaits) continue;
+      this.#queue.remove(due);
+      this.#fail(due, new RacpError('AGENT_UNAVAILABLE', 'the turn was lost while it began'));
       this.#queueChanged();
     }
-    return this.#queue.length > 0;
+    return undefined;
   }
 
   #putBack(turn: AdmittedTurn): void {

@@ -12,10 +12,6 @@ export class WaitingTurns<Turn extends Waiting> {
     return this.#turns;
   }
 
-  get first(): Turn | undefined {
-    return this.#turns[0];
-  }
-
   get length(): number {
     return this.#turns.length;
   }
@@ -43,11 +39,6 @@ export class WaitingTurns<Turn extends Waiting> {
     const rank = ({ priority = Number.MAX_VALUE }: Turn) => priority;
     const behind = this.#turns.findIndex((queued) => rank(queued) >= rank(turn));
     this.#turns.splice(behind < 0 ? this.#turns.length : behind, 0, turn);
-  }
-
-  /** Takes the first turn out. */
-  shift(): Turn | undefined {
-    return this.#turns.shift();
   }
 
   remove(turn: Turn): void {

@@ -70,7 +70,8 @@ export const sessionRequests = {
   listSessionRevisions: (sessionId: string, rootUserId: string) =>
     invoke('sessionListRevisions', { sessionId, rootUserId }),
 
-  abort: (sessionId: string) => invoke('agentAbort', { sessionId }),
+  abort: (sessionId: string, rest: { queueRests?: true } = {}) =>
+    invoke('agentAbort', { sessionId, ...rest }),
   stop: (sessionId: string) => invoke('agentStop', { sessionId }),
   listQueuedPrompts: (sessionId: string) => invoke('agentQueueList', { sessionId }),
   removeQueuedPrompt: (turnId: string) => invoke('agentQueueRemove', { turnId }),

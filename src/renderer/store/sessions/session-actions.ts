@@ -37,5 +37,6 @@ export interface SessionActions {
   forkAssistantMessage(messageId: string): Promise<void>;
   /** While the session runs, the change waits for the end of the turn. */
   configureActiveSession(patch: DraftConfiguration): Promise<void>;
+  /** Stops a session that is about to go out of sight: what waits there begins no more. */
   abortSession(sessionId: string): Promise<void>;
 }

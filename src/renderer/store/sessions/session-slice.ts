@@ -225,7 +225,7 @@ export function createSessionSlice({
     async abortSession(sessionId) {
       if (!sessionId) return;
       try {
-        await api.abort(sessionId);
+        await api.abort(sessionId, { queueRests: true });
       } finally {
         store.set((state) => withRunning(state, sessionId, false));
       }
