@@ -95,3 +95,16 @@ it('wakes no archived session, but one that was taken back', async () => {
   agent.archive(sessionId, false);
   await agent.until(() => endsOf(sessionId) === 2);
 });
+
+it('tells a session after a restart what has become of its task, when the user goes on', async () => {
+  await handOut('be slow for 60 seconds', 1);
+  await agent.until(() => endsOf(sessionId) === 1);
+  await agent.stop();
+
+  agent = await start();
+  const turnId = await waitingReport();
+  expect(agent.ended).toEqual([]);
+  await agent.invoke('agentQueuePrioritize', { turnId });
+  await agent.until(() => endsOf(sessionId) === 1);
+  expect((await read(sessionId)).at(-2)?.content).toMatch(/Helper.*interrupted/);
+});

@@ -310,6 +310,7 @@ export function composeTurns(options: TurnsOptions): Turns {
       await agentHostBridge.agentHost
         .start()
         .catch((error) => warn('agent host queue restore failed', error));
+      deliverMessages();
       await plans.drainApprovedPlanExecutions();
       agentHostBridge.agentHost.retry();
     },

@@ -32,6 +32,7 @@ export interface Delivery {
 type Cancellation = Parameters<HostMethods['session.collaboration.cancel']>[0];
 
 const MAX_ERROR_CHARACTERS = 2000;
+const PLUGIN_AWAY = 'PLUGIN_UNAVAILABLE';
 
 const deliveryOf = ({ id, targetSessionId, status, turnId }: CollaborationMessage): Delivery => ({
   sessionId: targetSessionId,
@@ -55,6 +56,8 @@ export function createDeliveries(options: DeliveryOptions) {
   const awaited = new Set<string>();
   /** Turns whose end host-core does not know the outcome of yet. */
   const settlements = new Set<string>();
+  /** Whether this run knows what an earlier one has left. */
+  let hasLookedBack = false;
   let draining: Promise<void> | undefined;
   let isDirty = false;
 
@@ -81,16 +84,24 @@ export function createDeliveries(options: DeliveryOptions) {
     return message;
   }
 
-  async function startTurn(message: CollaborationMessage) {
+  /** A plugin is away for a moment while the application starts, or the plugin anew. */
+  async function requirePlugin(host: HostClient, pluginId: string): Promise<void> {
+    if (options.isPluginLoaded(pluginId)) return;
+    const { plugins } = await host.call('plugins.list');
+    if (plugins.some(({ id, enabled }) => id === pluginId && enabled)) {
+      throw failure(PLUGIN_AWAY, 'The sending plugin does not run now');
+    }
+    throw failure('ABORTED', 'The sending plugin is no longer enabled');
+  }
+
+  async function startTurn(host: HostClient, message: CollaborationMessage) {
     const { id, targetSessionId, content, pluginId, permissionMode } = message;
     if (!backends.getSidecar()) {
       throw failure('HOST_UNAVAILABLE', 'The Agent runtime is unavailable');
     }
     const queue = bridge.queue.list(targetSessionId);
     if (queue.some(({ sessionMessageId }) => sessionMessageId === id)) return false;
-    if (!options.isPluginLoaded(pluginId)) {
-      throw failure('ABORTED', 'The sending plugin is no longer enabled');
-    }
+    await requirePlugin(host, pluginId);
     const requestId = `session-message:${id}`;
     await bridge.agentHost.startTurn(DESKTOP_PRINCIPAL, {
       sessionId: targetSessionId,
@@ -122,7 +133,8 @@ export function createDeliveries(options: DeliveryOptions) {
       checkCurrent(host, signal);
       message = await readMessage(host, messageId);
       checkCurrent(host, signal);
-      if (message.status !== 'queued' || !(await startTurn(message))) return deliveryOf(message);
+      const isSent = message.status === 'queued' && (await startTurn(host, message));
+      if (!isSent) return deliveryOf(message);
       checkCurrent(host);
       const current = await readMessage(host, messageId);
       if (signal?.aborted) await cancel({ sessionId: message.targetSessionId, messageId });
@@ -133,6 +145,7 @@ export function createDeliveries(options: DeliveryOptions) {
       const isPassing =
         isQuitting() ||
         backends.getHost() !== host ||
+        codeOf(error) === PLUGIN_AWAY ||
         (message?.kind === 'completion' && codeOf(error) === 'AGENT_BUSY');
       if (!isPassing) await recordFailure(host, messageId, error);
       throw error;
@@ -175,11 +188,20 @@ export function createDeliveries(options: DeliveryOptions) {
     }
   }
 
+  /** After a restart, messages wait for the user as prompts do. */
+  function leaveToUser(left: readonly CollaborationMessage[]): void {
+    for (const { id, targetSessionId } of left) {
+      if (!awaited.has(id)) bridge.agentHost.leaveToUser(targetSessionId);
+    }
+  }
+
   async function drainOnce(): Promise<void> {
     const host = requireHost();
     await settleTurns(host);
     const { messages } = await host.call('session.collaboration.pending');
     checkCurrent(host);
+    if (!hasLookedBack) leaveToUser(messages);
+    hasLookedBack = true;
     // While the agent restarts, the messages just wait.
     if (!backends.getSidecar()) return;
     await Promise.all(

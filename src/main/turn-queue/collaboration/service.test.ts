@@ -16,6 +16,7 @@ function setUp() {
     isQuitting: false,
     isStored: true,
     hasAgent: true,
+    hasPlugin: true,
     pendingConfirmations: 1,
     stored: 'idle',
   };
@@ -40,6 +41,7 @@ function setUp() {
   const find = (messageId: string) => messages.find(({ id }) => id === messageId);
   const answers: Record<string, (params: never) => unknown> = {
     'providers.list': () => ({ providers: [] }),
+    'plugins.list': () => ({ plugins: [{ id: 'plugin', enabled: true }] }),
     'session.collaboration.spawn': post,
     'session.collaboration.send': post,
     'session.collaboration.message': ({ messageId }: { messageId: string }) => ({
@@ -71,6 +73,7 @@ function setUp() {
   const bridge = {
     agentHost: {
       startTurn,
+      leaveToUser() {},
       limitOf: (turnId: string) => (turnId === 'limited' ? 'ask' : undefined),
     },
     queue: { list: () => [], cancelSessionMessage: vi.fn(async () => true) },
@@ -89,7 +92,7 @@ function setUp() {
     bridge: bridge as unknown as AgentHostBridge,
     getActiveTurn: () => state.activeTurn,
     flushTranscript: async () => state.isStored,
-    isPluginLoaded: () => true,
+    isPluginLoaded: () => state.hasPlugin,
     isQuitting: () => state.isQuitting,
     onChanged: () => {},
     log: () => {},
@@ -194,11 +197,18 @@ describe('a delivery', () => {
     });
   });
 
-  it.each(['hasAgent', 'isQuitting'] as const)('is left for later: %s', async (reason) => {
+  it.each([
+    // Plugins start after the window, or anew after an update.
+    { reason: 'hasPlugin', pluginId: 'plugin', status: 'queued' },
+    { reason: 'hasPlugin', pluginId: 'removed', status: 'failed' },
+    { reason: 'hasAgent', status: 'queued' },
+    { reason: 'isQuitting', status: 'queued' },
+  ] as const)('that can not be now is $status: $reason, $pluginId', async (test) => {
+    const { reason, pluginId, status } = test;
     const { service, state, post, startTurn, messages } = setUp();
-    post({});
-    if (reason === 'hasAgent') {
-      state.hasAgent = false;
+    post({ pluginId });
+    if (reason !== 'isQuitting') {
+      state[reason] = false;
     } else {
       startTurn.mockImplementationOnce(async () => {
         state.isQuitting = true;
@@ -206,7 +216,7 @@ describe('a delivery', () => {
       });
     }
     await service.drain();
-    expect(messages[0]?.status).toBe('queued');
+    expect(messages[0]?.status).toBe(status);
   });
 });
 
