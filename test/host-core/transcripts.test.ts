@@ -118,8 +118,17 @@ it('gives the calls of a reply back as they were made, whichever ended first', a
     await append(sessionId, message(id, id, { role: 'tool', callPlace }));
   }
   expect(await ids(sessionId)).toEqual(['u1', 'a1', 'slow', 'quick']);
-  const { messages } = await host.call('session.context', { sessionId });
-  expect(messages.map(({ id }) => id)).toEqual(['u1', 'a1', 'slow', 'quick']);
+  const context = async () => {
+    const { messages } = await host.call('session.context', { sessionId });
+    return messages.map(({ id }) => id);
+  };
+  expect(await context()).toEqual(['u1', 'a1', 'slow', 'quick']);
+
+  // A summary that covers the last of them covers them all.
+  const compaction = { id: 'c', throughMessageId: 'quick', summary: 'Both are done' };
+  await host.call('session.appendCompaction', { sessionId, compaction });
+  await append(sessionId, message('u2', 'next'));
+  expect(await context()).toEqual(['u2']);
 });
 
 it('takes the files of a session along, once no fork of it names them any more', async () => {

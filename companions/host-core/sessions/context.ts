@@ -37,6 +37,15 @@ function remembered(newestFirst: Iterable<StoredMessage>): TranscriptMessage[] {
   return inCallOrder(messages.reverse());
 }
 
+/**
+ * The rows behind those that a summary covers. It covers whole replies, but names the last call as the
+ * reply made them: others may have ended after that one.
+ */
+const behindSummary = (messages: TranscriptMessage[]) => {
+  const start = messages.findIndex(({ role }) => role !== 'tool');
+  return start < 0 ? [] : messages.slice(start);
+};
+
 /** Answers what the agents of a session remember, for one that has to begin anew. */
 export function createContextHandlers(
   { database }: Core,
@@ -91,10 +100,10 @@ export function createContextHandlers(
         const through = compaction?.throughMessageId;
         const covered = through ? transcript.position(number, through) : undefined;
         const start = messageKey(number, covered === undefined ? 0 : covered + 1);
-        return {
-          messages: remembered(ofMainAgent.iterate(start, end)),
-          ...(covered !== undefined && { compaction }),
-        };
+        const messages = remembered(ofMainAgent.iterate(start, end));
+        return covered === undefined
+          ? { messages }
+          : { messages: behindSummary(messages), compaction };
       },
     ),
   };
