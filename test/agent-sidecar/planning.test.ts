@@ -134,7 +134,7 @@ it('tells the model why a plan was not taken, and lets it go on', async () => {
   ]);
 });
 
-it('carries out an approved plan with the rights that came with the approval', async () => {
+it('carries out an approved plan, and leaves it to host-core what that may do', async () => {
   const execution: PlanExecution = {
     ...plan,
     id: 'execution',
@@ -150,10 +150,9 @@ it('carries out an approved plan with the rights that came with the approval', a
   expect(await sidecar.call('agent.executeApprovedPlan', launch)).toEqual({ accepted: true });
   expect(await sidecar.ended('turn-x')).toEqual({ type: 'agent_end' });
   expect(sidecar.model.calls[0]?.body.messages.at(-1)?.content).toContain('1. Saw');
-  expect(sidecar.asked.find(({ method }) => method === 'tools.execute')?.params).toMatchObject({
-    mode: 'agent',
-    permissionMode: 'accept-edits',
-  });
+  const call = sidecar.asked.find(({ method }) => method === 'tools.execute');
+  expect(call?.params).toMatchObject({ mode: 'agent' });
+  expect(call?.params.permissionMode).toBeUndefined();
 });
 
 it('runs only the harmless actions of a plugin while planning', async () => {

@@ -175,6 +175,9 @@ it('takes a plan from planning through its approval to its end', async () => {
   // The session says "ask" all along, and now the user wants it.
   await host.call('session.configure', { id: sessionId, permissionMode: 'ask' });
   await asks('held');
+  await host.call('session.configure', { id: sessionId, permissionMode: 'auto' });
+  expect(await run('let go')).toMatchObject({ isError: false });
+  await host.call('session.configure', { id: sessionId, permissionMode: 'ask' });
   await host.call('session.endTurn', { turnId, status: 'completed' });
   await asks('later');
 

@@ -60,12 +60,10 @@ export class AgentSession {
   }
 
   async executeApprovedPlan(params: ApprovedPlanParams): Promise<void> {
-    const { kind, plan, targetPermissionMode } = params.execution;
-    await this.start(
-      params,
-      { role: 'user', kind, text: approvedPrompt(kind, plan), mode: 'agent' },
-      targetPermissionMode,
-    );
+    const { kind, plan } = params.execution;
+    // Host-core knows what the approval allows, and what the user has chosen since.
+    const text = approvedPrompt(kind, plan);
+    await this.start(params, { role: 'user', kind, text, mode: 'agent' });
   }
 
   /** The user has decided on a proposal, which the result of its submission left open. */

@@ -4,7 +4,6 @@ import {
   type PlanningState,
   type PlanProposal,
   type ProposalKind,
-  stricterPermission,
   submissionText,
   type TranscriptMessage,
 } from '#shared/chat';
@@ -29,8 +28,8 @@ export interface Plans {
   interruptLeft(goingOn: ReadonlySet<string>): void;
   /** Fails with "PLAN_CONFIGURATION_BLOCKED" while a proposal of the session waits. */
   requireNoneWaiting(session: SessionRow): void;
-  /** What is carried out of an approved proposal may do no more than the mode allows from now on. */
-  limitExecution(session: SessionRow, permissionMode: PermissionMode): void;
+  /** What is carried out of an approved proposal follows the mode that the user has chosen last. */
+  permitExecution(session: SessionRow, permissionMode: PermissionMode): void;
   /**
    * A message that is about to be stored, as it reads by now: the result of a call that submitted a
    * proposal may come after the user's decision.
@@ -147,10 +146,9 @@ export function createPlans(
         'approve or reject the proposal before the mode changes',
       );
     },
-    limitExecution(row, permissionMode) {
+    permitExecution(row, permissionMode) {
       for (const { proposal, execution } of proposals.ofSession(row.number)) {
-        const limited = stricterPermission(execution?.targetPermissionMode, permissionMode);
-        if (execution && limited) proposals.limit(proposal.id, limited);
+        if (execution) proposals.permit(proposal.id, permissionMode);
       }
     },
 

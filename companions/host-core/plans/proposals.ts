@@ -52,7 +52,7 @@ export interface Proposals {
   /** Marks it as approved and queues its execution. */
   approve(id: string, permissionMode: PermissionMode): void;
   /** Changes what the approval allows. */
-  limit(id: string, permissionMode: PermissionMode): void;
+  permit(id: string, permissionMode: PermissionMode): void;
   setExecutionState(executionId: string, state: PlanExecution['state']): void;
   /** A turn of the session has begun; it carries out what was claimed just before. */
   turnBegan(session: number, turnId: string): void;
@@ -117,7 +117,7 @@ export function createProposals({ database, now }: Core): Proposals {
     UPDATE proposals SET status = 'approved', execution_id = @executionId,
       execution_state = 'queued', permission_mode = @permissionMode, updated_at = @at
     WHERE id = @id`);
-  const limit = database.prepare<[string, string, string]>(
+  const permit = database.prepare<[string, string, string]>(
     'UPDATE proposals SET permission_mode = ?, updated_at = ? WHERE id = ?',
   );
   const progress = database.prepare<[string, string, string]>(
@@ -152,7 +152,7 @@ export function createProposals({ database, now }: Core): Proposals {
     settle: (id, status) => settle.run(status, at(), id),
     approve: (id, permissionMode) =>
       approve.run({ id, permissionMode, executionId: randomUUID(), at: at() }),
-    limit: (id, permissionMode) => limit.run(permissionMode, at(), id),
+    permit: (id, permissionMode) => permit.run(permissionMode, at(), id),
     setExecutionState: (executionId, state) => progress.run(state, at(), executionId),
     turnBegan: (session, turnId) => bind.run(turnId, session),
     executionTurn: (id) => executionTurn.get(id) ?? undefined,

@@ -52,7 +52,7 @@ export interface SessionDependencies {
   revisions: Revisions;
   windows: WindowReader;
   projects: Projects;
-  plans: Pick<Plans, 'requireNoneWaiting' | 'withDecision' | 'limitExecution'>;
+  plans: Pick<Plans, 'requireNoneWaiting' | 'withDecision' | 'permitExecution'>;
   queue: Pick<PromptQueue, 'remove'>;
   createSession: CreateSession;
   sentAhead: SentAhead;
@@ -157,7 +157,7 @@ export function createSessionHandlers(
       sessions.change(session.number, { ...changes, ...planning });
       const { permissionMode } = changes;
       if (permissionMode) {
-        plans.limitExecution(session, permissionMode);
+        plans.permitExecution(session, permissionMode);
         permissionModeChosen(id);
       }
       return { session: sessionRecord(sessions.get(id)) };
