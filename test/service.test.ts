@@ -191,6 +191,19 @@ describe('failures', () => {
       }),
     ).rejects.toMatchObject({ status: 400 });
   });
+
+  it.each([
+    ["Property keys should match pattern '^[a-zA-Z0-9_.-]{1,64}$'", { 'filter[status]': text }],
+    ['array schema missing items', { uids: { type: 'array' } }],
+    ["'None' is not valid under any of the given schemas", { since: { type: 'None' } }],
+    ["reference to component '#/$defs/gone' which was not found", { a: { $ref: '#/$defs/gone' } }],
+  ])('meet tools as those of real services do: %s', async (message, properties) => {
+    const asked = { model, messages: [{ role: 'user' as const, content: 'hi' }] };
+    const odd = tool('Odd', { all: { type: 'object', properties } });
+    await expect(
+      client.chat.completions.create({ ...asked, tools: [...tools, odd] }),
+    ).rejects.toMatchObject({ status: 400, message: expect.stringContaining(message) });
+  });
 });
 
 it.each(['//', '//[', '*'])('has nothing at %j, and no failure of its own either', async (path) => {

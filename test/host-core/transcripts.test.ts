@@ -284,6 +284,22 @@ it('saves what a crash left of a reply, and takes the whole reply when it comes 
   await expect(append(sessionId, reply('Again', 'complete'))).rejects.toThrow('UNIQUE');
 });
 
+it('keeps the summary of what stands before an edited prompt, also in a fork', async () => {
+  const sessionId = await newSession('u1', 'a1', 'u2', 'a2');
+  const compaction = { id: 'c1', throughMessageId: 'a1', summary: 'so far' };
+  await host.call('session.appendCompaction', { sessionId, compaction });
+  await host.call('session.appendMessage', {
+    sessionId,
+    message: message('u2b'),
+    inPlaceOf: { fromMessageId: 'u2' },
+  });
+  const { session: fork } = await host.call('session.fork', { sessionId });
+  for (const id of [sessionId, fork.id]) {
+    const remembered = await host.call('session.context', { sessionId: id });
+    expect(remembered).toMatchObject({ messages: [{ id: 'u2b' }], compaction });
+  }
+});
+
 it('keeps every version of a prompt with what followed it', async () => {
   const sessionId = await newSession('u1', 'a1', 'u2', 'a2');
   await host.call('session.appendCompaction', {

@@ -22,7 +22,8 @@ export function createCompactions({ database, now }: Core): Compactions {
   const prune = database.prepare<[number]>(`
     DELETE FROM compactions WHERE session = ? AND body ->> 'throughMessageId' IS NOT NULL
       AND NOT EXISTS (SELECT 1 FROM messages
-        WHERE messages.session = compactions.session AND messages.id = body ->> 'throughMessageId')`);
+        WHERE messages.session = compactions.session
+          AND messages.id = compactions.body ->> 'throughMessageId')`);
 
   const copy = database.prepare<[number, number]>(
     'INSERT INTO compactions SELECT ?, number, body FROM compactions WHERE session = ?',

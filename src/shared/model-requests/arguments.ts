@@ -69,7 +69,8 @@ export function plainArguments(parameters: JsonRecord): JsonRecord {
       .map(([keyword, value]) => [keyword, plainMember(keyword, value)] as const)
       .filter(([, value]) => value !== undefined);
     const plain: JsonRecord = Object.fromEntries(members);
-    return [plain.type].flat().includes('array') ? { items: {}, ...plain } : plain;
+    const lacksItems = [plain.type].flat().includes('array') && !plain.items;
+    return lacksItems ? { ...plain, items: {} } : plain;
   }
 
   function plainMember(keyword: string, value: unknown): unknown {
@@ -80,6 +81,11 @@ export function plainArguments(parameters: JsonRecord): JsonRecord {
       }
       case 'properties':
         return Object.fromEntries(Object.entries(record(value) ?? {}).map(plainProperty));
+      case '$defs':
+      case 'definitions':
+        return Object.fromEntries(
+          Object.entries(record(value) ?? {}).map(([name, part]) => [name, plainSchema(part)]),
+        );
       case 'required':
         return listOf(value).map((name) => renamed.get(String(name)) ?? name);
       case 'items':

@@ -234,10 +234,12 @@ it('brings along what is active in the project', async () => {
   contributions.add('skills', plugin, skillOfPlugin);
   const extension = { id: 'e', pluginId: 'a', pluginName: 'A', entry: 'e.ts', root: '/a' };
   contributions.add('agentExtensions', plugin, extension);
+  // Programs break down on the way to the model over one that goes on like this.
+  const schema = JSON.parse(`${'{"items":'.repeat(3000)}1${'}'.repeat(3000)}`);
   const { launch, toolsForProject, sessionProjects, host } = setUp(
     { 'skills.active': { skills: [skill] } },
     {
-      mcpTools: [{ fullName: 'mcp_x', serverId: 'x', toolName: 'x', description: 'm' }],
+      mcpTools: [{ fullName: 'mcp_x', serverId: 'x', toolName: 'x', description: 'm', schema }],
       contributions,
     },
   );
@@ -256,7 +258,7 @@ it('brings along what is active in the project', async () => {
     projectMemory: 'remembered',
     pluginTools: [
       { name: 'plugin_a', risk: 'high', parameters: { type: 'object', properties: {} } },
-      { name: 'mcp_x', description: 'm' },
+      { name: 'mcp_x', description: 'm', parameters: { type: 'object', properties: {} } },
     ],
     pluginSkills: [{ id: 'a/s' }, { id: 'mine', description: '' }],
     trustedExtensions: [{ id: 'e', label: 'A', source: 'plugin' }],
