@@ -327,10 +327,23 @@ it('tells once how a task has ended that was cut off, deleted or refused', async
     expect.stringMatching(/"Deleted".*: interrupted\.\s+The session was deleted\.$/),
   ]);
 
+  const { id: removed, targetSessionId: sessionId } = await send('Removed');
+  await host.call('session.collaboration.cancel', { sessionId, messageId: removed });
+  expect((await notices()).at(-1)).toMatch(/"Removed".*: cancelled\.\s+The user took it back\.$/);
+
+  const failing = await send('Failed');
+  const failed = { sessionId: failing.targetSessionId, turnId: await failing.begin() };
+  const error = { code: 'PROVIDER_ERROR', message: 'The model is overloaded' };
+  const reply = message('a1', '', { role: 'assistant', status: 'error', error });
+  await host.call('session.appendMessage', { ...failed, message: reply });
+  await host.call('session.endTurn', { ...failed, status: 'error', errorCode: error.code });
+  await host.call('session.collaboration.settle', failed);
+  expect((await notices()).at(-1)).toMatch(/"Failed".*: failed\.\s+The model is overloaded$/);
+
   const { id: messageId } = await send('Refused');
   const refusal = { messageId, error: 'AGENT_BUSY: the queue is full', isKnown: true };
   expect(await host.call('session.collaboration.fail', refusal)).toEqual({ ok: true });
-  expect(await notices()).toHaveLength(2);
+  expect(await notices()).toHaveLength(4);
   await host.call('session.delete', { id: source.id });
 });
 

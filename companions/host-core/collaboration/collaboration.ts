@@ -50,6 +50,8 @@ const TITLE_CHARACTERS = 60;
 /** A turn's last reply is looked for among so many messages. */
 const REPLY_DISTANCE = 200;
 
+const TAKEN_BACK = 'The user took it back.';
+
 const isUnfinished = ({ status }: MessageRow) => status === 'queued' || status === 'running';
 
 const sent = z.object({
@@ -120,27 +122,28 @@ export function createCollaboration(
     return { message: collaborationRecord(message) };
   }
 
-  /** The last thing that the agent said in a turn. */
-  function replyOf(target: SessionRow, turnId: string): string | undefined {
+  /** The last thing that the agent said in a turn, and what went wrong there, in words. */
+  function lastWords(target: SessionRow, turnId: string): { reply?: string; problem?: string } {
     const from = Math.max(0, target.messageCount - REPLY_DISTANCE);
-    const reply = transcript
+    const said = transcript
       .read(target.number, from, target.messageCount)
-      .messages.findLast(
+      .messages.filter(
         (message) =>
-          message.role === 'assistant' &&
-          message.turnId === turnId &&
-          !message.parentToolCallId &&
-          message.content.trim(),
+          message.role === 'assistant' && message.turnId === turnId && !message.parentToolCallId,
       );
-    return reply && cutText(reply.content, RESULT_CHARACTERS);
+    const reply = said.findLast(({ content }) => content.trim());
+    const problem = said.findLast(({ error }) => error)?.error?.message;
+    return {
+      ...(reply && { reply: cutText(reply.content, RESULT_CHARACTERS) }),
+      ...(problem && { problem }),
+    };
   }
 
   /** Tells the sender, when it asked for that, how its message ended. */
-  function notify(message: MessageRow) {
+  function notify(message: MessageRow, outcome: string) {
     const sender = sessions.find(message.sourceSessionId);
     const target = sessions.find(message.targetSessionId);
     if (!message.notifyOnCompletion || !sender || !target) return;
-    const outcome = message.result ?? message.error ?? '';
     messages.insert(sender.number, {
       pluginId: message.pluginId,
       sourceSessionId: target.id,
@@ -157,10 +160,15 @@ export function createCollaboration(
     });
   }
 
-  function end(message: MessageRow, outcome: Pick<MessageRow, 'status' | 'result' | 'error'>) {
+  /** `words` are for the sender, who may not know the error by its code. */
+  function end(
+    message: MessageRow,
+    outcome: Pick<MessageRow, 'status' | 'result' | 'error'>,
+    words = outcome.error ?? '',
+  ) {
     messages.end(message.id, outcome);
     messages.withdrawNotice(message.id);
-    notify({ ...message, ...outcome });
+    notify({ ...message, ...outcome }, words);
   }
 
   /** Ends a message as the turn has that works on it. False while the turn runs. */
@@ -170,7 +178,8 @@ export function createCollaboration(
     if (!status) return false;
     const target = sessions.get(message.targetSessionId);
     const error = status === 'completed' ? null : (turn?.errorCode ?? null);
-    end(message, { status, result: replyOf(target, turnId) ?? null, error });
+    const { reply, problem } = lastWords(target, turnId);
+    end(message, { status, result: reply ?? null, error }, reply ?? problem ?? '');
     return true;
   }
 
@@ -256,7 +265,10 @@ export function createCollaboration(
             throw new CodedError('NOT_FOUND', 'the session has no such message to cancel');
           }
           const cancelled = found.filter(isUnfinished);
-          for (const { id } of cancelled) messages.end(id, { status: 'cancelled' });
+          for (const message of cancelled) {
+            if (pluginId) messages.end(message.id, { status: 'cancelled' });
+            else end(message, { status: 'cancelled', result: null, error: TAKEN_BACK });
+          }
           return {
             sessionId,
             messageIds: cancelled.map(({ id }) => id),

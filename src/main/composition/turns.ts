@@ -208,6 +208,7 @@ export function composeTurns(options: TurnsOptions): Turns {
       sendToRenderer('agentQueueChanged', change);
       deliverMessages();
     },
+    onMessageRemoved: deliverMessages,
     onStartFailed({ code, message }) {
       const { find } = textsIn(resolveLocale(state.updaterLocale));
       sendToRenderer('toast', { message: find(`errors.${code}`) ?? message });

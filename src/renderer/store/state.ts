@@ -122,6 +122,8 @@ export interface QueuedPromptItem {
   createdAt: number;
   /** Set when it was moved to the front. */
   priority?: number;
+  /** Set when another session has sent it: its words are not the user's to edit. */
+  sessionMessageId?: string;
 }
 
 export interface WorkPanelTab {

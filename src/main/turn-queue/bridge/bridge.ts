@@ -36,6 +36,8 @@ export interface AgentHostBridgeOptions {
   isArchived?(session: Pick<SessionRecord, 'id' | 'projectPath'>): boolean;
   /** Gets the session's whole queue, in the order of delivery, after each change. */
   onQueueChange?(change: { sessionId: string; entries: QueueSummary[] }): void;
+  /** The user has removed what another session has sent, which may wait to hear of it. */
+  onMessageRemoved?(): void;
   /** A queued prompt could not start. Nobody waits for an answer, so the user has to be told. */
   onStartFailed?(failure: { sessionId: string; code?: string; message: string }): void;
   log(level: 'warn', message: string, data: unknown): void;
@@ -217,7 +219,9 @@ export function createAgentHostBridge(options: AgentHostBridgeOptions): AgentHos
       const host = messageId ? requireHost(backends) : null;
       // First the turn: when it has just started, the message is being delivered after all.
       await forIpc(() => agentHost.cancelTurn(DESKTOP_PRINCIPAL, turnId));
-      if (messageId) await host?.call('session.collaboration.cancel', { sessionId, messageId });
+      if (!messageId) return;
+      await host?.call('session.collaboration.cancel', { sessionId, messageId });
+      options.onMessageRemoved?.();
     },
 
     cancelSessionMessage: (sessionId, messageId) =>

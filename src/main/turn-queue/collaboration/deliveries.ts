@@ -137,7 +137,10 @@ export function createDeliveries(options: DeliveryOptions) {
       if (!isSent) return deliveryOf(message);
       checkCurrent(host);
       const current = await readMessage(host, messageId);
-      if (signal?.aborted) await cancel({ sessionId: message.targetSessionId, messageId });
+      if (signal?.aborted) {
+        const { targetSessionId: sessionId, pluginId } = message;
+        await cancel({ sessionId, messageId, pluginId });
+      }
       onChanged();
       return deliveryOf(current);
     } catch (error) {

@@ -74,13 +74,15 @@ function QueuedPrompt({ item }: { item: QueuedPromptItem }) {
             >
               {t('chat.sendNow')}
             </button>
-            <TooltipButton
-              className="icon-btn"
-              tooltip={t('chat.editQueuedPrompt')}
-              onClick={() => edit(item, t('chat.editQueuedPromptBusy'))}
-            >
-              <EditIcon size={14} />
-            </TooltipButton>
+            {!item.sessionMessageId && (
+              <TooltipButton
+                className="icon-btn"
+                tooltip={t('chat.editQueuedPrompt')}
+                onClick={() => edit(item, t('chat.editQueuedPromptBusy'))}
+              >
+                <EditIcon size={14} />
+              </TooltipButton>
+            )}
           </span>
         )
       )}

@@ -15,13 +15,14 @@ import { endOfExchange } from './deletion.ts';
 import type { MessageSliceOptions } from './message-slice-options.ts';
 
 /**
- * The prompt at which the agent works, as long as nothing has come of it. A message that went into
- * the running turn is part of what was done.
+ * The user's prompt at which the agent works, as long as nothing has come of it. A message that went
+ * into the running turn is part of what was done.
  */
 function openPrompt(messages: readonly TranscriptMessage[]): TranscriptMessage | undefined {
   const at = messages.findLastIndex(({ role }) => role === 'user');
   const prompt = messages[at];
-  return prompt?.steering || messages.slice(at + 1).some(isAnswer) ? undefined : prompt;
+  const isOpen = !prompt?.steering && !messages.slice(at + 1).some(isAnswer);
+  return isOpen && !prompt?.sessionMessage ? prompt : undefined;
 }
 
 /** The rows of a turn that was stopped at `stoppedAt`: nothing goes on in them. */

@@ -381,6 +381,20 @@ describe('stopping', () => {
     expect(getDraft('s')).toMatchObject({ text: page.text, fileReferences: [{ path: '/a' }] });
   });
 
+  it('keeps out of the field what another session has asked for', async () => {
+    const sessionMessage = {
+      messageId: 'm',
+      sourceSessionId: 'lead',
+      sourceTitle: 'Lead',
+      targetSessionId: 's',
+      kind: 'task',
+    } as const;
+    const page = await openSession([message('u1', 'user', { sessionMessage })]);
+    page.tell('s', { type: 'agent_start' });
+    await page.state().abort();
+    expect([page.ids(), getDraft('s').text]).toEqual([['u1'], '']);
+  });
+
   it('takes the name back that a first prompt has given its task', async () => {
     const page = await openSession([]);
     await page.list(session('s', { title: 'New task' }));

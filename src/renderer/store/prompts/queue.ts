@@ -61,7 +61,7 @@ export function draftOf({
 }
 
 export function queuedItem(entry: QueueSummary): QueuedPromptItem {
-  const { id, messageId = id, sessionId, content, priority, createdAt } = entry;
+  const { id, messageId = id, sessionId, content, priority, sessionMessageId, createdAt } = entry;
   return {
     id,
     messageId,
@@ -70,6 +70,7 @@ export function queuedItem(entry: QueueSummary): QueuedPromptItem {
     draft: writtenPrompt(messageId) ?? draftOf(entry),
     createdAt: Date.parse(createdAt) || Date.now(),
     ...(priority !== undefined && { priority }),
+    ...(sessionMessageId && { sessionMessageId }),
   };
 }
 
