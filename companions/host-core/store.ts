@@ -144,6 +144,7 @@ export function createStore(
 
   const indexing = createIndexing(core);
   const sessions = createSessions(core, indexing);
+  groups.onNamed(sessions.takeNameOf);
   const transcript = createTranscript(core, indexing);
   const compactions = createCompactions(core);
   const revisions = createRevisions(core, { sessions, transcript, compactions });

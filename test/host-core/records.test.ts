@@ -459,6 +459,20 @@ it('lists sessions by their ids, those that there are', async () => {
   expect(sessions.map(({ id }) => id).toSorted()).toEqual([first.id, second.id].toSorted());
 });
 
+it('finds the sessions of a project by the name that its user has given it', async () => {
+  const { id } = await newSession({ projectPath: '/work/recipes' });
+  const hits = async (query: string) => (await host.call('search.sessions', { query })).hits;
+  const { group } = await host.call('project.group.create', {
+    name: 'Kitchen wall',
+    folders: ['/work/recipes'],
+  });
+  const found = { session: { id }, projectName: 'Kitchen wall' };
+  expect(await hits('kitchen')).toMatchObject([found]);
+  await host.call('project.group.rename', { groupId: group.id, name: 'Pantry' });
+  expect(await hits('kitchen')).toEqual([]);
+  expect(await hits('pantry')).toMatchObject([{ projectName: 'Pantry' }]);
+});
+
 it('finds words in titles and messages, newest session first, page by page', async () => {
   for (let index = 0; index < 5; index += 1) {
     const { id: sessionId } = await newSession({ title: index === 4 ? 'Quokka notes' : 'Plain' });

@@ -151,7 +151,7 @@ describe('the file picker', () => {
     const nothing = await save('x', async (page) => {
       await page.click('input', { count: 3 });
       await page.keyboard.type(join(folder, 'mus\n'));
-      await page.waitForSelector('text/There is no such folder.');
+      await page.waitForSelector('text/There is nothing of that name.');
       // The slip is mended where it was made, with a proposal at hand.
       proposed = await page.$$eval('datalist option', (options) => options.map((o) => o.value));
       await page.keyboard.type('ic\n');

@@ -56,6 +56,28 @@ describe('a tooltip', () => {
     }
   });
 
+  it('does not come back when the page scrolls as it goes', async () => {
+    await hover('#tooltip-trigger');
+    await expectTooltips('Add files');
+    await gallery.page.evaluate(
+      `for (const type of ['blur', 'scroll']) dispatchEvent(new Event(type))`,
+    );
+    await expectTooltips();
+  });
+
+  it('waits for the pointer when the page has moved its control under it', async () => {
+    await gallery.page.mouse.move(600, 5);
+    await gallery.page.addStyleTag({
+      content: '#tooltip-trigger { position: fixed; top: 0; left: 590px }',
+    });
+    await gallery.page.waitForSelector('#tooltip-trigger:hover');
+    await new Promise((resolve) => setTimeout(resolve, 600));
+    expect(await tooltips()).toEqual([]);
+    await gallery.page.mouse.move(601, 6);
+    await expectTooltips('Add files');
+    await gallery.open('controls');
+  });
+
   it('with help opens at a press, and goes with the focus', async () => {
     await gallery.open('controls');
     await click('.ui-help-icon');

@@ -16,6 +16,8 @@ export interface ProjectGroups {
   forget(path: string): void;
   /** The folders of the group that holds this one; none without a group. */
   rootsOf(path: string): string[];
+  /** Told of each group that gets a name or other folders. */
+  onNamed(listener: (groupId: string) => void): void;
   handlers: StoreHandlers<
     | 'project.groups.list'
     | 'project.group.create'
@@ -76,6 +78,11 @@ export function createProjectGroups({ database, now }: Core): ProjectGroups {
   const removeRoots = database.prepare<[string]>(
     'DELETE FROM project_group_roots WHERE group_id = ?',
   );
+
+  const namedListeners: ((groupId: string) => void)[] = [];
+  const tellNamed = (groupId: string) => {
+    for (const listener of namedListeners) listener(groupId);
+  };
 
   const get = (id: string): GroupRow => {
     const group = byId.get(id);
@@ -146,6 +153,7 @@ export function createProjectGroups({ database, now }: Core): ProjectGroups {
       const found = owner.get(folderKey(path));
       return found ? roots.all(found.groupId).map((root) => root.path) : [];
     },
+    onNamed: (listener) => void namedListeners.push(listener),
     handlers: {
       'project.groups.list': () => ({ groups: all.all().map(record) }),
       'project.group.create': accept(
@@ -155,6 +163,7 @@ export function createProjectGroups({ database, now }: Core): ProjectGroups {
           insert.run(id, name, now().getTime());
           setRoots(id, folders);
           takeOverMemory(id, folders);
+          tellNamed(id);
           return { group: record(get(id)) };
         },
       ),
@@ -169,11 +178,13 @@ export function createProjectGroups({ database, now }: Core): ProjectGroups {
             groupId,
             folders.filter((path) => !before.has(folderKey(path))),
           );
+          tellNamed(groupId);
           return { group: record(get(groupId)) };
         },
       ),
       'project.group.rename': accept(groupId.extend({ name: filledText }), ({ groupId, name }) => {
         rename.run(name, groupId);
+        tellNamed(groupId);
         return { group: record(get(groupId)) };
       }),
       'project.group.context': accept(z.object({ path: filledText }), ({ path }) => {

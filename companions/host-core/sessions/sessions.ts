@@ -53,6 +53,8 @@ export interface Sessions {
     session: SessionFields & Pick<SessionRow, 'id' | 'source' | 'createdAt' | 'updatedAt'>,
   ): SessionRow;
   change(number: number, fields: Partial<SessionFields>): void;
+  /** Lets the sessions of a project be found by its new name. */
+  takeNameOf(groupId: string): void;
   /** Takes the session away with everything that belongs to it. */
   remove(number: number): void;
   /** Notes that one session began as a copy of the other. */
@@ -81,10 +83,11 @@ const COLUMNS = {
 
 const SELECT = `
   SELECT s.number, s.id, s.title, CAST(s.project AS TEXT) AS projectId, p.path AS projectPath,
-    p.name AS projectName, s.mode, s.permission_mode AS permissionMode, s.planning_state AS planningState,
+    COALESCE(g.name, p.name) AS projectName, s.mode, s.permission_mode AS permissionMode, s.planning_state AS planningState,
     s.provider_id AS providerId, s.model_id AS modelId, s.thinking_level AS thinkingLevel,
     s.source, s.message_count AS messageCount, s.created_at AS createdAt, s.updated_at AS updatedAt
-  FROM sessions s LEFT JOIN projects p ON p.id = s.project`;
+  FROM sessions s LEFT JOIN projects p ON p.id = s.project
+    LEFT JOIN project_group_roots r ON r.key = p.key LEFT JOIN project_groups g ON g.id = r.group_id`;
 
 export function createSessions({ database }: Core, indexing: Indexing): Sessions {
   const byId = database.prepare<[string], SessionRow>(`${SELECT} WHERE s.id = ?`);
@@ -100,6 +103,7 @@ export function createSessions({ database }: Core, indexing: Indexing): Sessions
       ${newestFirst} LIMIT ? OFFSET ?
     ) ${newestFirst}`,
   );
+  const ofGroup = database.prepare<[string], SessionRow>(`${SELECT} WHERE r.group_id = ?`);
   const insert = database.prepare(`
     INSERT INTO sessions (id, title, project, mode, permission_mode, planning_state, provider_id,
       model_id, thinking_level, source, created_at, updated_at)
@@ -167,6 +171,9 @@ export function createSessions({ database }: Core, indexing: Indexing): Sessions
       if (fields.title !== undefined || fields.project !== undefined) {
         indexTitle(byNumber.get(number));
       }
+    },
+    takeNameOf(groupId) {
+      for (const session of ofGroup.all(groupId)) indexTitle(session);
     },
     remove(number) {
       const [from, to] = [messageKey(number, 0), messageKey(number + 1, 0)];

@@ -45,7 +45,7 @@ export function readForeignServer(id: string, entry: JsonRecord): McpServerRecor
   const command = trimmed(entry.command);
   const kind = [entry.type, entry.transport].find((value) => typeof value === 'string') ?? '';
   if (url || /http|sse/i.test(kind)) {
-    if (!url) return 'noAddress';
+    if (!url || !/^https?:/i.test(url) || !URL.canParse(url)) return 'noAddress';
     const headers = record(entry.headers) && stringMap(entry.headers);
     return { ...common, transport: 'http', url, ...(headers && { headers }) };
   }

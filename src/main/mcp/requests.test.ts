@@ -60,11 +60,11 @@ it('takes over pasted servers, and writes over none that is there', async () => 
   const { invoke } = setUp();
   const text = JSON.stringify({
     known: { command: 'y' },
-    'a b': { url: 'u' },
-    'a-b': { url: 'v' },
+    'a b': { url: 'https://u.example' },
+    'a-b': { url: 'https://v.example' },
   });
   const { imported, failed } = await invoke('mcpImport', { text });
-  expect(imported).toMatchObject([{ id: 'a-b', url: 'u' }]);
+  expect(imported).toMatchObject([{ id: 'a-b', url: 'https://u.example' }]);
   expect(failed.map(({ id }) => id)).toEqual(['known', 'a-b']);
   expect(stored).toHaveLength(2);
   expect(told).toEqual([undefined]);

@@ -1,9 +1,14 @@
-import { lazy, Suspense, useEffect } from 'react';
+import { Suspense, useEffect } from 'react';
 import { closeAccountDialog, openAccountDialog, useAccountDialog } from '#renderer/commands';
+import { lazyPart } from '#renderer/kit';
 import { ACCOUNT_CHAT_REQUIRED_EVENT } from '#renderer/store';
 
-const AccountPanelDialog = lazy(() => import('./account-panel.tsx'));
-const AccountOnboarding = lazy(() => import('./onboarding.tsx'));
+export const AccountPanelDialog = lazyPart(
+  async () => (await import('./account-panel.tsx')).AccountPanelDialog,
+);
+export const AccountOnboarding = lazyPart(
+  async () => (await import('./onboarding.tsx')).AccountOnboarding,
+);
 
 const askForAccount = () => openAccountDialog({ guided: true });
 

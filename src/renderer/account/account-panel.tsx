@@ -28,7 +28,7 @@ const TABS = { subscriptions: 'account.mySubscriptions', keys: 'accountKeys.titl
 type Tab = keyof typeof TABS;
 
 /** The account in one dialog: the user, the purchases, and the API keys. */
-export default function AccountPanelDialog({ onClose }: { onClose(): void }) {
+export function AccountPanelDialog({ onClose }: { onClose(): void }) {
   const { t } = useTranslator();
   const account = usePlatformAccount();
   const { snapshot, checking, busy, error, refresh } = account;

@@ -39,7 +39,7 @@ const stepOf = (snapshot: AccountSnapshot | null, access: Access) => {
 };
 
 /** Leads from signing in to the first prompt, and skips what is done. */
-export default function AccountOnboarding({ onClose }: { onClose(): void }) {
+export function AccountOnboarding({ onClose }: { onClose(): void }) {
   const { t } = useTranslator();
   const account = usePlatformAccount();
   const { snapshot, checking, busy, error, readError } = account;

@@ -168,7 +168,7 @@ function ClonePlace({ parent, onChange, disabled }: ClonePlaceProps) {
   const { t } = useTranslator();
   const { isPicking, pick } = useFolderPicker();
   return (
-    <div className="folder-row" title={parent}>
+    <div className="folder-row" title={parent} aria-busy={isPicking}>
       {parent ? (
         <FolderName path={parent} />
       ) : (

@@ -30,7 +30,11 @@ export function FolderList(props: FolderListProps) {
   const { t } = useTranslator();
   const { isPicking, pick } = useFolderPicker();
   return (
-    <section className="folder-list" aria-label={t('project.createFoldersLabel')}>
+    <section
+      className="folder-list"
+      aria-label={t('project.createFoldersLabel')}
+      aria-busy={isPicking}
+    >
       <header className="folder-list-header">
         {t('project.createFoldersLabel')}
         <span>{folders.length}</span>

@@ -2,7 +2,10 @@ import { useEffect, useRef, useState } from 'react';
 import { showErrorToast } from '#renderer/commands';
 import { api } from '#renderer/foundation';
 
-/** Lets the user choose folders, once at a time. Nothing comes of it when the dialog has gone. */
+/**
+ * Lets the user choose folders, once at a time. Nothing comes of it when the dialog has gone. What
+ * stands around the button is busy meanwhile, so that the keyboard comes back to it.
+ */
 export function useFolderPicker() {
   const [isPicking, setPicking] = useState(false);
   const isOpen = useRef(true);

@@ -121,6 +121,8 @@ const escapeHandlers: (() => void)[] = [];
 
 function handleEscape(event: KeyboardEvent) {
   const handler = escapeHandlers.at(-1);
+  // The browser closes the open list of a field by itself.
+  if (event.target instanceof HTMLOptionElement) return;
   if (event.key !== 'Escape' || event.isComposing || !handler) return;
   event.preventDefault();
   event.stopImmediatePropagation();

@@ -12,6 +12,9 @@ const POINTER_MARGIN = 4;
 
 let visible: VisibleTooltip | undefined;
 let isWatching = false;
+/** Where the pointer was last. */
+let pointer = { x: Number.NaN, y: Number.NaN };
+const waiting = new Set<() => void>();
 
 export function showInSlot(tooltip: VisibleTooltip): void {
   const previous = visible;
@@ -38,6 +41,25 @@ function hideWhenPointerStrays({ target, clientX, clientY }: PointerEvent) {
   if (!isNear) hideVisible();
 }
 
+/**
+ * Calls back once the pointer moves. A control that the page has moved under a resting pointer is
+ * entered, too, though nobody points at it. Answers a function that ends the waiting.
+ */
+export function whenPointerMoves(callback: () => void): () => void {
+  waiting.add(callback);
+  return () => waiting.delete(callback);
+}
+
+function followPointer(event: PointerEvent) {
+  hideWhenPointerStrays(event);
+  const { clientX: x, clientY: y } = event;
+  // The browser also tells of a move when the page has moved.
+  if (x === pointer.x && y === pointer.y) return;
+  pointer = { x, y };
+  for (const callback of waiting) callback();
+  waiting.clear();
+}
+
 /** The listeners of the page that take the visible tooltip away. They stay for good. */
 export function watchPage(): void {
   if (isWatching) return;
@@ -49,5 +71,5 @@ export function watchPage(): void {
     if (key === 'Escape' || visible?.byPointer) hideVisible();
   };
   window.addEventListener('keydown', hideForKey, true);
-  window.addEventListener('pointermove', hideWhenPointerStrays, { capture: true, passive: true });
+  window.addEventListener('pointermove', followPointer, { capture: true, passive: true });
 }

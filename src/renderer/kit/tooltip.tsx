@@ -11,7 +11,7 @@ import {
 import { joinClassNames } from './elements.ts';
 import { useFloating } from './floating.ts';
 import { portalBeside } from './overlays.tsx';
-import { leaveSlot, showInSlot, watchPage } from './tooltip-slot.ts';
+import { leaveSlot, showInSlot, watchPage, whenPointerMoves } from './tooltip-slot.ts';
 
 const SHOW_DELAY_MS = 300;
 const HIDE_DELAY_MS = 100;
@@ -55,7 +55,7 @@ export function useTooltip(
   hideDelayMs = HIDE_DELAY_MS,
 ): TooltipState {
   const anchor = useRef<Element | null>(null);
-  const [owner] = useState(() => ({ open: false, hovered: false }));
+  const [owner] = useState(() => ({ open: false, hovered: false, stopWaiting() {} }));
   const [hovered, setHovered] = useState(false);
   const [visits, setVisits] = useState(0);
   const [focused, setFocused] = useState(false);
@@ -90,7 +90,10 @@ export function useTooltip(
 
   useEffect(() => {
     watchPage();
-    return () => leaveSlot(owner);
+    return () => {
+      owner.stopWaiting();
+      leaveSlot(owner);
+    };
   }, [owner]);
 
   useEffect(() => {
@@ -105,7 +108,8 @@ export function useTooltip(
     const leaveWithAnchor = () => {
       if (!anchor.current?.isConnected) hide();
     };
-    const follow = () => anchor.current && setPosition(positionAt(anchor.current));
+    // One that was hidden since stays so.
+    const follow = () => setPosition((shown) => shown && positionAt(shown.anchor));
     const timer = setInterval(leaveWithAnchor, WATCH_ANCHOR_MS);
     window.addEventListener('resize', follow);
     window.addEventListener('scroll', follow, { capture: true, passive: true });
@@ -120,6 +124,11 @@ export function useTooltip(
     owner.hovered = isHovered;
     setHovered(isHovered);
   };
+  const visit = () => {
+    setDismissed(false);
+    setVisits((count) => count + 1);
+    hover(true);
+  };
   return {
     anchorRef: useCallback((element: Element | null) => {
       anchor.current = element;
@@ -127,11 +136,12 @@ export function useTooltip(
     open,
     position,
     onPointerEnter: () => {
-      setDismissed(false);
-      setVisits(visits + 1);
-      hover(true);
+      owner.stopWaiting = whenPointerMoves(visit);
     },
-    onPointerLeave: () => hover(false),
+    onPointerLeave: () => {
+      owner.stopWaiting();
+      hover(false);
+    },
     // Focus from a press opens no tooltip; focus from the keyboard does.
     onFocus: () => setFocused(anchor.current?.matches(':focus-visible') ?? false),
     onBlur: () => setFocused(false),

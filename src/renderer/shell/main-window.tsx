@@ -7,7 +7,7 @@ import {
   useLayoutEffect,
   useRef,
 } from 'react';
-import { AccountDialog } from '#renderer/account';
+import { AccountDialog, AccountOnboarding, AccountPanelDialog } from '#renderer/account';
 import {
   focusComposer,
   installShortcuts,
@@ -39,6 +39,7 @@ import { ExtensionPrompts } from './extension-prompts.tsx';
 import { MainPage, SettingsPage, WholePage } from './pages.tsx';
 import { usePresence } from './presence.ts';
 import { keepSessionInView } from './return.ts';
+import { SidebarDialogs } from './sidebar/session-lists.tsx';
 import { Sidebar } from './sidebar/sidebar.tsx';
 import { StartUp } from './start-up/start-up.tsx';
 import { UpdateNotice } from './update-notice.tsx';
@@ -206,12 +207,22 @@ function WindowDialogs() {
 }
 
 /**
- * Loads the targets of shortcuts before the first press: until a dialog is drawn, the keys that
+ * Loads the targets of shortcuts and menus before the first press: until a dialog is drawn, the keys that
  * follow would go into the composer, and until the work panel is, the window's buttons lie on those
  * of the conversation. One after the other, while the page is idle.
  */
 async function preloadParts(): Promise<void> {
-  for (const part of [GlobalSearch, SessionPane, WorkPanel, SettingsPage, CreateProjectDialog]) {
+  const parts = [
+    GlobalSearch,
+    SessionPane,
+    SidebarDialogs,
+    WorkPanel,
+    SettingsPage,
+    CreateProjectDialog,
+    AccountPanelDialog,
+    AccountOnboarding,
+  ];
+  for (const part of parts) {
     await new Promise((resolve) => requestIdleCallback(resolve));
     await part.preload();
   }

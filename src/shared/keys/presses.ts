@@ -23,14 +23,15 @@ const MODIFIER_KEY_NAMES: ReadonlySet<string> = new Set([
 const MODIFIER_CODE = /^(?:Alt|Control|Meta|Shift)(?:Left|Right)$/;
 
 /**
- * The key of a press. A sign counts as it is typed, since it lies elsewhere on each keyboard; any other
- * key by its place, so that shortcuts with letters also work in other scripts. With Alt, keys type
- * signs that nobody means.
+ * The key of a press. Signs and Latin letters count as they are typed, since they lie elsewhere on each
+ * keyboard; any other key by its place, so that shortcuts with letters also work in other scripts. With
+ * Alt, keys type signs that nobody means.
  */
 function keyFromKeyboardEvent({ key, code = '', altKey }: KeyPress) {
   if (MODIFIER_KEY_NAMES.has(key) || MODIFIER_CODE.test(code)) return null;
   const sign = keyOfCharacter(key);
   if (sign !== key && !altKey) return sign;
+  if (/^[a-z]$/i.test(key)) return key.toUpperCase();
   const physical = /^(?:Key([A-Z])|Digit(\d))$/.exec(code);
   if (physical) return physical[1] ?? physical[2] ?? null;
   // A code is written as a key's name, letters and digits apart.

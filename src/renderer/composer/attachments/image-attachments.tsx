@@ -56,7 +56,7 @@ function ImageAttachment({ image, disabled, onOpen, onRemove }: ImageAttachmentP
       <button
         type="button"
         className="composer-image-attachment-open"
-        title={path || name}
+        title={name}
         aria-label={`${name} — ${path}`}
         disabled={isSaving}
         // The keyboard stays in the field.

@@ -64,6 +64,7 @@ describe('the window of a model', () => {
       20,
     ],
     ['is what any provider lists, where none is named', undefined, 'm', [], 20],
+    ['is what any provider lists, where its own is gone', 'gone', 'm', [], 20],
     ['is that of a provider without models of its own', 'p', 'x', [provider([], 40)], 40],
     ['is the usual one where nobody knows', 'p', 'x', [provider([binding], 40)], 128_000],
   ] as const)('%s', (_, providerId, modelId, providers, expected) => {

@@ -57,7 +57,8 @@ export function resolveContextWindow(
   providers: Providers,
 ): number {
   const provider = providers.find(({ id }) => id === providerId);
-  const lists = providerId ? [providerModels[providerId]] : Object.values(providerModels);
+  // After a new sign-in, the provider of older sessions is gone, and another one has their model.
+  const lists = provider ? [providerModels[provider.id]] : Object.values(providerModels);
   const listed = lists
     .flatMap((models) => models ?? [])
     .find((model) => modelIdsEqual(model.modelId, modelId));

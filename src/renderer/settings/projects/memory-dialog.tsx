@@ -19,9 +19,11 @@ function memoryEntriesOf({ memory: { entries, content } }: { memory: ProjectMemo
   return text ? [{ id: 'legacy-project-memory', title: '', content: text }] : [];
 }
 
+/** The title is the first, short field, so many write there what is to be remembered. */
 const cleanMemoryEntries = (entries: Entries) =>
   entries
     .map(({ id, title, content }) => ({ id, title: title.trim(), content: content.trim() }))
+    .map((entry) => (entry.content ? entry : { ...entry, title: '', content: entry.title }))
     .filter(({ content }) => content !== '');
 
 const storageOf = ({ path, groupId }: WrittenProject) => ({

@@ -1,9 +1,10 @@
-import { type CSSProperties, lazy, Suspense, useEffect, useMemo, useRef, useState } from 'react';
+import { type CSSProperties, Suspense, useEffect, useMemo, useRef, useState } from 'react';
 import { openSession, runMenuCommand, showErrorToast } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import {
   FolderIcon,
   joinClassNames,
+  lazyPart,
   PlusIcon,
   TooltipButton,
   useEscape,
@@ -31,7 +32,9 @@ import { useCurrentInView } from './use-current-in-view.ts';
 import { useSessionTree } from './use-session-tree.ts';
 import { useSidebarDrags } from './use-sidebar-drags.tsx';
 
-const SidebarDialogs = lazy(() => import('./sidebar-dialogs.tsx'));
+export const SidebarDialogs = lazyPart(
+  async () => (await import('./sidebar-dialogs.tsx')).SidebarDialogs,
+);
 
 const PREFETCH_DELAY_MS = 120;
 

@@ -14,7 +14,7 @@ const runningOf = (sessions: readonly { id: string }[]) =>
   runningIdsOf(useAppStore.getState(), sessions);
 
 /** The dialogs of the sidebar's menus. Loaded with the first of them. */
-export default function SidebarDialogs(props: { dialog: SidebarDialog; onClose(): void }) {
+export function SidebarDialogs(props: { dialog: SidebarDialog; onClose(): void }) {
   const { dialog, onClose } = props;
   const { t } = useTranslator();
   if (dialog.kind === 'rename') {

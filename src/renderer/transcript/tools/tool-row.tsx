@@ -125,7 +125,8 @@ export const ToolRow = memo(function ToolRow(props: ToolRowProps) {
         data-lit={isRunning || undefined}
         icon={hasFailed ? <StatusMark status="failed" label={status} /> : <KindIcon size={15} />}
         name={name}
-        tooltip={cutText(legible(given), ROOM_IN_TOOLTIP) || undefined}
+        // The project's own folder is called ".", which says nothing alone.
+        tooltip={given === '.' ? undefined : cutText(legible(given), ROOM_IN_TOOLTIP) || undefined}
         isRunning={isRunning}
         summary={
           <>

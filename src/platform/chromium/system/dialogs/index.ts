@@ -31,7 +31,7 @@ const ENGLISH: FileDialogTexts = {
   replace: 'Replace',
   exists: 'A file of that name is there already.',
   empty: 'Nothing to choose in this folder.',
-  isMissing: 'There is no such folder.',
+  isMissing: 'There is nothing of that name.',
   isNoFolder: 'This is not a folder.',
   isForbidden: 'You may not look into this folder.',
   isUnreadable: 'This folder cannot be shown.',
