@@ -373,7 +373,7 @@ export class SyncEngine {
   }
 }
 
-/** Waits for work, or no longer than that. */
+/** Waits for the work, but no longer than `ms`. What `late` does then counts as its outcome. */
 async function within(work: Promise<void>, ms: number, late: () => void): Promise<void> {
   let timer: NodeJS.Timeout | undefined;
   const patience = new Promise<void>((resolve, reject) => {

@@ -14,7 +14,7 @@ interface Project {
 export interface BuiltinSkills {
   /** Those on offer in a project; some only to who writes plugins there. */
   list(project: Project): Promise<{ id: string; name: string; description?: string }[]>;
-  /** Nothing for the id of another skill. */
+  /** The document of a built-in skill; null where none has this id. */
   load(id: string): Promise<SkillDocument | null>;
 }
 

@@ -87,7 +87,7 @@ export function useMarket<Entry extends MarketEntry>(options: MarketOptions<Entr
     /** The ids of what the sources have, also where a built-in entry stands for it. */
     foundIds,
     choose: (change: Partial<MarketChoice>) => onChoose({ ...choice, ...change }),
-    /** In all categories. */
+    /** The entries with the words that are looked for, in all categories. */
     matching,
     entries: category
       ? matching.filter(({ categories }) => categories?.includes(category))

@@ -57,7 +57,7 @@ export interface LatestTurnResult {
 /** `receivedAt`, in milliseconds since the epoch, is when the time for an answer began. */
 export type PendingPermission = ToolPermissionRequest & { receivedAt: number };
 
-/** The pairs of one meaning are kept in step: some views read the older name. */
+/** `sortBy` is always the same as `sort`, and `showArchived` as `archived`. */
 export interface SessionView {
   sort: SessionSort;
   sortBy: SessionSort;

@@ -192,7 +192,7 @@ export function projectThings(ids: ProjectIds, groups: ProjectGroups): StoredThi
     },
     write(key, wanted) {
       const bound = ids.find(idOf(key));
-      // One that others have deleted stays open here.
+      // A project that others have deleted stays open here.
       if (!bound || !wanted) return;
       if (wanted.same) ids.rename(bound.id, String(wanted.same));
       else if (bound.group && typeof wanted.name === 'string') {

@@ -35,7 +35,7 @@ export function createOrderKeys(options: AccountBillingOptions): OrderKeys {
     });
   }
 
-  /** A second key would be as bad as none, so one that may still come is waited for. */
+  /** Fails while the first key may still come: a second one would be as bad as none. */
   function assertCreationIsLost(order: CheckoutOrder) {
     const since = missingSince.get(order.id) ?? Date.now();
     missingSince.set(order.id, since);

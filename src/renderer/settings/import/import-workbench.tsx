@@ -43,7 +43,7 @@ export interface ImportWorkbenchProps<Item> {
   selectAllText: string;
   /** The name of the box that chooses all of one group. */
   selectGroupText(name: string): string;
-  /** Gets the counts. */
+  /** What is said of an import when it is done. The text gets how many were imported and left out. */
   resultKey: TextKey;
   /** A choice that concerns this kind only. */
   option?: ReactNode;

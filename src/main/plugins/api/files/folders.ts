@@ -140,7 +140,7 @@ export async function listFolder(visible: VisibleFolder, given: string): Promise
 interface Folder {
   /** As it is reached from the root. */
   path: string;
-  /** Behind all links. */
+  /** The real path, with all links followed. */
   full: string;
   isBehindLink: boolean;
 }
