@@ -1,6 +1,7 @@
 import {
   existsSync,
   mkdirSync,
+  readdirSync,
   readFileSync,
   renameSync,
   rmSync,
@@ -151,6 +152,38 @@ it('leaves alone on both devices what is too long to travel', async () => {
   expect(read(join(one.dataDir, GLOBAL_INSTRUCTIONS))).toBe(LONG.repeat(5));
   const { leftOut } = await one.call('configSync.getState');
   expect(leftOut?.map(({ label }) => label).sort()).toEqual(['AGENTS.md', 'report']);
+});
+
+it('follows a skill whose name changes by a capital or by its way to write "ü"', async () => {
+  const mac = startQuietDevice(undefined, { hasOneName: true });
+  other = mac;
+  const rename = (device: HostCore, from: string, to: string) =>
+    renameSync(skill(device, from), skill(device, to));
+  const names = (device: HostCore) => readdirSync(skill(device)).sort();
+  const [whole, inParts] = ['büro'.normalize('NFC'), 'büro'.normalize('NFD')];
+  for (const name of ['report', whole]) write(skill(one, name, 'SKILL.md'), `Of ${name}.`);
+  write(skill(one, 'report', 'notes.md'), 'Mine.');
+  await joinBoth();
+  write(skill(mac, 'report', 'make.py'), 'print()');
+  rename(one, 'report', 'Report');
+  rename(one, whole, inParts);
+  await syncBoth();
+  await syncBoth();
+  for (const device of [one, mac]) {
+    expect(names(device)).toEqual(['Report', inParts].sort());
+    expect(read(skill(device, 'Report', 'SKILL.md'))).toContain('Of report.');
+    expect(read(skill(device, 'Report', 'notes.md'))).toBe('Mine.');
+  }
+  expect(read(skill(mac, 'Report', 'make.py'))).toBe('print()');
+
+  rename(mac, 'Report', 'REPORT');
+  rename(mac, inParts, whole);
+  expect((await syncBoth()).pendingApprovals).toEqual([]);
+  await syncBoth();
+  for (const device of [one, mac]) {
+    expect(names(device)).toEqual(['REPORT', whole].sort());
+    expect(read(skill(device, 'REPORT', 'notes.md'))).toBe('Mine.');
+  }
 });
 
 it('takes nothing for deleted whose folder is away or was made anew', async () => {

@@ -14,7 +14,8 @@ export const HOST_CORE = fileURLToPath(
   new URL('../../dist/companions/host-core.mjs', import.meta.url),
 );
 
-const ASKED_ONLY = new URL('asked-only.mjs', import.meta.url).href;
+/** Loaded before it, by the options that ask for them. */
+const MODULES = { isAskedOnly: 'asked-only.mjs', hasOneName: 'one-name.mjs' } as const;
 
 /** Writes past the limit fail, as on a full disk, instead of ending the program. */
 const LIMITED = 'trap "" XFSZ; ulimit -f "$0"; exec "$@"';
@@ -26,6 +27,8 @@ export interface HostCoreOptions {
   home?: string;
   /** Does nothing by itself, such as a look at what has changed: the test says when. */
   isAskedOnly?: boolean;
+  /** Its disk takes "Report" and "report" for one name, as on macOS and Windows. */
+  hasOneName?: boolean;
 }
 
 interface Waiting {
@@ -47,7 +50,7 @@ export class HostCore {
 
   constructor(
     readonly dataDir: string,
-    { fileBlocks, home, isAskedOnly }: HostCoreOptions = {},
+    { fileBlocks, home, ...modules }: HostCoreOptions = {},
   ) {
     if (!existsSync(HOST_CORE)) {
       throw new Error(`run "npm run build" first: ${HOST_CORE} is missing`);
@@ -61,7 +64,12 @@ export class HostCore {
       },
       stdio: 'pipe',
     } as const;
-    const given = isAskedOnly ? ['--import', ASKED_ONLY, HOST_CORE] : [HOST_CORE];
+    const loaded = Object.entries(MODULES).flatMap(([option, file]) =>
+      modules[option as keyof typeof MODULES]
+        ? ['--import', new URL(file, import.meta.url).href]
+        : [],
+    );
+    const given = [...loaded, HOST_CORE];
     this.child = fileBlocks
       ? spawn('sh', ['-c', LIMITED, String(fileBlocks), process.execPath, ...given], options)
       : spawn(process.execPath, given, options);

@@ -52,8 +52,8 @@ export function startDevice(
 }
 
 /** One that meets the others only when the test says so, however long its steps take. */
-export const startQuietDevice = (folder?: string): HostCore =>
-  startDevice(folder, { isAskedOnly: true });
+export const startQuietDevice = (folder?: string, options?: HostCoreOptions): HostCore =>
+  startDevice(folder, { isAskedOnly: true, ...options });
 
 /** An empty place for a vault, with the folder in which the server keeps it. */
 export async function startVault() {

@@ -178,7 +178,7 @@ export class Ledger {
       }
       return false;
     }
-    if (!row || !here) return true;
+    if (!row || !here) return !(standing.is === 'missing' && standing.isTaken);
     const record = readRecord(row.state);
     if (standing.is === 'away' || this.#things[category].lacks(key, valuesOf(here) ?? {})) {
       if (!isAway) this.save(row, { record, here }, away);

@@ -1,4 +1,4 @@
-import { lstat, readdir, realpath, rm, rmdir } from 'node:fs/promises';
+import { lstat, readdir, realpath, rename, rm, rmdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { readRegularFile, replaceFile } from '#node/files';
 import { changeFrontMatter, parseFrontMatter } from '#shared/documents';
@@ -7,7 +7,7 @@ import type { Choices } from '../../items/choices.ts';
 import type { Documents, ItemDocument } from '../../items/documents.ts';
 import { isSame, type Members } from '../record.ts';
 import { chosenHere } from './chosen-here.ts';
-import { isSomethingAt, missingFrom, nameOfFolder } from './places.ts';
+import { isOtherName, isSomethingAt, missingFrom, nameOfFolder } from './places.ts';
 import type { ProjectIds } from './projects.ts';
 import { AWAY, type FiledThings, type Standing, UNREADABLE } from './things.ts';
 
@@ -122,6 +122,12 @@ export function documentThings(options: DocumentThingsOptions): FiledThings {
     if (!nameInFolder || !isSomethingAt(own) || isSomethingAt(path)) {
       return documents.create(id, text, {});
     }
+    if (await isOtherName(folder, id)) {
+      const left = (await readdir(folder)).find(
+        (name) => nameOfFolder(join(folder, name)) === nameOfFolder(own),
+      );
+      if (left) await rename(join(folder, left), own);
+    }
     await replaceFile(path, text);
     return { id, path, text };
   }
@@ -152,6 +158,9 @@ export function documentThings(options: DocumentThingsOptions): FiledThings {
     async look(key, known) {
       const id = idOf(key);
       const document = await documents.find(id, {});
+      if (document && (await isOtherName(folder, basename(documents.sourceOf(document))))) {
+        return { ...missingFrom(folder), isTaken: true };
+      }
       if (document) return standingOf(document, known(key));
       const own = join(folder, id);
       const isFile = isSomethingAt(`${own}.md`);

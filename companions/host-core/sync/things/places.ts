@@ -1,4 +1,6 @@
 import { accessSync, constants, lstatSync, statSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
 import { AWAY, type Standing } from './things.ts';
 
 /** Another folder in the place of this one has another name. Nothing for one that can't be read. */
@@ -22,6 +24,14 @@ export function isSomethingAt(path: string): boolean {
   } catch (error) {
     return (error as NodeJS.ErrnoException).code !== 'ENOTDIR';
   }
+}
+
+/**
+ * Whether something lies in a folder under another name than this one, which leads to it all the same.
+ * Windows and macOS care for no capitals, and macOS not for the way in which "ü" is written.
+ */
+export async function isOtherName(folder: string, name: string): Promise<boolean> {
+  return isSomethingAt(join(folder, name)) && !(await readdir(folder)).includes(name);
 }
 
 /** The standing of what is not in its folder. */

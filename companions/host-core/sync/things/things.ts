@@ -17,8 +17,11 @@ export type Standing =
       withheld?: Readonly<Record<string, ConfigSyncHindrance>>;
       from?: string | undefined;
     }
-  /** Its place can be read, and is empty. */
-  | { is: 'missing'; from?: string }
+  /**
+   * Its place can be read, and is empty. Or it `isTaken` by another thing, as this system takes both
+   * names for one: the thing can't be here before the other one is gone.
+   */
+  | { is: 'missing'; from?: string; isTaken?: true }
   /** The program itself had to take it away, and nobody has deleted it: it comes again. */
   | { is: 'dropped' }
   /** Its place can't be read now, or it has been taken elsewhere on this device. */
