@@ -12,7 +12,7 @@ import { dirname, join } from 'node:path';
 import SqliteDatabase from 'better-sqlite3';
 import { afterAll, afterEach, beforeEach, expect, it } from 'vitest';
 import { GLOBAL_INSTRUCTIONS } from '#shared/documents';
-import type { ConfigSyncConnectionInput, ConfigSyncState } from '#shared/host';
+import type { ConfigSyncConnectionInput, ConfigSyncRevision, ConfigSyncState } from '#shared/host';
 import type { HostCore } from '#test/host-core';
 import { endAll, joinVault, PROVIDER, startQuietDevice, startVault } from '#test/sync-devices';
 import { removeServers } from '#test/webdav-servers';
@@ -322,7 +322,6 @@ it('has everything as before, with all keys, after going back and forward again'
   });
   await saveServer('mail');
   await one.call('scheduled.update', { id: task.id, prompt: 'Look twice.' });
-  await syncNow(one);
   const standing = async () => {
     const { providers } = await one.call('providers.list', {});
     const keys = providers.map(({ id }) => one.call('providers.getSecret', { id }));
@@ -335,11 +334,15 @@ it('has everything as before, with all keys, after going back and forward again'
     };
   };
   const before = await standing();
-  const [newest, middle, oldest] = await one.call('configSync.listHistory');
-  for (const revision of [oldest, middle, newest]) {
+  const history = () => one.call('configSync.listHistory');
+  const goTo = async (revision?: ConfigSyncRevision) => {
     const { revisionId = '' } = revision ?? {};
     await one.call('configSync.restore', { revisionId, acknowledgePropagation: true });
-  }
+  };
+  await goTo((await history()).at(-1));
+  // What was not shared yet when somebody went back can be had again, too.
+  const [, newest, middle] = await history();
+  for (const revision of [middle, newest]) await goTo(revision);
   // Only what could do harm is asked about, and nothing about the time between.
   const { pendingApprovals = [] } = await one.call('configSync.getState');
   expect(pendingApprovals).toMatchObject([{ id: expect.stringMatching(/^server:mail#/) }]);

@@ -602,6 +602,8 @@ const ACTS = {
   async goBackAndForward(desks, desk, [which]) {
     await desks.alone(desk, async () => {
       const { running } = desk;
+      // After two desks wrote at once, there is no revision yet with what both have written.
+      await running.call('settings.set', { fontFamily: `Font ${Date.now()}` });
       const { pendingApprovals: asked = [] } = await running.call('configSync.syncNow');
       const [newest, ...older] = await running.call('configSync.listHistory');
       const revision = pick(older, which);

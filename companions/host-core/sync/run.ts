@@ -19,6 +19,8 @@ export interface RunOptions {
   categories: readonly ConfigSyncCategory[];
   /** The user waits for it, perhaps as another device can't read the vault. */
   isAsked?: boolean;
+  /** What counts now has to be a revision, though there may be nothing to put up. */
+  leavesRevision?: boolean;
   /** Ends the run before its next request, by failing. */
   assertGoesOn(): void;
   tell?(progress: ConfigSyncProgress): void;
@@ -111,6 +113,14 @@ const isListedIn =
   (pack: string): boolean =>
     Object.hasOwn(head.packs, pack);
 
+/** Whether one can go back to just what counts. After two devices wrote at once, nobody can yet. */
+const isRevision = ({ head }: Reading): boolean =>
+  head.revisions.some(
+    ({ packs }) =>
+      packs.length === Object.keys(head.packs).length &&
+      packs.every((pack) => Object.hasOwn(head.packs, pack)),
+  );
+
 const newestOf = ({ head }: Reading) => head.revisions.at(-1)?.name;
 
 /** Joins all that the vault has and this device has not seen. Names the packs that did not open. */
@@ -162,9 +172,7 @@ async function receive(options: RunOptions, unread = new Set<string>()): Promise
  */
 export async function restore(options: RunOptions, revisionId: string): Promise<void> {
   const { ledger, settler, vault, categories, assertGoesOn } = options;
-  await captureMet(options);
-  const { head } = await receive(options);
-  await settler.settle(categories);
+  const { head } = await vault.read();
   const revision = head.revisions.find(({ name }) => name === revisionId);
   if (!revision) throw new SyncError('NOT_FOUND', 'the vault no longer has this revision');
   const older = new Map(categories.map((category) => [category as string, new Map()]));
@@ -177,6 +185,8 @@ export async function restore(options: RunOptions, revisionId: string): Promise<
       records?.set(key, join(records.get(key) ?? NEVER, record));
     }
   }
+  // Whoever sees that it was too old wants to go forward to what stands here now.
+  await synchronise({ ...options, leavesRevision: true });
   const wasThere = (key: string) =>
     [...older.values()].some((records) => isAlive(records.get(key) ?? NEVER));
   for (const category of categories) {
@@ -194,12 +204,13 @@ async function publish(
   lost: ReadonlySet<string>,
   early: EarlyPacks,
 ): Promise<Reading> {
-  const { vault, ledger, memory, folder, assertGoesOn } = options;
+  const { vault, ledger, memory, folder, assertGoesOn, leavesRevision } = options;
   let current = reading;
   const missing = new Set(lost);
   for (;;) {
     const { records: wanted, folded } = nextPart(options, current, missing, early);
-    if (wanted.length === 0 && missing.size === 0) return current;
+    const isEnough = !leavesRevision || isRevision(current);
+    if (wanted.length === 0 && missing.size === 0 && isEnough) return current;
 
     // A device that slept meanwhile may have missed that the vault was cleared.
     if (folder.now() - current.readAt > DAY_MS) {
