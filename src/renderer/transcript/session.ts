@@ -19,6 +19,12 @@ export function useIsKeptHere(): boolean {
   return useAppStore((state) => isKeptHere(findSession(state, sessionId ?? state.activeSessionId)));
 }
 
+/** The other machine on which that session and its files lie; nothing for one of this machine. */
+export function useOtherMachine(): string | undefined {
+  const sessionId = useContext(TranscriptSession);
+  return useAppStore((state) => findSession(state, sessionId)?.machine);
+}
+
 /** Whether the agent works in that session; without one, in the session on screen. */
 export function useIsRunning(): boolean {
   const sessionId = useContext(TranscriptSession);

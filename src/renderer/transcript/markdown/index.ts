@@ -1,3 +1,4 @@
+export { FileElsewhere } from './file-elsewhere.tsx';
 export { useLocalImageDataUrl } from './local-pictures.ts';
 export { Markdown } from './markdown.tsx';
 export { fileMenuItems } from './menus.tsx';

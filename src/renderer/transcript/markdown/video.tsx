@@ -4,6 +4,8 @@ import { Button, DownloadIcon } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import type { VideoSource } from '#shared/ipc';
 import { legibleName } from '#shared/legible';
+import { useOtherMachine } from '../session.ts';
+import { FileElsewhere } from './file-elsewhere.tsx';
 import { localFilePath } from './places.ts';
 import { MarkdownScopeContext } from './scope.ts';
 import { WebMedia } from './web-media.tsx';
@@ -58,8 +60,19 @@ export function LocalVideo({ source, label = '' }: { source: string; label?: str
   return <DiskVideo path={localFilePath(source, workspaceRoot, baseDir)} label={label} />;
 }
 
+interface DiskVideoProps {
+  path: string | undefined;
+  label?: string;
+}
+
 /** Plays a video of the disk. */
-export function DiskVideo({ path, label = '' }: { path: string | undefined; label?: string }) {
+export function DiskVideo(props: DiskVideoProps) {
+  const machine = useOtherMachine();
+  if (machine && props.path) return <FileElsewhere path={props.path} machine={machine} />;
+  return <VideoHere {...props} />;
+}
+
+function VideoHere({ path, label = '' }: DiskVideoProps) {
   const { t } = useTranslator();
   const [attempt, setAttempt] = useState(0);
   const { preview, hasFailed } = useVideoPreview(path, attempt);

@@ -15,7 +15,8 @@ import {
 } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
-import { DiskVideo, useLocalImageDataUrl } from '../markdown/index.ts';
+import { DiskVideo, FileElsewhere, useLocalImageDataUrl } from '../markdown/index.ts';
+import { useOtherMachine } from '../session.ts';
 import {
   type FailedImage,
   failedImagesOf,
@@ -175,6 +176,7 @@ function FailedImageLine({ index, errorCode }: FailedImage) {
  */
 export function GeneratedImages({ message }: { message: TranscriptMessage }) {
   const { t } = useTranslator();
+  const machine = useOtherMachine();
   if (!isMediaCall(message) || message.toolStatus === 'running') return null;
   const images = generatedImagesOf(message);
   const failed = failedImagesOf(message);
@@ -184,7 +186,11 @@ export function GeneratedImages({ message }: { message: TranscriptMessage }) {
   return (
     <section className="generated-images" aria-label={t('settings.imageModel')}>
       {needsSetup && <SetupHint />}
-      <Gallery images={images} />
+      {machine ? (
+        images.map(({ path }) => <FileElsewhere key={path} path={path} machine={machine} />)
+      ) : (
+        <Gallery images={images} />
+      )}
       {film && <DiskVideo path={film} />}
       {failed.map((image) => (
         <FailedImageLine key={image.index} {...image} />
