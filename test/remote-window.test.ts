@@ -23,7 +23,7 @@ const ask = async (key: RequestKey, ...args: unknown[]) => {
   const answer = await js(`wexaDesktop.invoke(wexaDesktop.channels.invoke.${key}, ...${list})`);
   return answer as { ok: boolean; data: never; error?: { code: string; message: string } };
 };
-const { see, press, prompt, type, waitUntilGone } = createWindowUser(() => whole.page);
+const { see, press, answer, prompt, type, waitUntilGone } = createWindowUser(() => whole.page);
 
 const sessionsThere = async () =>
   ((await ask('sessionList')).data as { sessions: SessionRecord[] }).sessions.filter(
@@ -84,6 +84,12 @@ describe('a task on another machine', () => {
     await press('[aria-label="Enhance prompt"]');
     await see('[aria-label="Undo enhancement"]');
     await type('.composer-input', '');
+  });
+
+  it('says where the pictures lie that were made there', async () => {
+    await prompt('draw a lighthouse');
+    await answer('.permission-card button', 'Allow once');
+    await see('.generated-images', 'This file is on another machine: Box upstairs.');
   });
 
   it('takes no other chat along when its machine says what can not be shown', async () => {
