@@ -133,20 +133,33 @@ async function listFiles(folder: Searched, args: readonly string[], signal: Abor
   throw new CodedError('LIMIT_EXCEEDED', 'There are too many files. Search a smaller folder.');
 }
 
+/** Paths as they are compared: Windows knows two slashes, macOS two ways to write letters such as "ü". */
+function comparable(path: string): string {
+  if (process.platform === 'win32') return path.replaceAll('\\', '/');
+  return process.platform === 'darwin' ? path.normalize() : path;
+}
+
+/** The search compares letter by letter, so it gets a pattern in each way in which names are written. */
+function globArguments(glob: string): string[] {
+  const isMac = process.platform === 'darwin';
+  const patterns = isMac ? new Set([glob.normalize('NFC'), glob.normalize('NFD')]) : [glob];
+  return [...patterns].map((pattern) => `--glob=${pattern}`);
+}
+
 /** Models also write patterns with the path of the folder before them. */
 export function patternWithin(
   { path, label }: Pick<Place, 'path' | 'label'>,
   { projectPath }: Pick<ToolSession, 'projectPath'>,
   glob: string,
 ): string {
-  const pattern = process.platform === 'win32' ? glob.replaceAll('\\', '/') : glob;
+  const pattern = comparable(glob);
   // The user may know the project by the path of a link.
   const folders = [path, ...(projectPath ? [resolve(projectPath, label)] : [])];
   for (const folder of folders) {
-    const start = folder.split(sep).join('/');
+    const start = comparable(folder);
     if (pattern.startsWith(`${start}/`)) return pattern.slice(start.length);
   }
-  return glob;
+  return pattern;
 }
 
 /**
@@ -161,13 +174,13 @@ export async function scopeOf(
   const scope = scopeIn(folder);
   if (!glob) return { args: scope, includes: () => true };
   const files = await listFiles(folder, [], signal);
-  return { args: [`--glob=${glob}`, ...scope], includes: (file) => files.has(file) };
+  return { args: [...globArguments(glob), ...scope], includes: (file) => files.has(file) };
 }
 
 /** The files below a folder whose paths fit a pattern, in order. */
 export async function findFiles(folder: Searched, glob: string, signal: AbortSignal) {
   const [fitting, all] = await Promise.all([
-    listFiles(folder, [`--glob=${glob}`], signal),
+    listFiles(folder, globArguments(glob), signal),
     listFiles(folder, [], signal),
   ]);
   return [...fitting].filter((file) => all.has(file)).sort();

@@ -1,7 +1,8 @@
 import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, onTestFinished } from 'vitest';
 import { toolBench } from '../bench.ts';
+import { patternWithin } from './ripgrep.ts';
 
 const PROJECT = {
   '.gitignore': 'dist/\n*.log\n!keep.log\n',
@@ -67,6 +68,21 @@ describe('Glob', () => {
     const lines = await bench.call('Grep', { pattern: 'check', glob: pattern });
     expect(lines.content).toBe('src/a.ts\n2:check();');
   });
+});
+
+it('knows the ways in which Windows and macOS write paths', async () => {
+  const { platform } = process;
+  onTestFinished(() => void Object.defineProperty(process, 'platform', { value: platform }));
+  const bench = toolBench({ ['größe.ts'.normalize('NFD')]: 'check', 'maß.ts': 'check' });
+  Object.defineProperty(process, 'platform', { value: 'darwin' });
+  const lines = await bench.call('Grep', { pattern: 'check', glob: '{größe,maß}.ts' });
+  expect(lines.details).toMatchObject({ count: 2 });
+  expect((await bench.call('Glob', { pattern: 'größe.ts' })).details).toMatchObject({ count: 1 });
+
+  Object.defineProperty(process, 'platform', { value: 'win32' });
+  const place = { path: 'C:\\harbour', label: '.' };
+  expect(patternWithin(place, {}, 'src\\*.ts')).toBe('src/*.ts');
+  expect(patternWithin(place, {}, 'C:\\harbour\\src\\*.ts')).toBe('/src/*.ts');
 });
 
 describe('Grep', () => {
