@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { chmod, mkdir, realpath, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, realpath, rename, stat, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { isInUse, onceReleased } from '#shared/files';
+import { removeLeftover } from './remove-leftover.ts';
 
 /**
  * Puts a new text in place of a file in one step: a crash leaves the old one or the new one. A
@@ -20,11 +21,11 @@ export async function replaceFile(path: string, text: string, mode?: number): Pr
       if (!isInUse(error)) throw error;
       // A program that keeps the file open often prevents replacing it, but not writing to it.
       await writeFile(target, text, { flush: true });
-      await rm(draft, { force: true });
     });
   } catch (error) {
-    await rm(draft, { force: true });
     // The draft's name would lead whoever reads of it to the wrong place.
     throw Object.assign(error as Error, { path: target });
+  } finally {
+    await removeLeftover(draft);
   }
 }

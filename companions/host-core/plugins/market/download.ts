@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { mkdir, readFile, rm } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { removeLeftover } from '#node/files';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
 import type {
   InstallMirrorAttempt,
@@ -70,7 +71,7 @@ export async function downloadPackage({
       failure = error;
       tried.push({ source: attempt.source, url, error: messageOf(error) });
     } finally {
-      await rm(path, { force: true });
+      await removeLeftover(path);
     }
   }
   tell({ phase: 'download', error: messageOf(failure), tried });

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { removeLeftover } from '#node/files';
 import { messageOf } from '#shared/errors';
 
 /**
@@ -11,8 +12,8 @@ import { messageOf } from '#shared/errors';
 export interface Drafts {
   /** Names a draft for the new content of a file. */
   begin(file: string): string;
-  /** The draft has taken the place of its file, or was removed. */
-  end(draft: string): void;
+  /** Removes the draft, unless it has taken the place of its file. */
+  end(draft: string): Promise<void>;
 }
 
 const nameOf = (id: string) => `.${id}.tmp`;
@@ -36,6 +37,10 @@ export function createDrafts(folder: string): Drafts {
       writeFileSync(join(folder, id), draft);
       return draft;
     },
-    end: (draft) => rmSync(join(folder, basename(draft).slice(1, -'.tmp'.length)), { force: true }),
+    async end(draft) {
+      const note = join(folder, basename(draft).slice(1, -'.tmp'.length));
+      // One that another program holds open goes at the next start, by its note.
+      if (await removeLeftover(draft)) await removeLeftover(note);
+    },
   };
 }

@@ -16,7 +16,7 @@ import { createDrafts } from './drafts.ts';
 import { fromGitBash } from './places.ts';
 import { createReplaceFile } from './replace.ts';
 
-const { refusals } = vi.hoisted(() => ({ refusals: { left: 0, code: '' } }));
+const { refusals } = vi.hoisted(() => ({ refusals: { left: 0, code: '', keepsAll: false } }));
 
 /** Windows refuses to replace a file that another program has open. */
 vi.mock('node:fs/promises', async (original) => {
@@ -26,7 +26,11 @@ vi.mock('node:fs/promises', async (original) => {
     refusals.left -= 1;
     throw Object.assign(new Error('refused'), { code: refusals.code, path: from });
   };
-  return { ...real, rename };
+  const rm: typeof real.rm = async (path, options) => {
+    if (!refusals.keepsAll) return real.rm(path, options);
+    throw Object.assign(new Error('refused'), { code: 'EBUSY' });
+  };
+  return { ...real, rename, rm };
 });
 
 let folder: string;
@@ -53,6 +57,20 @@ it.each([
   expect(readFileSync(file, 'utf8')).toBe('new');
   expect(readdirSync(folder)).toEqual(['a.txt', 'notes']);
   expect(readdirSync(notes)).toEqual([]);
+});
+
+it('has written a file though nothing beside it can be deleted yet', async () => {
+  const [ours, users] = ['a.txt', 'b.txt'].map((name) => join(folder, name)) as [string, string];
+  refusals.keepsAll = true;
+  try {
+    const replaceFile = createReplaceFile(createDrafts(notes));
+    await Promise.all([replaceFile(ours, null, Buffer.from('new')), replaceText(users, 'new')]);
+  } finally {
+    refusals.keepsAll = false;
+  }
+  expect([ours, users].map((file) => readFileSync(file, 'utf8'))).toEqual(['new', 'new']);
+  // The next start looks after what is left.
+  expect(readdirSync(notes)).toHaveLength(1);
 });
 
 it('names the file when it cannot be written, and not its own draft', async () => {

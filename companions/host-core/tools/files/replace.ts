@@ -1,4 +1,4 @@
-import { mkdir, open, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, open, rename, stat, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { readRegularFile, withoutDevicePrefix } from '#node/files';
 import { CodedError } from '#shared/errors';
@@ -73,14 +73,12 @@ export function createReplaceFile(drafts: Drafts): ReplaceFile {
         if (!isInUse(error)) throw error;
         // A program that keeps the file open often prevents replacing it, but not writing to it.
         await writeFile(path, bytes, { flush: true });
-        await rm(draft, { force: true });
       });
     } catch (error) {
-      await rm(draft, { force: true });
       // The draft's name would lead whoever reads of it to the wrong place.
       throw Object.assign(error as Error, { path });
     } finally {
-      drafts.end(draft);
+      await drafts.end(draft);
     }
     // Windows answers with the prefix of long paths.
     return madeFolder && withoutDevicePrefix(madeFolder);

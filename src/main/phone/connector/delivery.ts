@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { rm, writeFile } from 'node:fs/promises';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { removeLeftover } from '#node/files';
 import {
   PHONE_FILE_TYPES,
   type PhoneConnectorCommand,
@@ -75,7 +76,7 @@ export class PhoneMediaDelivery {
       }
       await answer;
     } finally {
-      await rm(path, { force: true });
+      await removeLeftover(path);
     }
   }
 
