@@ -15,9 +15,6 @@ const REFUSALS: ReadonlySet<string> = new Set([
   ErrorCodes.CONTEXT_TOO_LARGE,
 ]);
 
-const isRefusal = ({ data: { providerStatus } }: ModelFailure) =>
-  providerStatus === 400 || providerStatus === 422;
-
 /** How a service answers that it does not know the thoughts that came back to it. */
 const ABOUT_THOUGHTS = /thinking|reasoning|signature|encrypted|not persisted/i;
 
@@ -138,10 +135,11 @@ export class ReplyRequest {
       return;
     }
     if (ABOUT_THOUGHTS.test(failure.message) && work.conversation.dropReplays()) return;
-    if (REFUSALS.has(failure.errorCode) && this.leaveOutPictures(failure)) return;
+    const isRefusal = REFUSALS.has(failure.errorCode);
+    if (isRefusal && this.leaveOutPictures(failure)) return;
     this.bringPicturesBack();
-    // Whatever else the service refuses may be a part of a reply that came back as it was.
-    if (isRefusal(failure) && work.conversation.dropReplays()) return;
+    // What else it refuses can be any part of a reply that came back to it as it was.
+    if (isRefusal && !failure.data.retriable && work.conversation.dropReplays()) return;
     if (!work.nextModel?.()) throw failure;
     this.retries = 0;
     this.message.end('aborted');
