@@ -52,13 +52,19 @@ function cut(text, most, rest = 'There is more.') {
 
 const line = ({ type, text }) => `[${type}] ${text}`;
 
-/** The errors of the page since it was opened. */
-async function troubles() {
+const section = (title, messages) =>
+  messages.length > 0 ? `\n\n${title}:\n${cut(messages.map(line).join('\n'), 2_000)}` : '';
+
+/** The errors of the page since it was opened, and what it has asked since an action began. */
+async function troubles(began = Date.now()) {
   const { messages } = await wexa.browser.console(100);
+  const asked = messages.filter(({ type, timestamp }) => type === 'dialog' && timestamp >= began);
   const opened = messages.findLastIndex(({ type }) => type === 'page');
   const errors = messages.slice(opened + 1).filter(({ type }) => type === 'error');
-  if (errors.length === 0) return '';
-  return `\n\nErrors in the console:\n${cut(errors.map(line).join('\n'), 2_000)}`;
+  return (
+    section('The page asked, and was answered without the user', asked) +
+    section('Errors in the console', errors)
+  );
 }
 
 async function look(most) {
@@ -109,20 +115,22 @@ const ACTIONS = {
     return cut(messages.map(line).join('\n'), WHOLE) || 'The console is empty.';
   },
   async click({ element }, signal) {
+    const began = Date.now();
     const name = await wexa.browser.click(element);
     await untilLoaded(signal);
-    return about(name, (await look(GLANCE)) + (await troubles()));
+    return about(name, (await look(GLANCE)) + (await troubles(began)));
   },
   async fill({ element, text = '' }, signal) {
+    const began = Date.now();
     const before = await wexa.browser.getState();
     const name = await wexa.browser.fill(element, text);
     await rest(REST_MS);
     const now = await wexa.browser.getState();
     if (now?.url === before?.url && !now?.isLoading) {
-      return about(name, `Filled.${await troubles()}`);
+      return about(name, `Filled.${await troubles(began)}`);
     }
     await untilLoaded(signal);
-    return about(name, (await look(GLANCE)) + (await troubles()));
+    return about(name, (await look(GLANCE)) + (await troubles(began)));
   },
   async evaluate({ script }) {
     const value = await wexa.browser.evaluate(script);
