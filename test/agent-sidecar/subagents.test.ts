@@ -226,7 +226,7 @@ it('takes up a finished delegation again, also after a restart', async () => {
   expect(contents()).toEqual(told);
 
   await sidecar.call('agent.disposeSession', { sessionId: 's' });
-  const wait = { name: 'TaskWait', args: { ids: [delegationId] } };
+  const wait = { name: 'TaskWait', args: { ids: ['scout-0', delegationId] } };
   play([callsTools(wait, { name: 'TaskWait' }), says('I see.')], []);
   await go();
   await sidecar.ended();
@@ -235,7 +235,7 @@ it('takes up a finished delegation again, also after a restart', async () => {
     ?.body.messages.slice(-2)
     .map(({ content }) => content);
   expect(answers).toEqual([
-    expect.stringMatching(/: completed after .*\n\nAt the back\.$/s),
+    expect.stringMatching(/: completed after .*\n\nAt the back\.\n\nThere is no .*"scout-0"/s),
     expect.stringContaining('from before an interruption'),
   ]);
 });

@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import { messageOf } from '#shared/errors';
 import type { SubagentDefinition } from '#shared/sidecar';
 import { type AgentTool, defineTool, type ToolOutcome } from '../tools/tool.ts';
 import type { Delegations } from './delegations.ts';
@@ -75,9 +76,15 @@ export function taskTools(options: TaskToolOptions): AgentTool[] {
   if (!first) return [];
   const catalogue = definitions.map(({ name, description }) => `- ${name}: ${description}`);
 
-  /** The ones named, or else all of a kind. */
-  const choose = async (ids: readonly string[] | undefined, usual: () => Delegation[]) =>
-    ids?.length ? await Promise.all(ids.map((id) => delegations.get(id) ?? earlier(id))) : usual();
+  /** The ones named, or else all of a kind. `faults` tells of those that can't be found. */
+  const choose = async (ids: readonly string[] | undefined, usual: () => Delegation[]) => {
+    if (!ids?.length) return { chosen: usual(), faults: [] };
+    const found = await Promise.allSettled(ids.map((id) => delegations.get(id) ?? earlier(id)));
+    const chosen = found.flatMap((one) => (one.status === 'fulfilled' ? one.value : []));
+    const faults = found.flatMap((one) => (one.status === 'rejected' ? one.reason : []));
+    if (chosen.length === 0) throw faults[0];
+    return { chosen, faults: faults.map(messageOf) };
+  };
 
   const task = defineTool({
     name: 'Task',
@@ -136,9 +143,11 @@ export function taskTools(options: TaskToolOptions): AgentTool[] {
       timeoutSeconds: z.int().min(1).optional().describe('Come back by then in any case.'),
     }),
     async run({ ids, timeoutSeconds }) {
-      const chosen = await choose(ids, () => [...delegations.running, ...delegations.unread]);
+      const usual = () => [...delegations.running, ...delegations.unread];
+      const { chosen, faults } = await choose(ids, usual);
       await wait(chosen, timeoutSeconds && timeoutSeconds * 1000);
-      return { text: reports(chosen), details: { delegations: shown(chosen) } };
+      const text = [reports(chosen), ...faults].join('\n\n');
+      return { text, details: { delegations: shown(chosen) } };
     },
   });
 
@@ -158,10 +167,11 @@ export function taskTools(options: TaskToolOptions): AgentTool[] {
     description: 'Ends subagents whose work is no longer needed.',
     arguments: z.object({ ids }),
     async run({ ids }) {
-      const chosen = await choose(ids, () => delegations.running);
+      const { chosen, faults } = await choose(ids, () => delegations.running);
       for (const subagent of chosen) subagent.stop();
       await Promise.all(chosen.map(({ finished }) => finished));
-      return { text: reports(chosen), details: { stopped: shown(chosen) } };
+      const text = [reports(chosen), ...faults].join('\n\n');
+      return { text, details: { stopped: shown(chosen) } };
     },
   });
 
