@@ -175,14 +175,19 @@ it('compacts when the user wants it, between two turns', async () => {
   await expect(sidecar.call('agent.compact', sidecar.launch())).rejects.toMatchObject({
     data: { errorCode: 'NOTHING_TO_COMPACT' },
   });
-  sidecar.model.script(says('A long story.'), says('They told a story.'), says('No.'));
+  sidecar.model.script(
+    callsTools({ name: 'Skill', args: { id: 'stories' } }),
+    says('A long story.'),
+    says('They told a story.'),
+    says('No.'),
+  );
   await sidecar.prompt('Tell me a story');
   await sidecar.ended();
   expect(await sidecar.call('agent.compact', sidecar.launch())).toEqual({ accepted: true });
   expect(sidecar.all('compaction_end').at(-1)).toMatchObject({
     reason: 'manual',
     ok: true,
-    mark: { summary: expect.stringContaining('They told a story.') },
+    mark: { summary: expect.stringMatching(/^They told a story\.\n\nYou had read .*: stories\./) },
   });
   await sidecar.prompt('Another one?');
   await sidecar.ended();

@@ -135,6 +135,23 @@ async function summarize(
   }
 }
 
+/** The ids of the skills that the agent has read there. */
+const skillsIn = (entries: readonly ContextEntry[]): string[] =>
+  entries
+    .flatMap((entry) => (entry.role === 'assistant' ? entry.toolCalls : []))
+    .flatMap(({ name, argumentsText }) =>
+      name === 'Skill' ? (trimmed(record(JSON.parse(argumentsText))?.id) ?? []) : [],
+    );
+
+/** Tells of the skills that leave with the entries: the agent may still work by them. */
+function forgottenSkills(gone: readonly ContextEntry[], kept: readonly ContextEntry[]): string {
+  const known = skillsIn(kept);
+  const lost = new Set(skillsIn(gone).filter((id) => !known.includes(id)));
+  return lost.size > 0
+    ? `\n\nYou had read these skills: ${[...lost].join(', ')}. Read them again if the work still needs them.`
+    : '';
+}
+
 /** Replies that said nothing leave no row in the transcript. */
 const isStored = (entry: ContextEntry) =>
   Boolean(entry.id) && (entry.role !== 'assistant' || entry.text || entry.toolCalls.length > 0);
@@ -182,8 +199,10 @@ export async function compact(
     summary = conversation.summary?.text ?? 'Nothing is known of the earlier messages.';
   }
   const gone = entries.slice(0, cut);
+  const kept = entries.slice(cut);
   record.throughMessageId = gone.findLast(isStored)?.id;
-  const requests = openRequests(conversation.requestsBeside(entries.slice(cut)), room);
+  summary += forgottenSkills(gone, kept);
+  const requests = openRequests(conversation.requestsBeside(kept), room);
   record.summary = summary + requests;
   const earlier = conversation.summary;
   conversation.compact(cut, { text: summary, requests, generation });
