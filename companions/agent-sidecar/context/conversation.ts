@@ -21,8 +21,8 @@ export interface UserEntry {
   images?: ConversationImage[];
   /** Of what a turn begins with: the mode that holds from then on. */
   mode?: SessionMode;
-  /** Work that was approved, or handed to a subagent. */
-  kind?: ProposalKind | 'task';
+  /** Work that was approved, handed to a subagent, or sent by the agent of another session. */
+  kind?: ProposalKind | 'task' | 'sent';
   /** The work on it was cut off. */
   cutOff?: true;
   /** The program itself says this to the model, so no row of the transcript has it. */

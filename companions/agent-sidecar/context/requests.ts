@@ -15,13 +15,14 @@ const HEADINGS: Record<NonNullable<UserEntry['kind']>, string> = {
   plan: 'The approved plan',
   goal: 'The approved goal',
   task: 'The task',
+  sent: "Another agent's message",
 };
 
 function section({ kind, text, cutOff }: UserEntry, limit: number): string {
   const shown = shortened(text, limit);
   const wholly = shown === text ? ', word for word' : ', without its middle';
-  const state = cutOff ? ', on which the work was stopped' : '';
-  return `\n\n## ${kind ? HEADINGS[kind] : "The user's message"}${state}${wholly}\n${shown}`;
+  const state = cutOff ? ' (the work on it was stopped)' : '';
+  return `\n\n## ${kind ? HEADINGS[kind] : "The user's message"}${wholly}${state}\n${shown}`;
 }
 
 /**

@@ -90,7 +90,8 @@ function userEntry(
     path: agentPath ?? pathOf(ref, attachmentsDir),
   }));
   const text = composeFallbackPromptPaths(promptText(content, sessionMessage), files);
-  return { role: 'user', id, text, images, ...(!steering && { mode: planning ?? 'agent' }) };
+  const kind = sessionMessage && 'sent';
+  return { role: 'user', id, kind, text, images, ...(!steering && { mode: planning ?? 'agent' }) };
 }
 
 /**

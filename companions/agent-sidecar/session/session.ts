@@ -55,7 +55,15 @@ export class AgentSession {
   async prompt(params: AgentPromptParams): Promise<void> {
     const { content, sessionMessage, attachments, userMessageId, permissionMode, mode } = params;
     const text = promptText(content, sessionMessage);
-    const prompt = { role: 'user' as const, id: userMessageId, text, images: attachments, mode };
+    const kind = sessionMessage && 'sent';
+    const prompt: UserEntry = {
+      role: 'user',
+      id: userMessageId,
+      kind,
+      text,
+      images: attachments,
+      mode,
+    };
     await this.start(params, prompt, permissionMode);
   }
 
