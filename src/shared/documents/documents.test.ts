@@ -3,6 +3,7 @@ import { changeFrontMatter, parseFrontMatter } from './index.ts';
 
 it.each([
   ['a value in quotes', 'description: "Use when: asked"', 'Use when: asked'],
+  ['a sign that is written with a backslash', 'description: "One\\ntwo."', 'One\ntwo.'],
   ['a text over several lines', 'description: >-\n  One\n  two.\nname: x', 'One two.'],
   ['lines that stay lines', 'description: |\n  One\n  two.', 'One\ntwo.'],
   [

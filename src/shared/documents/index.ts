@@ -22,8 +22,14 @@ const HEAD = /^---[ \t]*\r?\n(?:(.*?)\r?\n)??---[ \t]*(?:\r?\n|$)/s;
 /** Instead of a value, says that a text of several lines follows. */
 const SEVERAL_LINES = /^[|>][-+\d]*$/;
 
+/** Only between double quotes, a backslash begins a sign. */
 function unquote(value: string): string {
-  return /^(["']).*\1$/.test(value) && value.length > 1 ? value.slice(1, -1) : value;
+  if (!/^(["']).*\1$/.test(value) || value.length < 2) return value;
+  try {
+    return value.startsWith('"') ? String(JSON.parse(value)) : value.slice(1, -1);
+  } catch {
+    return value.slice(1, -1);
+  }
 }
 
 function joined(first: string, further: readonly string[]): string {
@@ -87,7 +93,7 @@ const NEEDS_QUOTES = /^[\s"'#&*!|>%@`[\]{},?-]|: |:$| #|^(?:true|false|null|yes|
 function written(value: string): string {
   const line = value.replace(/\s+/g, ' ').trim();
   if (!NEEDS_QUOTES.test(line)) return line;
-  return /["\\]/.test(line) && !line.includes("'") ? `'${line}'` : `"${line}"`;
+  return /["\\]/.test(line) && !line.includes("'") ? `'${line}'` : JSON.stringify(line);
 }
 
 /**
