@@ -1,5 +1,7 @@
 import { execFileSync, spawn, spawnSync } from 'node:child_process';
-import { writeFileSync } from 'node:fs';
+import { readlinkSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { connect, createServer } from 'node:net';
+import { text } from 'node:stream/consumers';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import type { Shell } from '#platform';
 import { createShell } from '#platform/chromium';
@@ -33,6 +35,7 @@ describe.runIf(hasDesktop)('windows that only the browser can reach', () => {
     vi.stubEnv('TESSARY_BROWSER', files.path('browser'));
     // Nobody answers there.
     process.env.DISPLAY = ':4999';
+    vi.stubEnv('WAYLAND_DISPLAY', '');
     shell = createShell({ applicationPath: files.path(''), headless: false, endProcess() {} });
     shell.application.setFolder('userData', files.path('data'));
     await shell.application.whenReady();
@@ -70,5 +73,27 @@ describe.runIf(hasDesktop)('windows that only the browser can reach', () => {
       view.focus();
       expect(activeTitle()).toContain('View');
     });
+  });
+
+  it('open in a browser that answers only once it has read the whole message', async () => {
+    const link = files.path('data/browser/SingletonSocket');
+    const own = files.path('socket');
+    const browser = readlinkSync(link);
+    const relay = createServer({ allowHalfOpen: true }, async (socket) => {
+      const message = await text(socket);
+      connect(browser).end(message).pipe(socket);
+    }).listen(own);
+    rmSync(link);
+    symlinkSync(own, link);
+    const window = shell.windows.create({
+      title: 'Window',
+      size: { width: 400, height: 300 },
+      page: {},
+    });
+    await window.page.loadFile(files.path('app/index.html'));
+    window.destroy();
+    rmSync(link);
+    symlinkSync(browser, link);
+    relay.close();
   });
 });

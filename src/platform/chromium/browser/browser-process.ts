@@ -119,7 +119,8 @@ export class BrowserProcess {
         socket.once('error', reject);
         socket.once('data', () => resolve());
         socket.once('end', () => reject(new Error('the browser did not take the message')));
-        socket.write(['START', this.#folder, this.#path, ...args].join('\0'));
+        // Some browsers read until the sender has nothing more to say, and answer only then.
+        socket.end(['START', this.#folder, this.#path, ...args].join('\0'));
       });
       socket.destroy();
     } catch {
