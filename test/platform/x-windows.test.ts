@@ -204,12 +204,16 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
   it.runIf(hasProgram('dbus-daemon'))('shows notifications, and hears of a click', async () => {
     const window = await open();
     const clicked = vi.fn();
+    // The profile that was used last is another now.
+    const view = shell.windows.createView({ session: shell.sessions.of('persist:web') });
+    await view.page.loadFile(files.path('app/index.html'));
     const { notifier } = window.page as ChromiumPage;
     notifier.show({ title: 'Finished', body: 'the task' }).onClick(clicked);
     await eventually(() => expect(shownAs[3]).toBe('Finished'));
     const path = `/${NOTIFICATIONS.replaceAll('.', '/')}`;
     desktop?.signal(path, NOTIFICATIONS, 'ActionInvoked', 'us', 7, 'default');
     await eventually(() => expect(clicked).toHaveBeenCalled());
+    view.destroy();
     window.destroy();
   });
 

@@ -4,7 +4,7 @@ import type { Protocol } from 'devtools-protocol';
 import { createProxyChoice } from '#shared/network';
 import type { BrowserSession, BrowserSessions, ProxyRules } from '../contract/sessions.ts';
 import type { ProtocolSession } from './browser/connection.ts';
-import { PASSING } from './browser/profile.ts';
+import { OWN_PROFILE, PASSING } from './browser/profile.ts';
 
 type PermissionHandler = (request: { permission: string; origin: string }) => boolean;
 
@@ -25,7 +25,7 @@ const PERMISSIONS = [
 export interface SessionPage {
   protocol: ProtocolSession;
   browser: ProtocolSession;
-  /** The browser's name for the session. */
+  /** The browser's name for the session, where it has one. */
   contextId: string | undefined;
 }
 
@@ -51,7 +51,7 @@ export class ChromiumSession implements BrowserSession {
     this.#proxy = proxy;
     this.#onFilter = onFilter;
     const mark = createHash('sha256').update(partition).digest('hex').slice(0, 16);
-    this.profile = partition === '' ? 'Default' : `${this.isKept ? 'kept-' : PASSING}${mark}`;
+    this.profile = partition === '' ? OWN_PROFILE : `${this.isKept ? 'kept-' : PASSING}${mark}`;
   }
 
   /** Whether its storage is there again at the next start. */
@@ -109,12 +109,12 @@ export class ChromiumSession implements BrowserSession {
   async clearStorage(): Promise<void> {
     const [page] = this.#pages;
     if (!page) return;
+    const { protocol } = page;
     const clearing = [...this.#origins].map((origin) =>
-      page.protocol.send('Storage.clearDataForOrigin', { origin, storageTypes: 'all' }),
+      protocol.send('Storage.clearDataForOrigin', { origin, storageTypes: 'all' }),
     );
-    // Asked of the browser itself: a page that closes right now takes its requests with it.
-    const { browser, contextId: browserContextId } = page;
-    await Promise.all([browser.send('Storage.clearCookies', { browserContextId }), ...clearing]);
+    // The page's own cookies: asked of the browser, it would take those of the profile used last.
+    await Promise.all([protocol.send('Network.clearBrowserCookies'), ...clearing]);
   }
 
   /** A page of the session has opened; answers how to take it back. */

@@ -11,9 +11,13 @@ import { CodedError } from '#shared/errors';
 import { isInUse } from '#shared/files';
 import type { ProxyRules } from '../../contract/sessions.ts';
 import { isConfined } from '../find-browser.mjs';
+import { DOMAIN } from '../page/files.ts';
 
 /** How the folders of profiles begin that last no longer than the application. */
 export const PASSING = 'passing-';
+
+/** The profile of the application's own documents. All others there have profiles of their own. */
+export const OWN_PROFILE = 'Default';
 
 /** How long a browser may take to end after its application. */
 const END_TIMEOUT_MS = 4_000;
@@ -23,6 +27,7 @@ const END_TIMEOUT_MS = 4_000;
  */
 const VISITS = 'segmentation_platform';
 
+const ALLOWED = 1;
 const BLOCKED = 2;
 const DEVICES_AND_SERVICES = [
   'bluetooth_guard',
@@ -80,6 +85,13 @@ const PREFERENCES = {
     default_content_setting_values: Object.fromEntries(
       DEVICES_AND_SERVICES.map((name) => [name, BLOCKED]),
     ),
+  },
+};
+
+/** Asked later, the browser would allow it in whichever profile was used last. */
+const OWN_PERMISSIONS = {
+  content_settings: {
+    exceptions: { notifications: { [`https://[*.]${DOMAIN},*`]: { setting: ALLOWED } } },
   },
 };
 
@@ -176,7 +188,11 @@ export function prepareProfile(folder: string, profile: string, proxy: ProxyRule
     ...known,
     ...PREFERENCES,
     browser: { ...known.browser, ...PREFERENCES.browser },
-    profile: { ...known.profile, ...PREFERENCES.profile },
+    profile: {
+      ...known.profile,
+      ...PREFERENCES.profile,
+      ...(profile === OWN_PROFILE && OWN_PERMISSIONS),
+    },
     proxy: proxyPreferences(proxy),
   };
   writeFileSync(path, JSON.stringify(preferences));

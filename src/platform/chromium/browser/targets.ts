@@ -3,8 +3,12 @@ import type { Connection, ProtocolSession } from './connection.ts';
 /** A page that the browser has made and holds back until it is told to run. */
 export interface NewTarget {
   id: string;
-  /** The browser's name for the profile. */
-  contextId: string | undefined;
+  /**
+   * The browser's name for a context that the protocol has made. Profiles have none that every browser
+   * takes: what is asked without a name concerns the profile that was used last, which is that of the
+   * page that has just opened.
+   */
+  contextId?: string | undefined;
   session: ProtocolSession;
 }
 
@@ -46,7 +50,6 @@ export class Targets {
       if (this.#watchers.has(targetInfo.targetId)) return;
       const target = {
         id: targetInfo.targetId,
-        contextId: targetInfo.browserContextId,
         session: connection.session(sessionId),
       };
       const expected = this.#expected;

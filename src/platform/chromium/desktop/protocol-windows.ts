@@ -98,7 +98,9 @@ export class HeadlessWindows implements WindowSystem {
   async #open({ browser, address, session, take }: OpenOptions) {
     const protocol = browser.process.connection.browser;
     const browserContextId = await this.#context(protocol, session);
-    const opened = browser.targets.expect(address, take);
+    const opened = browser.targets.expect(address, (target) =>
+      take({ ...target, contextId: browserContextId }),
+    );
     const options = { url: address, newWindow: true, browserContextId };
     await protocol.send('Target.createTarget', options);
     const target = await opened;

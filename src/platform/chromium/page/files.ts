@@ -4,7 +4,8 @@ import { basename, dirname, extname, isAbsolute, join, relative, sep } from 'nod
 import type { PageSite } from '../../contract/pages.ts';
 import type { SchemeRequest, SchemeResponse } from '../../contract/schemes.ts';
 
-const DOMAIN = 'desktop.invalid';
+/** The application's files are served below it. */
+export const DOMAIN = 'desktop.invalid';
 
 /** A pattern of the addresses of application files. */
 export const FILE_ADDRESSES = `https://*.${DOMAIN}/*`;

@@ -3,8 +3,6 @@ import { NotificationOutcomes } from '../../support/notification-outcomes.ts';
 import type { NoticeOutcome } from './scripts/messages.ts';
 
 export interface PageNotifierOptions {
-  /** Lets the page show notifications. */
-  allow(): Promise<unknown>;
   show(id: number, title: string, body: string): void;
   close(id: number): void;
   /** Takes over notifications that may outlive the page on the screen. */
@@ -26,10 +24,7 @@ export class PageNotifier {
     const id = this.#last;
     const outcomes = new NotificationOutcomes();
     this.#shown.set(id, outcomes);
-    this.#with.allow().then(
-      () => this.#with.show(id, title, body),
-      () => this.hear(id, 'error'),
-    );
+    this.#with.show(id, title, body);
     return outcomes.notification(() => this.#with.close(id));
   }
 

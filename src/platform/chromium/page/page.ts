@@ -63,7 +63,6 @@ export class ChromiumPage implements Page, TrafficSource {
   readonly #navigation = new PageNavigation();
   /** Shows notifications of the system in the application's name. */
   readonly notifier = new PageNotifier({
-    allow: () => this.#allowNotifications(),
     show: (id, title, body) => this.#bridge.notify(id, title, body),
     close: (id) => this.#bridge.unnotify(id),
     leave: (notices) => this.#with.leaveNotices(notices),
@@ -431,16 +430,6 @@ export class ChromiumPage implements Page, TrafficSource {
     } else if (message[0] === 'dark') {
       if (theme.source === 'system') theme.systemIs(message[1]);
     } else if (message[0] !== 'press') this.#windowMessage.emit(message);
-  }
-
-  async #allowNotifications(): Promise<void> {
-    const { browser, contextId } = this.#inSession ?? {};
-    await browser?.send('Browser.setPermission', {
-      permission: { name: 'notifications' },
-      setting: 'granted',
-      origin: new URL(this.url).origin,
-      browserContextId: contextId,
-    });
   }
 
   /** The protocol has no zoom, but it can show a smaller page enlarged, which is the same. */
