@@ -95,6 +95,12 @@ export function createShell(options: ShellOptions): Shell {
     });
   }
 
+  /** Left alone, the browser goes by the kind of the login, and a desktop may be started from any. */
+  function displaySwitches(): string[] {
+    if (server) return ['--ozone-platform=x11'];
+    return !headless && process.env.WAYLAND_DISPLAY ? ['--ozone-platform=wayland'] : [];
+  }
+
   /** macOS: when the user last began to log out. */
   let leftAt = Number.NEGATIVE_INFINITY;
 
@@ -114,7 +120,7 @@ export function createShell(options: ShellOptions): Shell {
             locale: application.locale,
             screen: UNKNOWN_SCREEN,
           }),
-          ...(server ? ['--ozone-platform=x11'] : []),
+          ...displaySwitches(),
           ...crashes.args,
           ...switches,
         ],

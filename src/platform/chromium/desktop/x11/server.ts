@@ -61,6 +61,8 @@ export class XServer {
 
   /** Nothing without an X server that lets us in. */
   static async connect(): Promise<XServer | undefined> {
+    // The client would take the first server of the machine, which the browser does not.
+    if (!process.env.DISPLAY) return undefined;
     try {
       const display = await new Promise<XDisplay>((resolve, reject) => {
         const client = x11.createClient((error, value) => (error ? reject(error) : resolve(value)));

@@ -108,8 +108,9 @@ export class X11Window implements NativeWindow {
     this.#describe();
     const { x, y, width, height } = this.#pixels(this.#normal);
     server.client.UnmapWindow(id);
-    server.client.ConfigureWindow(id, { width, height });
     server.client.ReparentWindow(id, server.root, x, y);
+    // Some window managers know a window only from here on.
+    server.client.ConfigureWindow(id, { width, height });
     server.client.MapWindow(id);
     this.#reports.emit({ visible: true });
     // The page may have other content now than when it first painted.
