@@ -17,7 +17,7 @@ test("commands of the agent find the user's programs, not those of this project"
 
   // The tests may have been started by npm, too.
   const folders = (process.env.PATH ?? '').split(delimiter);
-  const PATH = folders.filter((path) => !path.includes('node_modules')).join(delimiter);
+  const PATH = folders.filter((path) => !/node_modules|node-gyp-bin$/.test(path)).join(delimiter);
   const own = { PATH, HOME: folder, npm_config_cache: join(folder, 'cache') };
   const { stdout } = await promisify(execFile)('npm', ['run', '--silent', 'probe'], {
     cwd: folder,
