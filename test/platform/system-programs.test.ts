@@ -4,6 +4,7 @@ import { fakePrograms } from '#test/fake-programs';
 import { createClipboard } from '../../src/platform/chromium/system/clipboard.ts';
 import { createDialogs } from '../../src/platform/chromium/system/dialogs/index.ts';
 import { createSystemShell } from '../../src/platform/chromium/system/system-shell.ts';
+import { tellWithoutBrowser } from '../../src/platform/chromium/without-browser.ts';
 
 const HOSTILE = [
   `'; rm -rf ~ #`,
@@ -36,16 +37,17 @@ describe('text from elsewhere is data, never part of a command', () => {
     for (const text of HOSTILE) {
       await shell().openExternal(text);
       await clipboard.writeText(text);
+      await tellWithoutBrowser(text, ['Close']);
       expect(await dialogs.open({ choose: 'folder', title: text })).toEqual({
         paths: ['C:\\chosen'],
       });
     }
     const runs = programs.runs();
-    expect(runs).toHaveLength(3 * HOSTILE.length);
-    expect(new Set(runs.map(({ args }) => args.join(' ')))).toHaveProperty('size', 3);
+    expect(runs).toHaveLength(4 * HOSTILE.length);
+    expect(new Set(runs.map(({ args }) => args.join(' ')))).toHaveProperty('size', 4);
     runs.forEach(({ input }, at) => {
       const data = JSON.parse(input);
-      expect(data.title ?? data).toBe(HOSTILE[Math.floor(at / 3)]);
+      expect(data.title ?? data).toBe(HOSTILE[Math.floor(at / 4)]);
     });
   });
 

@@ -1,6 +1,7 @@
 import process from 'node:process';
 import { findBrowser } from './find-browser.mjs';
 import { macDialogs } from './system/dialogs/mac.ts';
+import { showMessage } from './system/dialogs/windows.ts';
 import { hasProgram, run } from './system/programs.ts';
 
 /** Programs that can show a sentence on Linux, the best first. */
@@ -13,10 +14,14 @@ const SPEAKERS: [program: string, ...args: string[]][] = [
 
 export const hasBrowser = (): boolean => findBrowser() !== undefined;
 
-/** Shows a message that no browser is there to draw. Windows always has one. */
+/** Shows a message that no browser is there to draw. */
 export async function tellWithoutBrowser(message: string, buttons: string[]): Promise<void> {
   if (process.platform === 'darwin') {
     await macDialogs.ask?.({ type: 'error', message, buttons });
+    return;
+  }
+  if (process.platform === 'win32') {
+    await showMessage(message);
     return;
   }
   const speaker = SPEAKERS.find(([program]) => hasProgram(program));

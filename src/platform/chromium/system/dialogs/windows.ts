@@ -1,3 +1,4 @@
+import { APP_NAME } from '#shared/app';
 import { powershell } from '../powershell.ts';
 import type { NativeDialogs } from './native.ts';
 import { splitStart } from './start.ts';
@@ -126,6 +127,17 @@ function filterText(filters: { name: string; extensions: string[] }[]): string {
     })
     .join('|');
 }
+
+const MESSAGE_SCRIPT = `${FRONT}
+[void][System.Windows.Forms.MessageBox]::Show(
+  $front,
+  [string]$data,
+  '${APP_NAME}',
+  [System.Windows.Forms.MessageBoxButtons]::OK,
+  [System.Windows.Forms.MessageBoxIcon]::Error)`;
+
+/** Shows a message until the user has read it. */
+export const showMessage = (message: string) => powershell(MESSAGE_SCRIPT, message);
 
 export const windowsDialogs: NativeDialogs = {
   async open({ defaultPath, filters = [], ...options }) {
