@@ -1,6 +1,6 @@
 // Runs one plugin. The main process starts it, tells it which, and ends it.
 import process from 'node:process';
-import { type MessageToPlugin, pluginFailure } from '#shared/plugins';
+import { pluginFailure } from '#shared/plugins';
 import { createCalls } from './calls.ts';
 import { createPlugin } from './plugin.ts';
 import { openPort } from './port.ts';
@@ -17,7 +17,7 @@ async function answer(id: string, otherwise: string, work: Promise<unknown>): Pr
   }
 }
 
-process.on('message', (message: MessageToPlugin) => {
+port.listen((message) => {
   switch (message.t) {
     case 'res':
       return calls.settle(message);
@@ -31,7 +31,6 @@ process.on('message', (message: MessageToPlugin) => {
       return void answer(message.id, 'PLUGIN_CALL_FAILED', plugin.handleParentCall(message));
   }
 });
-process.on('disconnect', () => process.exit());
 
 /** Uncaught errors are logged, and the plugin goes on. */
 const report = (what: string) => (error: unknown) =>

@@ -1,9 +1,15 @@
+import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import os, { constants } from 'node:os';
 import process from 'node:process';
+import { Readable } from 'node:stream';
 import v8 from 'node:v8';
-import type { MessageFromPlugin, PluginHostLog } from '#shared/plugins';
-import { isTooHeavy } from '#shared/values';
+import { createCopies } from '#shared/copies';
+import type { MessageFromPlugin, MessageToPlugin, PluginHostLog } from '#shared/plugins';
+import { isTooHeavy, readNdjsonLines } from '#shared/rpc';
+
+/** Where the main process reads. A stream would need the permission for the network. */
+const OUTPUT = 3;
 
 /** Lines for the log in one second; the others are counted. */
 const LOG_LIMIT = 100;
@@ -11,14 +17,12 @@ const LOG_LINE_LIMIT = 8000;
 
 /** The way to the main process, taken out of the reach of the plugin's code. */
 export interface Port {
-  /** Fails when the message can't be copied, or is too large for the main process. */
+  /** Fails when the message is too large for the main process. */
   send(message: MessageFromPlugin): void;
+  /** Hears of every message, each in a turn of its own: what an answer sets off comes before the next. */
+  listen(onMessage: (message: MessageToPlugin) => void): void;
   log(level: PluginHostLog['level'], text: unknown): void;
 }
-
-/** Messages of a few short fields need no counting. */
-const isShort = (value: unknown) =>
-  (typeof value === 'string' && value.length < 1000) || typeof value !== 'object' || value === null;
 
 /**
  * The runtime's permissions leave out signals, one of which would end the application; priorities,
@@ -51,32 +55,33 @@ function keepToOneself(): void {
 }
 
 export function openPort(): Port {
-  // `send` finds its other parts by this object, where the plugin does not look.
-  const channel: NodeJS.Process = Object.create(process, {
-    send: { value: process.send },
-    _send: { value: (process as unknown as Record<string, unknown>)._send },
-  });
-  for (const name of ['send', '_send', 'disconnect', '_disconnect']) {
-    Reflect.deleteProperty(process, name);
-  }
+  const { stdin } = process;
+  const { writeSync } = fs;
+  const copies = createCopies();
+  // A library that asks something there would take the messages.
+  Object.defineProperty(process, 'stdin', { value: Readable.from([]) });
   keepToOneself();
 
   let second = 0;
   let lines = 0;
 
-  function post(message: MessageFromPlugin): void {
-    channel.send?.(message);
+  function send(message: MessageFromPlugin): void {
+    const line = copies.encode(message);
+    if (isTooHeavy(line)) {
+      throw Object.assign(new Error('too much for one call'), { code: 'LIMIT_EXCEEDED' });
+    }
+    const bytes = Buffer.from(`${line}\n`);
+    for (let from = 0; from < bytes.length; ) from += writeSync(OUTPUT, bytes, from);
   }
 
   return {
-    send(message) {
-      const content =
-        message.t === 'call' ? message.args : message.t === 'res' && message.ok && message.value;
-      const isSmall = Array.isArray(content) ? content.every(isShort) : isShort(content);
-      if (!isSmall && isTooHeavy(content)) {
-        throw Object.assign(new Error('too much for one call'), { code: 'LIMIT_EXCEEDED' });
-      }
-      post(message);
+    send,
+
+    listen(onMessage) {
+      readNdjsonLines(stdin, (line) => {
+        setImmediate(() => onMessage(copies.decode(line) as MessageToPlugin));
+      });
+      stdin.on('end', () => process.exit());
     },
 
     log(level, text) {
@@ -84,14 +89,14 @@ export function openPort(): Port {
       if (now !== second) {
         if (lines > LOG_LIMIT) {
           const message = `${lines - LOG_LIMIT} more lines in one second were dropped`;
-          post({ t: 'log', level: 'warn', message });
+          send({ t: 'log', level: 'warn', message });
         }
         second = now;
         lines = 0;
       }
       lines += 1;
       if (lines <= LOG_LIMIT) {
-        post({ t: 'log', level, message: String(text).slice(0, LOG_LINE_LIMIT) });
+        send({ t: 'log', level, message: String(text).slice(0, LOG_LINE_LIMIT) });
       }
     },
   };

@@ -18,15 +18,22 @@ const WORK = `async (call, atOnce) => {
   for (let n = 0; n < ${CALLS}; n += atOnce) await Promise.all(Array.from({ length: atOnce }, call));
   return performance.now() - from;
 }`;
-const BARE = `
+const LINES = `
+const send = (message) => require('node:fs').writeSync(3, JSON.stringify(message) + '\\n');
+const hear = (onMessage) =>
+  require('node:readline')
+    .createInterface({ input: process.stdin })
+    .on('line', (line) => onMessage(JSON.parse(line)));
+`;
+const BARE = `${LINES}
 const waiting = new Map();
 let next = 0;
 const call = () => new Promise((resolve) => {
   waiting.set(++next, resolve);
-  process.send({ id: next, api: 'app.getVersion', args: [] });
+  send({ id: next, api: 'app.getVersion', args: [] });
 });
-process.on('message', async ({ id, atOnce }) => {
-  if (atOnce) process.send({ time: await (${WORK})(call, atOnce) });
+hear(async ({ id, atOnce }) => {
+  if (atOnce) send({ time: await (${WORK})(call, atOnce) });
   else { waiting.get(id)(); waiting.delete(id); }
 });`;
 
@@ -81,7 +88,7 @@ function privateMemory(pid: number | undefined): number {
   return sizes.reduce((sum, [, size]) => sum + Number(size), 0) / 1024;
 }
 if (process.platform === 'linux') {
-  const empty = startBare('empty', `process.on('message', () => {});`);
+  const empty = startBare('empty', `${LINES} hear(() => {});`);
   const module = 'module.exports = { onPanelInvoke: () => process.pid };';
   await bench.load('a.idle', { module });
   const idle = bench.runtime.getLoaded('a.idle');

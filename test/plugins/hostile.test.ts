@@ -1,3 +1,4 @@
+import { existsSync, readdirSync } from 'node:fs';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, it, vi } from 'vitest';
@@ -19,7 +20,7 @@ const DEEDS = {
   'sends too much': `setInterval(() => wexa.app.getLocale(Buffer.alloc(4e8)).catch(() => {}), 1);`,
   dies: 'process.abort();',
   'ignores its end': `for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(signal, () => {});
-    process.removeAllListeners('disconnect'); setInterval(() => {}, 1000);`,
+    setInterval(() => {}, 1000);`,
 };
 
 const alive = (pid: number) => {
@@ -70,58 +71,65 @@ it.each(Object.entries(DEEDS))(
   },
 );
 
-/** Functions for code that goes around its own side of the channel, which is this file. */
-const WRITE_ITSELF = `
-  const { writeSync } = require('node:fs');
-  const write = (bytes) => {
-    for (let from = 0; from < bytes.length; ) {
-      try { from += writeSync(3, bytes, from); } catch (error) { if (error.code !== 'EAGAIN') throw error; }
-    }
-  };
-  const frame = (bytes, size = bytes.length) => {
-    const head = Buffer.alloc(4);
-    head.writeUInt32BE(size);
-    return Buffer.concat([head, bytes]);
-  };
-  const { serialize } = require('node:v8');
-  const call = (...args) => frame(serialize({ t: 'call', id: 'x', api: 'app.getVersion', args }));
-  const holes = (length) => Object.assign([], { length });
-  // A set of so many values, made of the bytes of one.
-  const many = (value, times) => {
-    const one = serialize(value).subarray(2);
-    const [start, end] = [serialize(0).subarray(0, 2), Buffer.from(',')];
-    return frame(Buffer.concat([start, Buffer.from("'"), Buffer.alloc(one.length * times, one), end]));
-  };
-  const doubled = () => { let x = []; for (let n = 0; n < 40; n++) x = [x, x]; return x; };`;
+/** For code that goes around its own side of the channel. */
+const WRITE = `const write = (text) => require('node:fs').writeSync(3, text);
+  const call = (args) => write('{"t":"call","id":"x","api":"app.getVersion","args":' + args + '}\\n');`;
 
 it.each([
-  ['something unreadable', `write(frame(Buffer.from('what?')));`],
-  [
-    'a message without an end',
-    'write(frame(Buffer.alloc(0), 4e9)); for (;;) write(Buffer.alloc(1e6));',
-  ],
+  ['something unreadable', `write('what?\\n');`],
+  ['bytes that are none', `call('{"\\\\u0000":"bytes","content":"!"}');`],
+  ['a message without an end', `for (;;) write('x'.repeat(1e6));`],
   [
     'more than it may',
-    `const line = frame(serialize({ t: 'log', level: 'info', message: '' }));
-    for (;;) write(Buffer.concat(Array(1000).fill(line)));`,
+    `const line = '{"t":"log","level":"info","message":""}\\n'; for (;;) write(line.repeat(1000));`,
   ],
+  ['ten million lists', `call('[' + '[],'.repeat(1e7) + '0]');`],
+  ['a list a million lists deep', `call('['.repeat(1e6) + ']'.repeat(1e6));`],
   [
-    'what only the runtime says to itself',
-    `const line = frame(serialize({ cmd: 'NODE_HANDLE_ACK' }));
-    for (;;) write(Buffer.concat(Array(1000).fill(line)));`,
+    'a million names',
+    `call('[{' + Array.from({ length: 1e6 }, (_, n) => '"' + n + 'x":0') + '}]');`,
   ],
-  ['a list of empty places', 'write(call(holes(4294967295)));'],
-  ['many short lists of empty places', 'write(many(holes(1000), 2e6));'],
-  ['nine million objects', 'write(many(new Map(), 9e6));'],
-  ['a list that holds itself many times over', 'write(call(doubled()));'],
+  ['nothing any more', `require('node:fs').closeSync(3);`],
 ])('ends a plugin that writes %s to the application', async (_, deed) => {
   const bench = createPluginBench();
-  await bench.load('a.bad', { onLoad: `${WRITE_ITSELF} setTimeout(() => { ${deed} }, 50);` });
+  await bench.load('a.bad', { onLoad: `${WRITE} setTimeout(() => { ${deed} }, 50);` });
   const delay = monitorEventLoopDelay();
   delay.enable();
   await vi.waitFor(() => expect(bench.news).toContain('crash a.bad'));
   // Others may use the machine; what such a message costs is more.
   expect(delay.max / 1e6).toBeLessThan(5000);
+  await bench.end();
+});
+
+it('does not spend as much time on what a plugin sends as that has taken itself', async () => {
+  const bench = createPluginBench();
+  const before = process.cpuUsage();
+  await bench.load('a.bad', {
+    onLoad: `
+      const before = process.cpuUsage();
+      const pattern = new RegExp('\\\\p{RGI_Emoji}'.repeat(500), 'v');
+      const id = String(process.cpuUsage(before).user);
+      await wexa.app.getVersion(pattern).catch(() => {});
+      await wexa.commands.register({ id, run() {} });`,
+  });
+  const own = process.cpuUsage(before).user;
+  expect(own).toBeLessThan(Number(bench.contributions.list('commands')[0]?.id) / 2);
+  await bench.end();
+});
+
+it.runIf(existsSync('/proc/self/fd'))('takes no open files from a plugin', async () => {
+  const bench = createPluginBench();
+  await bench.load('a.bad', {
+    onLoad: `
+      const name = Object.getOwnPropertySymbols(process).find(({ description }) => /channel/i.test(description));
+      const streams = [process[name], ...process._getActiveHandles().map(({ _handle }) => _handle)];
+      for (const stream of streams) {
+        const write = stream?.writeBuffer;
+        if (write) stream.writeBuffer = (request, bytes) => write.call(stream, request, bytes, process.stdout._handle);
+      }
+      for (let n = 0; n < 500; n++) await wexa.app.getLocale().catch(() => {});`,
+  });
+  expect(readdirSync('/proc/self/fd').length).toBeLessThan(300);
   await bench.end();
 });
 

@@ -130,6 +130,27 @@ it('hears of an event in all its listeners, also after one that fails or adds an
   );
 });
 
+it('hears of a message on the bus that comes with the answer to its subscription', async () => {
+  const { load } = start({
+    api: {
+      'bus.subscribe'({ run }) {
+        const message = { topic: 'tides', from: 'a.two', payload: 'high', at: '' };
+        queueMicrotask(() => run.deliver('first', message));
+        return { subscriptionId: 'first' };
+      },
+    },
+  });
+  const onLoad = `
+    let hear;
+    const heard = new Promise((resolve) => { hear = resolve; });
+    const subscribing = wexa.bus.subscribe('tides', ({ payload }) => hear(payload));
+    // Both are there when it reads on.
+    for (const end = Date.now() + 300; Date.now() < end; );
+    await subscribing;
+    if (await heard !== 'high') throw new Error('something else');`;
+  await load('a.one', { permissions: ['bus.subscribe'], onLoad });
+});
+
 it('runs resident services, also after a crash, until the plugin is ended', async () => {
   const { load, run, runtime, news } = start();
   const onLoad = `

@@ -16,10 +16,13 @@ export interface UtilityProcessOptions {
   heapLimit?: number;
 }
 
-/** A script in a process of its own that exchanges structured copies with its parent. */
+/**
+ * A script in a process of its own that exchanges copies (`#shared/copies`) with its parent, each a line
+ * of text. It reads them from its standard input, and writes its own to descriptor 3.
+ */
 export interface UtilityProcess {
   readonly pid: number | undefined;
-  /** Whole and in order; throws when the process is gone or the value cannot be copied. */
+  /** Whole and in order; throws when the process is gone, and for more than a line may carry. */
   postMessage(message: unknown): void;
   /** The process does not keep up with its messages: what is sent now waits in memory. */
   readonly isBehind: boolean;

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { isDeepStrictEqual } from 'node:util';
 import { createContext, runInContext } from 'node:vm';
+import { createCopies } from '#shared/copies';
 import { CodedError, messageOf } from '#shared/errors';
 import type { BridgeHost, Refusable } from '../contract/index.ts';
 import type {
@@ -14,7 +15,6 @@ import type {
   PageQuestion,
 } from '../contract/pages.ts';
 import type { BrowserSession } from '../contract/sessions.ts';
-import { createCopies } from '../support/copies.ts';
 import { Emitter, emitRefusable } from '../support/emitter.ts';
 import type { RequestTable } from '../support/page-requests.ts';
 import { unavailable } from '../support/unavailable-facility.ts';

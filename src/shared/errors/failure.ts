@@ -18,14 +18,14 @@ export interface AppError {
 export class CodedError extends Error {
   /** The number of a JSON-RPC error, on errors that came from or go to a child process. */
   code?: number;
+  readonly errorCode: string | undefined;
+  readonly data?: unknown;
 
-  constructor(
-    readonly errorCode: string | undefined,
-    message: string,
-    readonly data?: unknown,
-  ) {
+  constructor(errorCode: string | undefined, message: string, data?: unknown) {
     super(message);
     this.name = 'CodedError';
+    this.errorCode = errorCode;
+    this.data = data;
   }
 }
 

@@ -9,13 +9,15 @@ const PIECES_PER_BLOCK = 1024;
 
 export class NdjsonFrameError extends Error {
   override readonly name = 'NdjsonFrameError';
+  readonly code: 'NDJSON_FRAME_TOO_LARGE' | 'NDJSON_DECODE_FAILED';
+  readonly frameBytes: number;
+  readonly limitBytes: number;
 
-  constructor(
-    readonly code: 'NDJSON_FRAME_TOO_LARGE' | 'NDJSON_DECODE_FAILED',
-    readonly frameBytes: number,
-    readonly limitBytes: number,
-  ) {
+  constructor(code: NdjsonFrameError['code'], frameBytes: number, limitBytes: number) {
     super(`${code}: frame >= ${frameBytes} bytes; limit ${limitBytes} bytes`);
+    this.code = code;
+    this.frameBytes = frameBytes;
+    this.limitBytes = limitBytes;
   }
 }
 

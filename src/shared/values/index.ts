@@ -1,6 +1,4 @@
 export { cutLevels, isShallow } from './levels.ts';
-export { isTooHeavy, MAX_MESSAGE_WEIGHT, WEIGHTS } from './weight.ts';
-
 export type Json = null | boolean | number | string | Json[] | { [key: string]: Json };
 
 export type JsonRecord = Record<string, unknown>;

@@ -1,8 +1,8 @@
 import process from 'node:process';
 import type { Protocol } from 'devtools-protocol';
+import { createCopies } from '#shared/copies';
 import { messageOf } from '#shared/errors';
 import type { KeyCombination, PageOptions, RequestSender } from '../../contract/pages.ts';
-import { createCopies } from '../../support/copies.ts';
 import type { RequestTable } from '../../support/page-requests.ts';
 import type { ProtocolSession } from '../browser/connection.ts';
 import {

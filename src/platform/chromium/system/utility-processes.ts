@@ -1,13 +1,13 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcessWithoutNullStreams as Child, spawn } from 'node:child_process';
 import { realpathSync } from 'node:fs';
 import { constants, setPriority } from 'node:os';
 import { dirname } from 'node:path';
 import process from 'node:process';
 import type { Readable } from 'node:stream';
 import type { UtilityProcess, UtilityProcesses, UtilityProcessOptions } from '#platform';
-import { isTooHeavy } from '#shared/values';
+import { createCopies } from '#shared/copies';
+import { isTooHeavy, MAX_NDJSON_FRAME_BYTES, readNdjsonLines } from '#shared/rpc';
 import { Emitter } from '../../support/emitter.ts';
-import { createMessageWatch } from './message-watch.ts';
 import { createUtilityGuard } from './utility-guard.ts';
 
 /** How long a child's last words may take once it ended; what it started may hold its pipes open. */
@@ -17,80 +17,64 @@ const LAST_WORDS_MS = 2000;
 const MAX_OUTPUT = 256 * 1024;
 const OUTPUT_REST_MS = 50;
 
-/** The name under which the runtime keeps the channel of a child. */
-const CHANNEL = 'kChannelHandle';
-
-interface Channel {
-  onread(data?: ArrayBuffer): void;
-  readStart(): void;
-  readStop(): void;
-}
-
-/** Where the runtime tells how much it has read just now, and from where on that lies in its memory. */
-const { streamBaseState, kReadBytesOrError, kArrayBufferOffset } = (
-  process as unknown as {
-    binding(name: 'stream_wrap'): {
-      streamBaseState: Int32Array;
-      kReadBytesOrError: number;
-      kArrayBufferOffset: number;
-    };
-  }
-).binding('stream_wrap');
-
 /** Reading what one child sends may keep this process busy for so long, and a third of the time. */
 const BUSY_MS = 100;
 
+/** In bytes. A child that leaves more unread does not keep up. */
+const MAX_UNREAD = 16 * 1024 * 1024;
+
+const copies = createCopies();
+
 /**
- * Tells of a child that writes to its channel by itself, as hostile code can. The runtime has no limits
- * of its own.
+ * Hands over what a child writes to its third descriptor. It may be anything: hostile code gets around
+ * the limits in its own process.
  */
-function watchChannel(child: ChildProcess, onMisuse: (reason: string) => void): void {
-  const members = child as unknown as Record<symbol, Channel>;
-  const name = Object.getOwnPropertySymbols(child).find((own) => own.description === CHANNEL);
-  const channel = name && members[name];
-  if (!channel) {
-    onMisuse('its messages can not be weighed');
-    return;
-  }
-  const { onread: read } = channel;
-  const watch = createMessageWatch();
-  let isTrusted = true;
+function readMessages(
+  input: Readable,
+  onMessage: (message: unknown) => void,
+  onMisuse: (reason: string) => void,
+): void {
+  let from = 0;
   let busy = 0;
   let restsSince = performance.now();
 
   function refuse(reason: string): void {
-    isTrusted = false;
+    lines.close();
     onMisuse(reason);
   }
-  channel.onread = (data) => {
-    // Its end is heard in any case.
-    if (data && !isTrusted) return;
-    const from = performance.now();
+  const read = (line: string) => {
+    // The process has ended within the line.
+    if (input.readableEnded) return;
+    if (isTooHeavy(line)) return refuse('it sends more than it may at once');
+    let message: unknown;
     try {
-      if (data) {
-        const size = streamBaseState[kReadBytesOrError];
-        watch(new Uint8Array(data, streamBaseState[kArrayBufferOffset], size));
-      }
-      read.call(channel, data);
-    } catch (error) {
-      return refuse((error as Error).message);
+      message = copies.decode(line);
+    } catch {
+      return refuse('it sends something unreadable');
     }
+    onMessage(message);
+  };
+
+  input.on('data', () => {
+    from = performance.now();
+  });
+  const lines = readNdjsonLines(input, read, {
+    onError: () => refuse('it sends a message without an end'),
+  });
+  input.on('data', () => {
     busy = Math.max(0, busy - (from - restsSince) / 2);
     restsSince = performance.now();
     busy += restsSince - from;
     if (busy < BUSY_MS) return;
-    channel.readStop();
-    setTimeout(() => child.connected && channel.readStart(), busy * 2);
-  };
-  // Messages of the runtime to itself, about handles, which nobody here hands over.
-  child.removeAllListeners('internalMessage');
-  child.on('internalMessage', () => refuse('it sends messages that are not its own'));
+    input.pause();
+    setTimeout(() => input.resume(), busy * 2);
+  });
 }
 
 /** Reads what a child says, no faster than anybody could want to keep it. */
-function hear(output: Readable | null, heard: Emitter<string>): void {
+function hear(output: Readable, heard: Emitter<string>): void {
   let size = 0;
-  output?.setEncoding('utf8').on('data', (text: string) => {
+  output.setEncoding('utf8').on('data', (text: string) => {
     size += text.length;
     heard.emit(text);
     if (size < MAX_OUTPUT) return;
@@ -110,15 +94,12 @@ function endGroup(pid: number): void {
 }
 
 class ChildScript implements UtilityProcess {
-  readonly #child: ChildProcess;
+  readonly #child: Child;
   readonly #message = new Emitter<unknown>();
   readonly #stdout = new Emitter<string>();
   readonly #stderr = new Emitter<string>();
   readonly #exit = new Emitter<number | null>();
 
-  /** Messages that still wait for the process to read earlier ones. */
-  #unsent = 0;
-  #isBehind = false;
   #misuse: string | undefined;
 
   readonly onMessage = this.#message.event;
@@ -126,20 +107,23 @@ class ChildScript implements UtilityProcess {
   readonly onStderr = this.#stderr.event;
   readonly onExit = this.#exit.event;
 
-  constructor(child: ChildProcess) {
+  constructor(child: Child) {
     this.#child = child;
+    const messages = child.stdio[3] as Readable;
     hear(child.stdout, this.#stdout);
     hear(child.stderr, this.#stderr);
-    const endFor = (reason: string) => {
-      this.#misuse ??= reason;
-      this.kill();
-    };
-    child.on('message', (message) => {
-      if (isTooHeavy(message)) endFor('it sends more than it may at once');
-      else this.#message.emit(message);
-    });
-    watchChannel(child, endFor);
-    // A message that could not be written any more: the exit tells what happened.
+    readMessages(
+      messages,
+      (message) => this.#message.emit(message),
+      (reason) => {
+        this.#misuse = reason;
+        this.kill();
+      },
+    );
+    // A process that closes either way can't be reached any more. Mostly, it has just ended.
+    const kill = () => this.kill();
+    messages.on('end', kill).on('error', kill);
+    child.stdin.on('error', kill);
     child.on('error', () => {});
     child.on('exit', (code) => this.#finish(code));
   }
@@ -153,20 +137,16 @@ class ChildScript implements UtilityProcess {
   }
 
   postMessage(message: unknown): void {
-    if (!this.#child.connected) throw new Error('the process is gone');
-    const hasRoom = this.#child.send(message as object, this.#noteSent);
-    this.#unsent += 1;
-    if (!hasRoom) this.#isBehind = true;
+    const { stdin } = this.#child;
+    if (!stdin.writable) throw new Error('the process is gone');
+    const line = Buffer.from(`${copies.encode(message)}\n`);
+    if (line.length > MAX_NDJSON_FRAME_BYTES) throw new Error('too much for one message');
+    stdin.write(line);
   }
 
   get isBehind(): boolean {
-    return this.#isBehind;
+    return this.#child.stdin.writableLength > MAX_UNREAD;
   }
-
-  #noteSent = () => {
-    this.#unsent -= 1;
-    if (this.#unsent === 0) this.#isBehind = false;
-  };
 
   kill(): void {
     const { pid, exitCode, signalCode } = this.#child;
@@ -215,8 +195,7 @@ export function createUtilityProcesses(): UtilityProcesses & { dispose(): void }
       const flags = runtimeOptions(entryFile, options);
       const child = spawn(process.execPath, [...flags, entryFile, ...args], {
         env,
-        stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
-        serialization: 'advanced',
+        stdio: ['pipe', 'pipe', 'pipe', 'pipe'],
         windowsHide: true,
         // In a group of its own, which ends as a whole. On Windows that would open a window.
         detached: process.platform !== 'win32',

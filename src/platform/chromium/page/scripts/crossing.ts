@@ -1,4 +1,4 @@
-import type { Copies } from '../../../support/copies.ts';
+import type { Copies } from '#shared/copies';
 import type { PageCustomEvent, PageNode, PageWindow } from './dom.ts';
 
 /** One end of the way between the page's scripts and the scripts that it cannot reach. */

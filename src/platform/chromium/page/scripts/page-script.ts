@@ -1,5 +1,5 @@
+import type { createCopies } from '#shared/copies';
 import type { BridgeHost, KeyPress } from '../../../contract/pages.ts';
-import type { createCopies } from '../../../support/copies.ts';
 import type { makeAppLike } from './app-like-page.ts';
 import type { askAboutKey, KeyQuestion } from './ask-about-key.ts';
 import type { createBrowserKeys } from './browser-keys.ts';

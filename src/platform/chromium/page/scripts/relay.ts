@@ -1,4 +1,4 @@
-import type { createCopies } from '../../../support/copies.ts';
+import type { createCopies } from '#shared/copies';
 import type { createCrossing } from './crossing.ts';
 import type { PageNode, PageWindow } from './dom.ts';
 

@@ -1,5 +1,5 @@
+import { createCopies } from '#shared/copies';
 import { KEYS_BY_SIGN } from '#shared/keys';
-import { createCopies } from '../../../support/copies.ts';
 import { makeAppLike } from './app-like-page.ts';
 import { askAboutKey } from './ask-about-key.ts';
 import { createBrowserKeys } from './browser-keys.ts';

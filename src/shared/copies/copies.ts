@@ -9,7 +9,8 @@ export interface Copies {
 }
 
 /**
- * Runs in the main process and, as source text, in pages: it may use nothing from outside itself.
+ * Runs in the main process, in those of plugins and, as source text, in pages: it may use nothing from
+ * outside itself.
  *
  * Nearly every value is plain JSON and is left to the engine. The others carry `MARK`, a key that
  * real data hardly ever has; an object that does have it is wrapped as well.
@@ -31,9 +32,6 @@ export function createCopies(): Copies {
     const bytes = ArrayBuffer.isView(value)
       ? new Uint8Array(value.buffer, value.byteOffset, value.byteLength)
       : new Uint8Array(value);
-    if (typeof Buffer !== 'undefined') {
-      return Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('base64');
-    }
     if ('toBase64' in bytes && typeof bytes.toBase64 === 'function') return bytes.toBase64();
     let text = '';
     for (let start = 0; start < bytes.length; start += 0x8000) {
@@ -43,7 +41,6 @@ export function createCopies(): Copies {
   };
 
   const fromBase64 = (text: string): Uint8Array => {
-    if (typeof Buffer !== 'undefined') return new Uint8Array(Buffer.from(text, 'base64'));
     if ('fromBase64' in Uint8Array && typeof Uint8Array.fromBase64 === 'function') {
       return Uint8Array.fromBase64(text);
     }
