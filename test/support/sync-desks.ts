@@ -618,8 +618,10 @@ const ACTS = {
       }
       const after = await desk.texts();
       for (const [thing, text] of before) {
-        const words = wordsIn(after.get(thing) ?? '');
-        deepStrictEqual(words, wordsIn(text), `${thing} is another one after going forward again`);
+        const left = wordsIn(after.get(thing) ?? '');
+        // What an earlier look back took from here alone may return: the others still had it.
+        const missing = wordsIn(text).filter((word) => !left.includes(word));
+        deepStrictEqual(missing, [], `${thing} is an older one after going forward again`);
       }
     });
   },
