@@ -1,13 +1,13 @@
 import { lstat, readdir, realpath, rename, rm, rmdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { readRegularFile, replaceFile } from '#node/files';
+import { replaceFile } from '#node/files';
 import { changeFrontMatter, parseFrontMatter } from '#shared/documents';
 import type { ConfigSyncHindrance } from '#shared/host';
 import type { Choices } from '../../items/choices.ts';
 import type { Documents, ItemDocument } from '../../items/documents.ts';
 import { isSame, type Members } from '../record.ts';
 import { chosenHere } from './chosen-here.ts';
-import { isOtherName, isSomethingAt, missingFrom, nameOfFolder } from './places.ts';
+import { isOtherName, isSomethingAt, missingFrom, nameOfFolder, readShared } from './places.ts';
 import type { ProjectIds } from './projects.ts';
 import { AWAY, type FiledThings, type Standing, UNREADABLE } from './things.ts';
 
@@ -54,8 +54,8 @@ export function documentThings(options: DocumentThingsOptions): FiledThings {
 
   async function standingOf(document: ItemDocument, known: Members | undefined): Promise<Standing> {
     const { fields, body } = parseFrontMatter(document.text);
-    // It says nothing yet: somebody is writing it.
-    if (!body) return UNREADABLE;
+    // It says nothing yet: somebody is writing it. Or it was written in an older encoding.
+    if (!body || document.text.includes('\ufffd')) return UNREADABLE;
     const files = await filesBeside(document);
     if (files.length > MAX_FILES) return { is: 'closed', why: 'tooLong' };
     const { enabled, scope } = choices.of(document.id, {});
@@ -67,10 +67,9 @@ export function documentThings(options: DocumentThingsOptions): FiledThings {
     for (const [name, value] of fields) members[HEAD + name] = value;
     const withheld: Record<string, ConfigSyncHindrance> = {};
     for (const name of files) {
-      const path = join(dirname(document.path), name);
-      const file = await readRegularFile(path, maxBytes).catch(() => undefined);
-      if (file?.isWhole) members[FILE + name] = file.bytes.toString();
-      else withheld[FILE + name] = file ? 'tooLong' : 'unreadable';
+      const file = await readShared(join(dirname(document.path), name), maxBytes);
+      if ('text' in file) members[FILE + name] = file.text;
+      else withheld[FILE + name] = file.why;
     }
     return { is: 'here', members, withheld, from: nameOfFolder(folder) };
   }

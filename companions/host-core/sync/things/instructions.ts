@@ -1,11 +1,11 @@
 import { rm, stat } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
-import { readRegularFile, replaceFile } from '#node/files';
+import { replaceFile } from '#node/files';
 import type { Core } from '../../core.ts';
 import type { ProjectGroups } from '../../projects/groups.ts';
 import type { Members } from '../record.ts';
 import { settingRows } from './application.ts';
-import { isSomethingAt, missingFrom, nameOfFolder } from './places.ts';
+import { isSomethingAt, missingFrom, nameOfFolder, readShared } from './places.ts';
 import type { ProjectIds } from './projects.ts';
 import {
   AWAY,
@@ -34,15 +34,14 @@ export function instructionThings(
 
   async function lookAtFile(): Promise<Standing> {
     if (!isSomethingAt(file)) return missingFrom(dirname(file));
-    const read = await readRegularFile(file, MAX_BYTES).catch(() => undefined);
-    if (!read) return UNREADABLE;
-    if (read.bytes.length === 0) {
+    const read = await readShared(file, MAX_BYTES);
+    if ('why' in read) return { is: 'closed', why: read.why };
+    if (!read.text) {
       const { mtimeMs } = await stat(file);
       // Whoever writes it anew empties it first.
       return Date.now() - mtimeMs < WRITING_MS ? UNREADABLE : missingFrom(dirname(file));
     }
-    if (!read.isWhole) return { is: 'closed', why: 'tooLong' };
-    return found({ text: read.bytes.toString() }, nameOfFolder(dirname(file)));
+    return found({ text: read.text }, nameOfFolder(dirname(file)));
   }
 
   const writeWhole = (text: string) => replaceFile(file, text);

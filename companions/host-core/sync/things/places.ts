@@ -1,6 +1,9 @@
+import { isUtf8 } from 'node:buffer';
 import { accessSync, constants, lstatSync, statSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { readRegularFile } from '#node/files';
+import type { ConfigSyncHindrance } from '#shared/host';
 import { AWAY, type Standing } from './things.ts';
 
 /** Another folder in the place of this one has another name. Nothing for one that can't be read. */
@@ -32,6 +35,16 @@ export function isSomethingAt(path: string): boolean {
  */
 export async function isOtherName(folder: string, name: string): Promise<boolean> {
   return isSomethingAt(join(folder, name)) && !(await readdir(folder)).includes(name);
+}
+
+/** The text of a file, or why it can't travel. One in an older encoding would arrive broken. */
+export async function readShared(
+  path: string,
+  maxBytes: number,
+): Promise<{ text: string } | { why: ConfigSyncHindrance }> {
+  const file = await readRegularFile(path, maxBytes).catch(() => undefined);
+  if (file?.isWhole && isUtf8(file.bytes)) return { text: file.bytes.toString() };
+  return { why: file && !file.isWhole ? 'tooLong' : 'unreadable' };
 }
 
 /** The standing of what is not in its folder. */
