@@ -251,9 +251,15 @@ export class Ledger {
     this.#hindrances.set(key, [...known, { category, label: legible(label), why }]);
   }
 
-  /** All that is here and can't travel. */
+  /** All that is here and can't travel, or has arrived and can't be used. */
   get leftOut(): ConfigSyncLeftOut[] {
-    return [...this.#hindrances.values()].flat();
+    const unusable = [...this.unusable].flatMap(([key, { why }]): ConfigSyncLeftOut[] => {
+      const category = this.categoryOf(key);
+      if (!category) return [];
+      const label = this.#things[category].label(key, this.known(key) ?? {});
+      return [{ category, label: legible(label), why: 'unusable', reason: legible(why) }];
+    });
+    return [...[...this.#hindrances.values()].flat(), ...unusable];
   }
 
   /** Takes up something new, in which nobody else has a say yet. */
@@ -540,7 +546,7 @@ export class Ledger {
     return {
       records: all.get() ?? 0,
       secrets: ofCategory.get('credentials') ?? 0,
-      excluded: this.unusable.size + this.leftOut.length,
+      excluded: this.leftOut.length,
     };
   }
 }

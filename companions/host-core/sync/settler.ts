@@ -10,6 +10,7 @@ import {
   type Changes,
   type Here,
   inForce,
+  isAlive,
   isInDoubt,
   isSame,
   type Members,
@@ -236,8 +237,11 @@ export class Settler {
     const legibleOnes = open.filter(({ label }) => label.length <= MAX_LABEL);
     const next: Asked = { ...asked, ...(legibleOnes.length > 0 && { open: legibleOnes }) };
     if (here) delete next.isNew;
+    const isNameTaken = standing.is === 'missing' && standing.isTaken && isAlive(record);
     if (legibleOnes.length < open.length) {
       this.#ledger.unusable.set(key, { digest: '', why: 'it is too long to be shown' });
+    } else if (isNameTaken) {
+      this.#ledger.unusable.set(key, { digest: '', why: 'something else has this name here' });
     } else if (!hasFailed) this.#ledger.unusable.delete(key);
     const isHeld = row.packs === HELD && legibleOnes.some(({ reason }) => reason !== 'conflict');
     const packs = row.packs === HELD && !isHeld ? '' : row.packs;

@@ -54,18 +54,23 @@ export interface ConfigSyncState {
   pendingApprovals?: ConfigSyncApproval[];
   preview?: ConfigSyncPreview;
   mappings?: ConfigSyncMapping[];
-  /** All that is here and can't travel. */
+  /** All that is here and can't travel, or has arrived and can't be used. */
   leftOut?: ConfigSyncLeftOut[];
 }
 
-/** Why something stays on its device: it is too long, or unfinished, or may not be read. */
-export type ConfigSyncHindrance = 'tooLong' | 'unreadable';
+/**
+ * Why something stays on its device: it is too long, or unfinished, or may not be read. Or why what
+ * arrived does not take its place: it is "unusable" here.
+ */
+export type ConfigSyncHindrance = 'tooLong' | 'unreadable' | 'unusable';
 
 /** Something that others neither get nor change. */
 export interface ConfigSyncLeftOut {
   category: ConfigSyncCategory;
   label: string;
   why: ConfigSyncHindrance;
+  /** What the system has said about it. */
+  reason?: string;
 }
 
 /** Something from another device that takes effect only when the user approves it on this one. */

@@ -129,9 +129,10 @@ export function PreviewCard({ preview }: { preview: ConfigSyncPreview }) {
 const HINDRANCES: Readonly<Record<ConfigSyncHindrance, TextKey>> = {
   tooLong: 'settings.configSync.leftOutTooLong',
   unreadable: 'settings.configSync.leftOutUnreadable',
+  unusable: 'settings.configSync.leftOutUnusable',
 };
 
-/** Names what can't travel, and why. */
+/** Names what can't travel or be used here, and why. */
 export function LeftOutCard({ leftOut }: { leftOut: readonly ConfigSyncLeftOut[] }) {
   const { t } = useTranslator();
   if (leftOut.length === 0) return null;
@@ -140,11 +141,13 @@ export function LeftOutCard({ leftOut }: { leftOut: readonly ConfigSyncLeftOut[]
       title={t('settings.configSync.previewExcluded', { count: leftOut.length })}
       description={t('settings.configSync.leftOutDescription')}
     >
-      {leftOut.map(({ category, label, why }) => (
+      {leftOut.map(({ category, label, why, reason }) => (
         <SettingsRow
-          key={`${category} ${label}`}
+          key={`${category} ${label} ${why}`}
           title={legible(label)}
-          detail={`${t(SYNC_CATEGORY_ROWS[category].labelKey)} · ${t(HINDRANCES[why])}`}
+          detail={[t(SYNC_CATEGORY_ROWS[category].labelKey), t(HINDRANCES[why]), reason]
+            .filter(Boolean)
+            .join(' · ')}
         />
       ))}
     </SettingsCard>
