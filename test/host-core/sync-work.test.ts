@@ -41,7 +41,7 @@ async function syncBoth(): Promise<ConfigSyncState> {
 }
 const skill = (device: HostCore, ...names: string[]) =>
   join(device.dataDir, 'agents', 'skills', ...names);
-function write(path: string, text: string): void {
+function write(path: string, text: string | Buffer): void {
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, text);
 }
@@ -108,6 +108,21 @@ it('keeps what belongs to a project that is closed on another device, and brings
   }
 });
 
+it('asks for the folder of a project once, though another device has two copies of it', async () => {
+  const copies = ['first', 'second'].map((name) => join(one.dataDir, name, 'harbour'));
+  const there = join(other.dataDir, 'harbour');
+  for (const path of [...copies, there]) mkdirSync(path, { recursive: true });
+  for (const path of copies) await one.call('projects.create', { path });
+  await joinBoth();
+  for (let asked = 0; asked < 2; asked += 1) {
+    const { pendingApprovals: [approval] = [] } = await other.call('configSync.getState');
+    const logicalId = approval?.mappingKey ?? '';
+    await other.call('configSync.mapProject', { logicalId, path: there, paths: [there] });
+    await syncBoth();
+  }
+  expect((await syncBoth()).pendingApprovals).toEqual([]);
+});
+
 it('changes and deletes only those files of a skill that both devices have', async () => {
   write(
     skill(one, 'report', 'SKILL.md'),
@@ -152,6 +167,28 @@ it('leaves alone on both devices what is too long to travel', async () => {
   expect(read(join(one.dataDir, GLOBAL_INSTRUCTIONS))).toBe(LONG.repeat(5));
   const { leftOut } = await one.call('configSync.getState');
   expect(leftOut?.map(({ label }) => label).sort()).toEqual(['AGENTS.md', 'report']);
+});
+
+it('breaks no text in an older encoding, and names what came and can’t be used', async () => {
+  const old = Buffer.from('Größe, Maß.', 'latin1');
+  const instructions = (device: HostCore) => join(device.dataDir, GLOBAL_INSTRUCTIONS);
+  write(instructions(one), old);
+  write(skill(one, 'report', 'SKILL.md'), 'Write.');
+  write(skill(one, 'report', 'notes.md'), old);
+  write(skill(one, 'handbook', 'SKILL.md'), LONG);
+  await joinBoth();
+  write(instructions(other), 'Be brief.');
+  const { leftOut: unusable } = await syncBoth();
+  expect(unusable).toMatchObject([
+    { label: 'handbook', why: 'unusable', reason: expect.stringContaining('longer') },
+  ]);
+  expect(read(skill(other, 'report', 'notes.md'))).toBeUndefined();
+  expect(readFileSync(instructions(one))).toEqual(old);
+  const { leftOut = [] } = await one.call('configSync.getState');
+  expect(leftOut.map(({ label, why }) => [label, why])).toEqual([
+    ['report/notes.md', 'unreadable'],
+    ['AGENTS.md', 'unreadable'],
+  ]);
 });
 
 it('follows a skill whose name changes by a capital or by its way to write "ü"', async () => {

@@ -97,7 +97,7 @@ export function createSync(core: Core, options: SyncOptions): Sync {
   };
   const things: AllThings = {
     application: applicationThings(database),
-    projects: projectThings(ids, groups),
+    projects: projectThings(ids, groups, (id) => ledger.rescope(id)),
     providers: providerThings(core, { ...options, kept }),
     plugins: pluginThings(options.plugins),
     mcp: serverThings({

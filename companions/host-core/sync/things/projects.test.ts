@@ -72,3 +72,21 @@ it('knows a project of several folders by the same id when another one becomes t
   expect([one, two]).not.toContain(opened[0]?.[0]);
   expect(ids.folderOf(one ?? '')).toBe('/two');
 });
+
+it('gives the id of a closed project to the folder that it has now, and none to a second copy', () => {
+  const core = {
+    database: openDatabase(':memory:'),
+    dataDir: '',
+    now: () => new Date(),
+    notify() {},
+  };
+  const projects = createProjects(core);
+  const ids = createProjectIds(core, { projects, groups: createProjectGroups(core) });
+  for (const path of ['/one', '/two']) projects.ensure(path);
+  const [one = '', two = ''] = ['/one', '/two'].map(ids.idOf);
+  ids.rename(two, one);
+  expect(['/one', '/two'].map(ids.idOf)).toEqual([one, two]);
+  core.database.exec("DELETE FROM projects WHERE path = '/one'");
+  ids.rename(two, one);
+  expect(['/one', '/two'].map(ids.idOf)).toEqual([undefined, one]);
+});

@@ -5,8 +5,9 @@ import type { ProjectGroups } from '../../projects/groups.ts';
 import { folderKey } from '../../projects/paths.ts';
 import type { Projects } from '../../projects/projects.ts';
 import { SyncError } from '../failure.ts';
+import type { Members } from '../record.ts';
 import { randomName } from '../vault/names.ts';
-import { found, type StoredThings } from './things.ts';
+import { found, MISSING, type Standing, type StoredThings } from './things.ts';
 
 /** A project here: one folder, or a group of several. */
 export interface BoundProject {
@@ -38,6 +39,10 @@ export interface ProjectIds {
     paths: readonly string[],
     isShared: (id: string) => boolean,
   ): { kept: string; other?: string };
+  /**
+   * Gives a project the name that others know it by. Nothing for one that is another open project
+   * here: somebody may have two copies of it.
+   */
   rename(id: string, to: string): void;
 }
 
@@ -168,8 +173,10 @@ export function createProjectIds(
     },
     rename(id, to) {
       const folder = [...now().folders.values()].find((one) => one.id === id);
-      forget.run(id);
-      if (folder && !folderOf(to)) put.run({ ...folder, id: to });
+      if (!folder || find(to)) return;
+      // One that was closed may have moved to this folder.
+      for (const name of [id, to]) forget.run(name);
+      put.run({ ...folder, id: to });
     },
   };
 }
@@ -177,25 +184,40 @@ export function createProjectIds(
 const PREFIX = 'project:';
 
 /** The projects themselves: what they are called, and that they are there. */
-export function projectThings(ids: ProjectIds, groups: ProjectGroups): StoredThings {
+export function projectThings(
+  ids: ProjectIds,
+  groups: ProjectGroups,
+  /** Told the id of a project that has another folder here now. */
+  onMoved: (id: string) => void,
+): StoredThings {
   const idOf = (key: string) => key.slice(PREFIX.length);
-  const members = ({ name, paths }: BoundProject) => ({ name, folders: paths.length });
+  const standingOf = (bound: BoundProject | undefined, known: Members | undefined): Standing => {
+    if (!bound) return MISSING;
+    const { name, paths } = bound;
+    // Only others say that it is the same as another one.
+    const { same } = known ?? {};
+    return found({ name, folders: paths.length, ...(same !== undefined && { same }) });
+  };
   return {
     isStored: true,
     mayYield: () => true,
     label: (_key, { name }) => String(name),
     lacks: (key, { same }) => (same || ids.find(idOf(key)) ? undefined : { project: idOf(key) }),
-    read: () => ids.list().map((bound) => [PREFIX + bound.id, found(members(bound))]),
-    look(key) {
-      const bound = ids.find(idOf(key));
-      return found(bound && members(bound));
-    },
+    read: (known) =>
+      ids.list().map((bound) => {
+        const key = PREFIX + bound.id;
+        return [key, standingOf(bound, known(key))];
+      }),
+    look: (key, known) => standingOf(ids.find(idOf(key)), known(key)),
     write(key, wanted) {
       const bound = ids.find(idOf(key));
       // A project that others have deleted stays open here.
       if (!bound || !wanted) return;
-      if (wanted.same) ids.rename(bound.id, String(wanted.same));
-      else if (bound.group && typeof wanted.name === 'string') {
+      if (wanted.same) {
+        const same = String(wanted.same);
+        ids.rename(bound.id, same);
+        onMoved(same);
+      } else if (bound.group && typeof wanted.name === 'string') {
         groups.handlers['project.group.rename']({ groupId: bound.group, name: wanted.name });
       }
     },
