@@ -232,6 +232,20 @@ describe('a dialog', () => {
     await expectFocus('Rename task');
   });
 
+  it('has the keyboard before the next frame is drawn, as fast hands write on', async () => {
+    await press('Escape');
+    await expectFocus('Rename task');
+    const hasFocus = `(async () => {
+      const draw = window.requestAnimationFrame;
+      window.requestAnimationFrame = () => 0;
+      document.querySelector('#dialog-trigger').click();
+      await new Promise((resolve) => setTimeout(resolve));
+      window.requestAnimationFrame = draw;
+      return document.activeElement.localName;
+    })()`;
+    expect(await gallery.page.evaluate(hasFocus)).toBe('input');
+  });
+
   it('keeps the keyboard while the control that has it rests or goes', async () => {
     await gallery.page.evaluate(`(async () => {
       const button = document.querySelector('dialog .btn-primary');

@@ -76,11 +76,18 @@ function OpenDialog(props: DialogProps) {
 
   useEffect(() => {
     let focusedBefore = document.activeElement;
-    const frame = requestAnimationFrame(() => {
-      // A menu that has made way for the dialog has given the focus back by now.
-      if (!focusedBefore?.isConnected) focusedBefore = document.activeElement;
+    const takeFocus = () => {
       const field = dialog.current?.querySelector<HTMLElement>(FIELDS);
       (initialFocus === 'field' && field ? field : dialog.current)?.focus();
+    };
+    // At once: fast hands write on.
+    takeFocus();
+    const frame = requestAnimationFrame(() => {
+      const { activeElement } = document;
+      if (dialog.current?.contains(activeElement)) return;
+      // A menu that has made way for the dialog has given the focus back meanwhile.
+      if (activeElement !== document.body) focusedBefore = activeElement;
+      takeFocus();
     });
     return () => {
       cancelAnimationFrame(frame);
