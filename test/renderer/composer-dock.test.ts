@@ -85,6 +85,10 @@ window.begin = () => {
   const s = { isRunning: true, pendingToolConfirmations: 0, currentTurnId: 't' };
   useAppStore.setState({ runningSessions: { s: true }, agentStatuses: { s } });
 };
+window.askAgain = () => {
+  const request = { requestId: 'b', sessionId: 's', toolCallId: 'd', questions: [ask] };
+  useAppStore.setState({ pendingAsks: { s: [request] } });
+};
 window.showSession = (id) => useAppStore.setState({ activeSessionId: id });
 const root = document.createElement('main');
 document.body.replaceChildren(root);
@@ -117,6 +121,7 @@ afterAll(() => gallery.close());
 
 beforeEach(async () => {
   await gallery.open('controls');
+  await gallery.page.evaluate('sessionStorage.clear()');
   await gallery.page.addScriptTag({ content: script });
   await gallery.page.waitForSelector('.asktool-card');
   await guardIsOpen();
@@ -179,14 +184,37 @@ it('takes what is written or pasted after a press beside the field', async () =>
   expect(await textOf('.composer-input')).toEqual(['go on']);
 });
 
-it('tells the agent that asks what is written instead of an answer', async () => {
+it('tells the agent that asks what is written, and before that what was chosen', async () => {
+  const { page } = gallery;
+  await page.evaluate('window.begin()');
+  await page.click('.asktool-option');
+  // Where no option begins like this, the words go to the field.
+  await page.keyboard.type('Back home');
+  await guardIsOpen();
+  await page.keyboard.press('Enter');
+  const sent = () => page.evaluate('window.sentAnswers');
+  await expect.poll(sent).toEqual([[['Left'], null]]);
+  expect(await page.evaluate('window.asked')).not.toContain(IPC.invoke.agentSteer);
+  await vi.waitFor(async () => {
+    await page.keyboard.press('Enter');
+    expect(await page.evaluate('window.asked')).toContain(IPC.invoke.agentSteer);
+  });
+  expect(await sent()).toEqual([
+    [['Left'], null],
+    [['Left'], null],
+  ]);
+  expect(await textOf('.queued-prompt-text')).toEqual(['first', 'second']);
+});
+
+it('queues what is sent in the moment in which a question comes up', async () => {
   const { page } = gallery;
   await page.evaluate('window.begin()');
   await page.click('.composer-input');
   await page.keyboard.type('Back home');
-  await page.keyboard.press('Enter');
-  await expect.poll(() => page.evaluate('window.asked')).toContain(IPC.invoke.agentSteer);
-  expect(await textOf('.queued-prompt-text')).toEqual(['first', 'second']);
+  await page.evaluate(`window.askAgain(), document.querySelector('.send-btn').click()`);
+  await expect.poll(() => page.evaluate('window.asked')).toContain(IPC.invoke.agentQueuePush);
+  expect(await page.evaluate('window.asked')).not.toContain(IPC.invoke.agentSteer);
+  expect(await textOf('.asktool-card h2')).toEqual(['Which way?']);
 });
 
 it('takes another model once the level of the first is stored', async () => {

@@ -11,8 +11,8 @@ import {
   matchComposerCommands,
   pathSuggestions,
 } from './completion/suggestions.ts';
-import { askAnswersOf, initialAskAnswers, withAskChoice } from './dock/ask-answers.ts';
 import { loadPlanApprovalMode, nextMode } from './labels.ts';
+import { askAnswersOf, initialAskAnswers, withAskChoice } from './sending/ask-answers.ts';
 import { parseSlashCommand, slashCommandAction } from './sending/slash-commands.ts';
 
 afterEach(() => vi.unstubAllGlobals());

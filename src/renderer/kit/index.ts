@@ -93,4 +93,5 @@ export { TitleBarNav } from './title-bar-nav.tsx';
 export { type Toast, ToastViewport } from './toast.tsx';
 export { Tooltip, TooltipBubble, useTooltip } from './tooltip.tsx';
 export { Tree, type TreeItem } from './tree.tsx';
+export { writeOn } from './typed-name.ts';
 export { installUndoGuard } from './undo-guard.ts';

@@ -1,5 +1,5 @@
 import './ask-tool-card.css';
-import { type KeyboardEvent, useState } from 'react';
+import { type KeyboardEvent, useEffect, useState } from 'react';
 import { showErrorToast } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import {
@@ -10,6 +10,7 @@ import {
   moveFocusByKey,
   RequestCard,
   StatusMark,
+  writeOn,
 } from '#renderer/kit';
 import { useAppStore } from '#renderer/store';
 import type { AskQuestion, AskToolRequest } from '#shared/chat';
@@ -22,7 +23,14 @@ import {
   askAnswersOf,
   initialAskAnswers,
   withAskChoice,
-} from './ask-answers.ts';
+} from '../sending/ask-answers.ts';
+import {
+  forgetUnsentAnswers,
+  keepUnsentAnswers,
+  questionsShown,
+  type UnsentAnswers,
+  unsentAnswers,
+} from '../sending/asked.ts';
 
 interface OptionsProps {
   question: AskQuestion;
@@ -64,7 +72,12 @@ function Options({ question, answer, disabled, onChange, onEnter }: OptionsProps
       className={joinClassNames('asktool-options', multiSelect && 'is-multiple')}
       role={multiSelect ? 'group' : 'radiogroup'}
       aria-label={question.question}
-      onKeyDown={moveFocusByKey}
+      onKeyDown={(event) => {
+        moveFocusByKey(event);
+        // Words that begin no option are for the agent.
+        const dock = event.currentTarget.closest('.composer-dock');
+        writeOn(event, dock?.querySelector<HTMLElement>('.composer-input'));
+      }}
     >
       {options.map((text) => option(text, legible(text), answer.values.includes(text)))}
       {option(ASK_TOOL_CUSTOM_ANSWER, t('askTool.customOption'), answer.customSelected)}
@@ -92,24 +105,13 @@ function Options({ question, answer, disabled, onChange, onEnter }: OptionsProps
 
 const MARKS = { answered: 'completed', skipped: 'stopped', unanswered: 'selected' } as const;
 
-interface Answers {
-  answers: AskAnswer[];
-  /** The question on screen. */
-  current: number;
-}
-
-/** Unsent answers outlive the page as long as the question does: for the time of the window. */
-const storageKey = ({ requestId }: AskToolRequest) => `unsent-answers:${requestId}`;
-
-function useAnswers(request: AskToolRequest): [Answers, (next: Answers) => void] {
-  const [answers, setAnswers] = useState((): Answers => {
-    const begun = sessionStorage.getItem(storageKey(request));
-    return begun
-      ? JSON.parse(begun)
-      : { answers: initialAskAnswers(request.questions), current: 0 };
-  });
-  const keep = (next: Answers) => {
-    sessionStorage.setItem(storageKey(request), JSON.stringify(next));
+function useAnswers(request: AskToolRequest): [UnsentAnswers, (next: UnsentAnswers) => void] {
+  const [answers, setAnswers] = useState(
+    (): UnsentAnswers =>
+      unsentAnswers(request) ?? { answers: initialAskAnswers(request.questions), current: 0 },
+  );
+  const keep = (next: UnsentAnswers) => {
+    keepUnsentAnswers(request, next);
     setAnswers(next);
   };
   return [answers, keep];
@@ -127,6 +129,8 @@ export function AskToolCard({ request, queued = 0 }: AskToolCardProps) {
   const { questions, requestId, sessionId } = request;
   const [{ answers, current }, setAnswers] = useAnswers(request);
   const [isBusy, setBusy] = useState(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a request is told anew, and is the same
+  useEffect(() => questionsShown(request), [requestId]);
   const [question, answer] = [questions[current], answers[current]];
   if (!question || !answer) return null;
 
@@ -135,7 +139,7 @@ export function AskToolCard({ request, queued = 0 }: AskToolCardProps) {
     setBusy(true);
     try {
       await useAppStore.getState().resolveAsk(sessionId, { requestId, sessionId, answers: given });
-      sessionStorage.removeItem(storageKey(request));
+      forgetUnsentAnswers(request);
     } catch (error) {
       showErrorToast(error);
       setBusy(false);

@@ -14,7 +14,6 @@ import {
   getDraft,
   HOME_DRAFT_KEY,
   hasDoubts,
-  isAsked,
   isEmptyDraft,
   type NewTask,
   newTaskOf,
@@ -31,6 +30,7 @@ import {
   trustedExtensionCommandName,
 } from '#shared/composer';
 import type { TextKey } from '#shared/texts';
+import { askedIn, sendChosenAnswers } from './asked.ts';
 import { holdIfRefused, sendWhenReady } from './held-prompt.ts';
 import { parseSlashCommand, resolveComposerCommand, slashCommandAction } from './slash-commands.ts';
 
@@ -89,16 +89,18 @@ interface Sending {
 
 /**
  * What is written while the agent asks something is an answer, too. Behind the turn, it would wait for
- * as long as the agent waits.
+ * as long as the agent waits. But it must not take a question away that its writer has yet to see.
  */
-function isAnswer({ text, target }: Sending): boolean {
-  const state = useAppStore.getState();
-  return target === state.activeSessionId && isAsked(state) && !text.trimStart().startsWith('/');
+async function asAnswer(sending: Sending): Promise<Sending> {
+  const { text, target, steer } = sending;
+  const asked = typeof target === 'string' ? askedIn(target) : undefined;
+  if (!asked || (!steer && text.trimStart().startsWith('/'))) return sending;
+  if (asked === 'answer') await sendChosenAnswers();
+  return { ...sending, steer: asked === 'answer' };
 }
 
 async function send(key: string, draft: DraftText, sending: Sending): Promise<void> {
-  const { text, target } = sending;
-  const steer = sending.steer || isAnswer(sending);
+  const { text, target, steer } = sending;
   const { sendPrompt, steerPrompt } = useAppStore.getState();
   const content = expandFileTokens(text, draft.fileReferences);
   const { id } = sendFromField(key, draft);
@@ -183,12 +185,14 @@ const submitted = new Map<string, DraftText>();
 async function sendWhenSettled(key: string, draft: DraftText, sending: Sending): Promise<void> {
   const isWhole = sending.text === draft.text;
   let { text } = draft;
+  let meant = sending;
   submitted.set(key, draft);
   try {
     if (key === HOME_DRAFT_KEY && !(await awaitAccount(key))) return;
     // Whoever has gone on writing and pressed again means all of it.
     if (isWhole) text = submitted.get(key)?.text ?? text;
     if (hasDoubts(key)) text = await withoutDoubts(key, text);
+    meant = await asAnswer(sending);
   } catch (error) {
     showErrorToast(error);
     return;
@@ -199,7 +203,7 @@ async function sendWhenSettled(key: string, draft: DraftText, sending: Sending):
   const sent = { text, fileReferences: written.fileReferences };
   // What was changed meanwhile goes nowhere.
   if (!written.text.startsWith(text) || isEmptyDraft(draftSnapshot(text, sent))) return;
-  await send(key, sent, isWhole ? { ...sending, text } : sending);
+  await send(key, sent, isWhole ? { ...meant, text } : meant);
 }
 
 async function submit(key: string, options: SubmitOptions): Promise<void> {
