@@ -125,7 +125,7 @@ it('imports the tasks of the old file once, and leaves out what is none', () => 
   expect(tasks['scheduled.import']({ tasks: old })).toEqual({ imported: 0 });
 });
 
-it('does not begin a task anew while its last run works or waits for the user', () => {
+it('begins no task anew while its last run works or waits for the user, and says so', () => {
   const { clock, start, database } = scheduler();
   const tasks = start();
   const { id } = tasks['scheduled.create']({ ...daily, cadence: 'hourly' }).task;
@@ -153,9 +153,11 @@ it('does not begin a task anew while its last run works or waits for the user', 
         question, plan, artifact, version, created_at, updated_at)
       VALUES ('plan', ?, 'turn', '', 'plan', 'pending', '', '', '', '', 1, '', '')`)
     .run(number);
-  expect(isDue(13)).toBe(false);
+  expect(isDue(12)).toBe(false);
+  const left = { status: 'error', errorCode: 'LAST_RUN_OPEN' };
+  expect(tasks['scheduled.listRuns']({}).runs).toMatchObject([left, left, { id: runId }]);
   database.prepare('DELETE FROM sessions WHERE id = ?').run(sessionId);
-  expect(isDue(14)).toBe(true);
+  expect(isDue(13)).toBe(true);
 });
 
 it('lists a run that could not begin, once it counts as missed', () => {

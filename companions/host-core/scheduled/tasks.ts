@@ -241,6 +241,8 @@ export function createScheduledTasks(
         hourly.clear();
         const ready = due.filter((task) => {
           if (!isUnderWay.get(task.id, lately)) return true;
+          refusals.set(task.id, 'LAST_RUN_OPEN');
+          listRefusal(task.id, task.nextRunAt ?? time);
           plan.run(nextTime(fieldsOf(task), true), task.id);
           return false;
         });
