@@ -35,6 +35,8 @@ export function createAccountCleanup(options: ChatCommandOptions, turns: TurnAbo
       ...sessions.map(({ id }) => id),
       ...coordination.activeTurns.keys(),
     ]);
+    // A prompt that waits for a server or a program holds its session until it hears of the stop.
+    for (const sessionId of sessionIds) coordination.noteStop(sessionId);
     const failures: unknown[] = [];
     for (const sessionId of sessionIds) {
       const release = await coordination.acquireSessionOperation(sessionId);
