@@ -67,16 +67,16 @@ export function composePluginDesktop(options: PluginDesktopOptions) {
   });
   const themeInUse = keepThemeInUse({ dataDir, contributions, assets, state, events });
   let isToBeTold = false;
-  let toldAt = 0;
+  let toldAt = Number.NEGATIVE_INFINITY;
   contributions.onChange((kinds) => {
     if (isToBeTold || !kinds.includes('themes')) return;
     isToBeTold = true;
     const tell = () => {
       isToBeTold = false;
-      toldAt = Date.now();
+      toldAt = performance.now();
       events.plugins.emit({ reason: 'themes' });
     };
-    setTimeout(tell, Math.max(0, toldAt + THEME_PACE_MS - Date.now()));
+    setTimeout(tell, Math.max(0, toldAt + THEME_PACE_MS - performance.now()));
   });
 
   const shortcuts = createPluginShortcuts({

@@ -33,8 +33,8 @@ function atMost(ms: number, work: Promise<unknown>): Promise<void> {
 /** Ends the running turns and brings their last words to host-core, as far as the time allows. */
 export async function settleRunningTurnsForQuit(options: SettleOptions): Promise<void> {
   const { activeTurns, outbox, logger } = options;
-  const deadline = Date.now() + QUIT_TURN_SETTLE_BUDGET_MS;
-  const left = () => deadline - Date.now();
+  const deadline = performance.now() + QUIT_TURN_SETTLE_BUDGET_MS;
+  const left = () => deadline - performance.now();
   const running = [...activeTurns.keys()];
 
   await atMost(left(), options.saveSnapshots());

@@ -8,8 +8,9 @@ const LOOKS_MS = 50;
 
 /** Waits a moment for a program that is being brought back, so that no prompt has to be sent twice. */
 export async function untilBack({ getHost, getSidecar }: Backends): Promise<void> {
-  const end = Date.now() + RETURNS_MS;
-  while (!(getHost()?.isAvailable() && getSidecar()) && Date.now() < end) await wait(LOOKS_MS);
+  const end = performance.now() + RETURNS_MS;
+  while (!(getHost()?.isAvailable() && getSidecar()) && performance.now() < end)
+    await wait(LOOKS_MS);
 }
 
 /**

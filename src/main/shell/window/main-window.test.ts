@@ -218,6 +218,11 @@ describe('a page whose process ends', () => {
     page.crash();
     await vi.advanceTimersByTimeAsync(5000);
     expect(loads).toEqual([0, 2000]);
+    // Computers with two systems often set their clocks right after the start.
+    vi.setSystemTime(0);
+    page.crash();
+    await vi.advanceTimersByTimeAsync(1);
+    expect(loads).toHaveLength(3);
     expect(logged.at(-1)).toMatchObject({ level: 'warn', fields: { data: { reloaded: true } } });
   });
 

@@ -234,7 +234,7 @@ export function createMainWindowFactory(options: MainWindowOptions) {
       recovery.dispose();
       menuCommands.releaseMenuRenderer(window);
       if (state.mainWindow !== window) return;
-      const stoodMs = Date.now() - opened.loadedAt;
+      const stoodMs = performance.now() - opened.loadedAt;
       // One that never loaded is missed by whoever opens it.
       const isMissed =
         window.isLost &&
@@ -287,7 +287,7 @@ export function createMainWindowFactory(options: MainWindowOptions) {
       window.destroy();
       throw error;
     }
-    opened.loadedAt = Date.now();
+    opened.loadedAt = performance.now();
     const { devTools } = window.page;
     if (renderer.developmentAddress && env.WEXA_DESKTOP_DEVTOOLS === '1') devTools.open();
     return window;

@@ -13,7 +13,7 @@ export interface RendererGone {
 
 /** Brings the main window's page back after its process has ended by itself. */
 export function createRendererRecovery({ logger }: { logger: Pick<Logger, 'app'> }) {
-  let lastCrash = 0;
+  let lastCrash = Number.NEGATIVE_INFINITY;
   let waiting: NodeJS.Timeout | undefined;
 
   /** Answers whether the page is loaded again, now or in a moment. */
@@ -27,8 +27,8 @@ export function createRendererRecovery({ logger }: { logger: Pick<Logger, 'app'>
     });
     if (!reloaded) return false;
 
-    const wait = lastCrash + CRASH_COOLDOWN_MS - Date.now();
-    lastCrash = Date.now();
+    const wait = lastCrash + CRASH_COOLDOWN_MS - performance.now();
+    lastCrash = performance.now();
     clearTimeout(waiting);
     if (wait <= 0) reload();
     else {

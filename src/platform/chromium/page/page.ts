@@ -265,7 +265,8 @@ export class ChromiumPage implements Page, TrafficSource {
 
   /** A script that saves files unasked could fill the user's folder, or leave something there. */
   allowsDownload(url: string): boolean {
-    const isPressed = Date.now() - this.pressedAt < PRESS_COUNTS_MS;
+    // The clock may have been set back since.
+    const isPressed = Math.abs(Date.now() - this.pressedAt) < PRESS_COUNTS_MS;
     const isMadeHere = /^(blob|data):/.test(url);
     return this.session.allowsDownload(url, isPressed) ?? (isPressed && isMadeHere);
   }
