@@ -72,10 +72,11 @@ export class RefusedTools {
     const sent = recordsOf(body.tools);
     const named = tools[placeIn(message, sent)];
     const excess = sent.length - mostIn(message, sent.length);
-    const dispensable = (named ? [named] : tools).filter(({ name }) => !ours.has(name));
-    const refused = named ? dispensable : dispensable.slice(dispensable.length - excess);
-    for (const tool of refused)
-      this.#reasons.set(keyOf(provider, tool), cutText(message, MAX_REASON));
+    const refused = (named ? [named] : tools.toReversed())
+      .filter(({ name }) => !ours.has(name))
+      .slice(0, named ? 1 : excess);
+    const reason = cutText(message, MAX_REASON);
+    for (const tool of refused) this.#reasons.set(keyOf(provider, tool), reason);
     return refused.length > 0;
   }
 }

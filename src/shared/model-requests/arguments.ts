@@ -22,9 +22,9 @@ function sentNames(parameters: JsonRecord): Map<string, string> {
   for (const name of [...names].filter((name) => !PLAIN_NAME.test(name))) {
     const plain =
       name
-        .match(/[\w.-]+/g)
-        ?.join('_')
-        .slice(0, 60) ?? 'argument';
+        .replace(/[^\w.-]+/g, '_')
+        .replace(/^_|_$/g, '')
+        .slice(0, 60) || 'argument';
     let unique = plain;
     for (let count = 2; names.has(unique); count += 1) unique = `${plain}_${count}`;
     names.add(unique);

@@ -16,6 +16,20 @@ interface Request extends ChatRequest {
   includeUsage: boolean;
 }
 
+function required(value: unknown, place: string): string {
+  if (typeof value === 'string') return value;
+  throw wrong('messages', `Missing required parameter: '${place}'.`);
+}
+
+function readCall({ id, function: asked }: JsonRecord, place: string) {
+  const { name, arguments: input } = record(asked) ?? {};
+  return {
+    id: required(id, `${place}.id`),
+    name: required(name, `${place}.function.name`),
+    arguments: required(input, `${place}.function.arguments`),
+  };
+}
+
 function readMessage(value: unknown, index: number): ChatMessage {
   const message = record(value);
   const role = message?.role === 'developer' ? 'system' : message?.role;
@@ -30,11 +44,9 @@ function readMessage(value: unknown, index: number): ChatMessage {
   return {
     ...newMessage(role, text),
     images: parts.filter(({ type }) => type === 'image_url').length,
-    calls: recordsOf(message?.tool_calls).map(({ id, function: asked }) => ({
-      id: String(id ?? ''),
-      name: String(record(asked)?.name ?? ''),
-      arguments: String(record(asked)?.arguments ?? ''),
-    })),
+    calls: recordsOf(message?.tool_calls).map((call, place) =>
+      readCall(call, `messages[${index}].tool_calls[${place}]`),
+    ),
     callId: typeof message?.tool_call_id === 'string' ? message.tool_call_id : undefined,
   };
 }

@@ -60,6 +60,7 @@ function readTurn(turn: JsonRecord, place: string, model: string): ChatMessage[]
         break;
       case 'tool_use':
         if (!record(block.input)) throw wrong('messages', `${at}.input: Input should be an object`);
+        if (!block.id || !block.name) throw wrong('messages', `${at}.tool_use: Field required`);
         said.calls.push({
           id: String(block.id),
           name: String(block.name),
