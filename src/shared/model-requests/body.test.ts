@@ -126,6 +126,19 @@ it('gives "responses" all thoughts that led to something', () => {
   expect(input).toEqual(pieces.slice(0, 3));
 });
 
+it('asks on after thoughts that are nested without end, as older chats have them', () => {
+  const content = JSON.parse('['.repeat(5000) + ']'.repeat(5000));
+  const pieces = [
+    { type: 'reasoning', content },
+    { type: 'message', content: 'Yes.' },
+  ];
+  const { input } = requestBody({
+    ...ask({ role: 'assistant', text: '', replay: { ...replay(...pieces), format: 'responses' } }),
+    provider: { ...provider, apiStyle: 'responses' },
+  });
+  expect(recordsOf(input)[1]).toEqual(pieces[1]);
+});
+
 it.each(FORMATS)('offers every tool by %s so that the service takes it', (apiStyle) => {
   const place = { type: 'string' };
   const schemas = [
