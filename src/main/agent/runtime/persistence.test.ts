@@ -56,7 +56,6 @@ it('saves what a reply has come to, and nothing of a subagent', () => {
   turns.tell(ended(reply({ usage })), subagent);
   expect(turns.detail('store')).toMatchObject({ message: subagent });
   turns.tell(ended(reply({ usage })));
-  turns.tell({ type: 'turn_end', subagentUsage: usage });
   turns.tell({ type: 'agent_end' });
   expect(turns.detail('session.endTurn')).toMatchObject({ usage: { totalTokens: 4 } });
 });

@@ -113,7 +113,6 @@ export function createEventPersistence(options: EventPersistenceOptions): EventP
 
   function endReply(envelope: AgentEventEnvelope, message: TranscriptMessage): void {
     const { sessionId } = envelope;
-    coordination.addActiveTurnUsage(sessionId, message.usage);
     streaming.delete(sessionId);
     inflightCheckpointer.observe({ sessionId, turnId: turnOf(envelope), message });
     // A newer reply may have begun by then; its state is not ours to forget.
@@ -223,6 +222,8 @@ export function createEventPersistence(options: EventPersistenceOptions): EventP
         break;
       case 'message_end':
         if (event.message.role === 'assistant') {
+          // Subagents also tell their sum with the end of a step, which a crash can prevent.
+          coordination.addActiveTurnUsage(sessionId, event.message.usage);
           if (isMainAgent) endReply(envelope, event.message);
           storeReply(envelope, event.message);
         } else if (event.message.role === 'tool') {
@@ -237,9 +238,6 @@ export function createEventPersistence(options: EventPersistenceOptions): EventP
         break;
       case 'tool_update':
         followToolCall(envelope, event);
-        break;
-      case 'turn_end':
-        if (isMainAgent) coordination.addActiveTurnUsage(sessionId, event.subagentUsage);
         break;
       case 'error': {
         const { code, message, retriable, details } = event.error;
