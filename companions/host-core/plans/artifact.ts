@@ -74,18 +74,20 @@ export function removePlan(projectPath: string, { relativePath }: PlanArtifact):
 
 /** Fails unless the file still holds what the user was shown. */
 export function requireUnchanged(projectPath: string, artifact: PlanArtifact): void {
+  const { relativePath: place } = artifact;
   let content: Buffer;
   try {
-    const path = join(projectPath, artifact.relativePath);
+    const path = join(projectPath, place);
     // More than there was is a change as well.
     content = readRegularFileSync(path, artifact.sizeBytes + 1).bytes;
   } catch {
-    throw new CodedError('PLAN_ARTIFACT_NOT_READY', `${artifact.relativePath} cannot be read`);
+    throw new CodedError('PLAN_ARTIFACT_NOT_READY', `${place} cannot be read`, { place });
   }
   if (sha256(content) !== artifact.sha256) {
     throw new CodedError(
       'PLAN_ARTIFACT_HASH_MISMATCH',
-      `${artifact.relativePath} was changed since it was submitted; reject it and ask for a new one`,
+      `${place} was changed since it was submitted; reject it and ask for a new one`,
+      { place },
     );
   }
 }

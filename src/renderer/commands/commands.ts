@@ -20,6 +20,8 @@ const TOLD = [
   'SERVER_CHANGED',
   'GIT_SIGN_IN',
   'PLUGIN_NETWORK',
+  'PLAN_ARTIFACT_NOT_READY',
+  'PLAN_ARTIFACT_HASH_MISMATCH',
 ] as const;
 
 /** What to tell the user of a failure. */
