@@ -88,6 +88,20 @@ it.each([
   expect(await looks()).toEqual(before);
 });
 
+it('brings no letters of its own for a font in which questions are written', async () => {
+  const names = ['Geist Mono Variable', 'GEIST mono variable', 'Geiſt Mono Variable', 'Other'];
+  await ask(
+    names.map((name) => `@font-face { font-family: "${name}"; src: url(data:,) }`).join(''),
+  );
+  const fonts = await browser.page.evaluate(() => {
+    const sheet = document.adoptedStyleSheets[0];
+    return [...(sheet?.cssRules ?? [])]
+      .filter((rule) => rule instanceof CSSFontFaceRule)
+      .map(({ style }) => style.getPropertyValue('font-family'));
+  });
+  expect(fonts).toEqual(['Other']);
+});
+
 it('gives a question its colours', async () => {
   await ask(':root { --ds-paper: #1a1030; --ds-accent: #ff9ad5 }');
   const button = await browser.page.$eval('.permission-card .btn-primary', (element) => {

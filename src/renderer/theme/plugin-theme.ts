@@ -41,8 +41,9 @@ export function withinReach(selectors: string): string {
   return isNarrowed ? narrowed : narrowed + REACH;
 }
 
+/** As the browser compares them: "ſ" is an "s", which small letters alone would keep. */
 const fontNames = (list: string) =>
-  list.split(',').map((name) => name.replaceAll(/["']/g, '').trim().toLowerCase());
+  list.split(',').map((name) => name.replaceAll(/["']/g, '').trim().toLowerCase().toUpperCase());
 
 /** Takes out of a sheet what would reach further than a theme may. */
 function restrict(
