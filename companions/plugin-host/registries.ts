@@ -1,3 +1,4 @@
+import { messageOf } from '#shared/errors';
 import { trimmed } from '#shared/values';
 import type { Calls } from './calls.ts';
 
@@ -78,6 +79,18 @@ const REGISTRATIONS: readonly Registration[] = [
   },
 ];
 
+/**
+ * Fails for a schema that is no JSON. On its way to the application, numbers of any length become texts
+ * and functions are lost; no service for models would take what is left.
+ */
+function assertJson(schema: unknown): void {
+  try {
+    JSON.stringify(structuredClone(schema));
+  } catch (error) {
+    throw new Error(`tool.schema must be JSON: ${messageOf(error)}`);
+  }
+}
+
 /** The members of `wexa` that register something that the application calls later. */
 export function registrationMembers(calls: Calls, registries: Registries): [string, Work][] {
   return REGISTRATIONS.flatMap((entry): [string, Work][] => {
@@ -94,6 +107,7 @@ export function registrationMembers(calls: Calls, registries: Registries): [stri
       }
       const run = fields[work];
       if (!isFunction(run)) throw new Error(`${what}${separator}${work} must be a function`);
+      if (entry.table === 'tools') assertJson(fields.schema);
       // The application may call it before it has answered.
       const bound: Work = (...args) => run.apply(given, args);
       table.set(name, bound);

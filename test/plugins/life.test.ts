@@ -42,6 +42,21 @@ it('takes back what a plugin has registered when its load hook fails', async () 
   expect(runtime.listLoaded()).toEqual([]);
 });
 
+it('takes a whole number of any length from a tool, but not into its schema', async () => {
+  const { load, tool } = start();
+  const plugin = (more: string) => ({
+    permissions: ['agent.tool.register'],
+    onLoad: `await wexa.agent.registerTool({ name: 'size', execute: () => 2n ** 64n, ${more} });`,
+  });
+  await load('a.one', plugin(''));
+  expect(await tool('plugin_a_one_size')).toBe('18446744073709551616');
+  for (const member of ['maximum: 2n ** 64n', 'parse() {}']) {
+    await expect(load('a.one', plugin(`schema: { ${member} }`))).rejects.toThrow(
+      'tool.schema must be JSON',
+    );
+  }
+});
+
 it('does not wait for what a plugin brings once the plugin is to end', async () => {
   const { runtime, write, contributions } = start({
     declared: [() => new Promise(() => {})],

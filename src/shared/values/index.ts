@@ -1,4 +1,5 @@
 export { cutLevels, isShallow } from './levels.ts';
+
 export type Json = null | boolean | number | string | Json[] | { [key: string]: Json };
 
 export type JsonRecord = Record<string, unknown>;

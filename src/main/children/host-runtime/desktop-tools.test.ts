@@ -19,9 +19,10 @@ async function run(
   } & Partial<DesktopToolsOptions>,
 ) {
   const session = { mode: 'plan', providerId: 'p', modelId: 'm', thinkingLevel: 'high' };
-  const call = vi.fn(async (method: string, _params: unknown) =>
-    method === 'session.get' ? { session } : { ok: true },
-  );
+  const call = vi.fn(async (method: string, params: unknown) => {
+    JSON.stringify(params);
+    return method === 'session.get' ? { session } : { ok: true };
+  });
   const tool = vi.fn(execute);
   const contributions = createContributions();
   contributions.add(
@@ -46,7 +47,7 @@ async function run(
   const host = { isAvailable: () => true, call } as unknown as HostClient;
   const full = { executionId: 'e', toolName: 'plugin_x_y', args: { a: 1 }, sessionId: 's' };
   await tools.execute(host, { ...full, ...request });
-  const answer = call.mock.calls.find(([method]) => method === 'plugins.resolveExecution')?.[1];
+  const answer = call.mock.calls.findLast(([method]) => method === 'plugins.resolveExecution')?.[1];
   return { answer, given: tool.mock.calls[0] as unknown[] | undefined };
 }
 
@@ -101,6 +102,11 @@ it.each([
     request: { toolName: 'mcp_a_b' },
     options: { execute: failWith({ errorCode: 'UNAVAILABLE' }) },
     errorCode: 'UNAVAILABLE',
+  },
+  {
+    options: { execute: async () => 1n },
+    errorCode: 'TOOL_FAILED',
+    error: 'Do not know how to serialize a BigInt',
   },
 ])('answers $errorCode (%#)', async ({ request = {}, options, errorCode, error = 'no' }) => {
   const { answer } = await run(request, options);

@@ -134,8 +134,11 @@ export function createDesktopTools(options: DesktopToolsOptions) {
         ? await runMcpTool(request, work.signal, project)
         : await runPluginTool(host, request, work.signal, project);
       running.delete(executionId);
+      const resolve = (what: Outcome) =>
+        host.call('plugins.resolveExecution', { executionId, ...what });
       try {
-        await host.call('plugins.resolveExecution', { executionId, ...outcome });
+        // A result may be too long, or too deep to be written down. The turn would wait for it.
+        await resolve(outcome).catch((error) => resolve(failed('TOOL_FAILED', messageOf(error))));
       } catch (error) {
         logger.app('plugin', 'warn', 'plugin execution resolve failed', { data: messageOf(error) });
       }

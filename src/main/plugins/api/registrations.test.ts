@@ -54,7 +54,8 @@ it.each([
     { planSafeActions: ['list', 'open'], schema },
     'plugin tool t planSafeActions entry open is not in the schema action enum',
   ],
-])('refuses the tool %j', (tool, words) => {
+  [{ description: 'x'.repeat(300_000), schema: { title: 'y'.repeat(300_000) } }, 'at most 524288'],
+])('refuses a tool (%#)', (tool, words) => {
   const { handlers, plugin } = setUp();
   expect(() => handlers['agent.registerTool'](plugin('a'), { name: 't', ...tool })).toThrow(words);
 });

@@ -1,4 +1,4 @@
-import type { Contributions } from '#main/contributions';
+import type { Contributions, PluginTool } from '#main/contributions';
 import { pluginToolName } from '#shared/plugins';
 import type { ContributedFacts } from '#shared/tools';
 import { cutText, record } from '#shared/values';
@@ -45,6 +45,12 @@ const MAX_TEXT = 500;
 const MAX_KEYWORDS = 50;
 const short = (given: unknown) => cutText(textOf(given), MAX_TEXT);
 
+/**
+ * Characters of all tools of a plugin together, as JSON: as many as an MCP server may have. They go
+ * along with each prompt.
+ */
+const MAX_TOOLS_LENGTH = 512 * 1024;
+
 export type RegistrationHandlers = Handlers<'commands'> &
   Pick<Handlers, 'agent.registerTool' | 'agent.unregisterTool'>;
 
@@ -59,6 +65,23 @@ export function createRegistrationHandlers({
     const owner = contributions.find('tools', toolName)?.pluginId;
     if (owner === undefined || owner === pluginId) return;
     throw apiError('CONFLICT', `${toolName} belongs to another plugin: ${owner}`);
+  }
+
+  function assertRoom(
+    tool: Pick<PluginTool, 'fullName' | 'description' | 'schema'>,
+    pluginId: string,
+  ) {
+    const others = contributions
+      .list('tools')
+      .filter((other) => other.pluginId === pluginId && other.fullName !== tool.fullName);
+    const all = [...others, tool].map(({ fullName, description, schema }) => [
+      fullName,
+      description,
+      schema,
+    ]);
+    if (JSON.stringify(all).length <= MAX_TOOLS_LENGTH) return;
+    const limit = `at most ${MAX_TOOLS_LENGTH} characters`;
+    throw apiError('LIMIT_EXCEEDED', `a plugin may describe its tools in ${limit}`);
   }
 
   return {
@@ -91,17 +114,22 @@ export function createRegistrationHandlers({
     },
 
     'agent.registerTool'({ run }, given) {
-      const { name: givenName, description, schema, risk, planSafeActions } = record(given) ?? {};
-      const name = textOf(givenName);
+      const tool = record(given) ?? {};
+      const { risk, planSafeActions } = tool;
+      const name = textOf(tool.name);
       if (!name) throw invalid('tool.name is required');
+      const description = textOf(tool.description);
+      // Messages also carry bytes and dates. A service for models refuses every prompt with such a tool.
+      const schema = record(JSON.parse(JSON.stringify(tool.schema ?? null)));
       const actions = normalizePlanSafeActions(name, planSafeActions, schema);
       const fullName = pluginToolName(run.id, name);
       assertFree(fullName, run.id);
+      assertRoom({ fullName, description, schema }, run.id);
       contributions.add('tools', run, {
         pluginId: run.id,
         fullName,
-        description: textOf(description),
-        ...(record(schema) && { schema: record(schema) }),
+        description,
+        ...(schema && { schema }),
         risk: risk as ContributedFacts['risk'],
         planSafeActions: actions,
         async execute(args, { signal, ...session }) {
