@@ -262,6 +262,8 @@ describe('a plugin under development', () => {
     const load = () => runtime.loadFromPath(path, undefined, { development: true });
     mkdirSync(join(path, 'node_modules/deep'), { recursive: true });
     symlinkSync('../../main.js', join(path, 'node_modules/deep/own'));
+    // So some editors note that a file is being changed.
+    symlinkSync('me@machine.4711:1735830000', join(path, '.#main.js'));
     await load();
     const link = join(path, 'node_modules/deep/out');
     for (const target of [folder, join(folder, 'not there yet')]) {

@@ -1,6 +1,6 @@
 import { existsSync, realpathSync } from 'node:fs';
-import { mkdir, readdir, realpath } from 'node:fs/promises';
-import { join, relative, resolve, sep } from 'node:path';
+import { mkdir, readdir, readlink, realpath } from 'node:fs/promises';
+import { basename, join, relative, resolve, sep } from 'node:path';
 import { readRegularFileSync } from '#node/files';
 import { type PluginManifest, pluginFolderName, validateManifest } from '#shared/plugins';
 import { withoutMark } from '#shared/values';
@@ -40,6 +40,18 @@ export function assertMainModule(folder: string, main: string): void {
   }
 }
 
+async function leadsInto(link: string, folder: string): Promise<boolean> {
+  try {
+    const end = await realpath(link);
+    return end === folder || end.startsWith(folder + sep);
+  } catch {
+    // To nowhere, which may be a place later. Beside itself it does no harm: so some editors note who is
+    // changing a file, and take the link away again.
+    const target = await readlink(link).catch(() => '');
+    return target === basename(target);
+  }
+}
+
 /**
  * Refuses a folder with a link that leads out of it. The runtime follows links, so the plugin would read
  * whatever lies there. (Packages hold no links.)
@@ -51,13 +63,9 @@ export async function assertNoWayOut(folder: string): Promise<void> {
     for (const entry of await readdir(next, { withFileTypes: true })) {
       const path = join(next, entry.name);
       if (entry.isDirectory()) below.push(path);
-      if (!entry.isSymbolicLink()) continue;
-      // One that leads nowhere may do so later.
-      const end = await realpath(path).catch(() => undefined);
-      if (end !== folder && !end?.startsWith(folder + sep)) {
-        const name = relative(folder, path);
-        throw new Error(`PLUGIN_INVALID: a link leads out of the plugin's folder: ${name}`);
-      }
+      if (!entry.isSymbolicLink() || (await leadsInto(path, folder))) continue;
+      const name = relative(folder, path);
+      throw new Error(`PLUGIN_INVALID: a link leads out of the plugin's folder: ${name}`);
     }
   }
 }
