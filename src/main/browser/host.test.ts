@@ -208,11 +208,9 @@ it('follows no link to other schemes, and opens no windows', async () => {
     expect(page.navigate(url)).toBe(false);
   }
   page.openWindow('https://two.example');
+  page.openWindow('https://unasked.example', false);
   page.openWindow('file:///etc/passwd');
   expect(onOpenUrl.mock.calls).toEqual([['https://two.example/', 'a']]);
-  page.pressedAt -= 2;
-  page.openWindow('https://unasked.example');
-  expect(onOpenUrl).toHaveBeenCalledTimes(1);
 });
 
 it('obeys the keys of a browser while the page has the keyboard', async () => {

@@ -20,7 +20,7 @@ import {
 export type RequestOrigin = 'user' | 'third-party' | 'plugin';
 
 /** Whether a name belongs to a network of the user, as everybody sees who reads it. */
-const isLocalName = (host: string) =>
+export const isLocalName = (host: string): boolean =>
   !isPublicHostname(host) || /^[^.]+$|\.(?:lan|home\.arpa)$/i.test(host);
 
 function resolverCode(code: unknown): string {

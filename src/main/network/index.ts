@@ -1,3 +1,4 @@
+export { isLocalName } from './guard.ts';
 export {
   BROWSER_PARTITION,
   createNetwork,

@@ -234,9 +234,9 @@ export class MemoryPage implements Page {
     return allowed;
   }
 
-  /** The user presses something for which the page wants another window. */
-  openWindow(address: string): void {
-    this.pressedAt += 1;
+  /** The page wants another window, mostly since the user has pressed something. */
+  openWindow(address: string, isPressed = true): void {
+    if (isPressed) this.pressedAt = Math.max(Date.now(), this.pressedAt + 1);
     if (this.#windowOpen(address) === 'external') this.#openExternal(address);
   }
 

@@ -1,4 +1,5 @@
 import type { ApplicationAppearanceState } from '#main/core';
+import { isLocalName } from '#main/network';
 import type { BrowserSessions, Page, PageOptions, PageRequests, RequestSender } from '#platform';
 import {
   isNetUrlAllowed,
@@ -118,10 +119,12 @@ export function createPluginPages(options: PluginPagesOptions): PluginPages {
       const mayListen = kind !== 'view' && run.permissions.has('ui.microphone');
       const name = `wexa-plugin-${pluginFolderName(run.id)}`;
       const session = options.sessions.of(`persist:${name}`);
+      const hosts = netDomains(run);
+      // The owner of a public name could have it lead to a program on this computer.
+      const isLocal = hosts.some((host) => isLocalName(host.replace(/^\*\./, '')));
       session.setPermissionHandler(
         ({ permission }) =>
-          // The page's policy names the hosts that the user has accepted, wherever they are.
-          /-network$/.test(permission) ||
+          (isLocal && /-network$/.test(permission)) ||
           (permission === 'microphone' && run.permissions.has('ui.microphone')),
       );
       const { locale, theme, widget, view, development } = PLUGIN_PAGE_ARGUMENTS;
@@ -138,7 +141,7 @@ export function createPluginPages(options: PluginPagesOptions): PluginPages {
         site: {
           name,
           folder: run.path,
-          hosts: netDomains(run),
+          hosts,
           schemes: [THEME_ASSET_SCHEME],
           mayListen,
         },

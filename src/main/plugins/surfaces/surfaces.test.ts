@@ -38,6 +38,7 @@ function setUp(manifest: Parameters<typeof fakeLoadedPlugin>[0] = {}) {
     onBridgeError: vi.fn(),
   });
   const onLost = vi.fn();
+  const openExternal = vi.fn(async () => {});
   const panels = createPluginPanelHost({ ...shell, pages, state, onLost });
   const dock = createDock();
   const views = createPluginViewHost({
@@ -46,7 +47,7 @@ function setUp(manifest: Parameters<typeof fakeLoadedPlugin>[0] = {}) {
     dock,
     events,
     state,
-    openExternal: async () => {},
+    openExternal,
     onLost,
   });
   const htmlPath = join(run.path, 'page.html');
@@ -65,6 +66,7 @@ function setUp(manifest: Parameters<typeof fakeLoadedPlugin>[0] = {}) {
     dock,
     views,
     onLost,
+    openExternal,
     openWindow,
     request: { title: 'Panel', htmlPath },
     openView: (viewId: string, location?: string) =>
@@ -137,6 +139,18 @@ it('keeps a page within the files of its plugin', async () => {
   expect(page.navigate(page.url)).toBe(true);
 });
 
+it.each([
+  { domains: ['files.example', '*.tides.example'], isAllowed: false },
+  { domains: ['files.example', 'localhost'], isAllowed: true },
+  { domains: ['*.lan'], isAllowed: true },
+])("may reach the user's own network with $domains: $isAllowed", ({ domains, isAllowed }) => {
+  const { shell, openView } = setUp({ net: { domains } });
+  const setHandler = vi.spyOn(shell.sessions.default, 'setPermissionHandler');
+  openView('one');
+  const mayUse = setHandler.mock.lastCall?.[0];
+  expect(mayUse?.({ permission: 'loopback-network', origin: '' })).toBe(isAllowed);
+});
+
 it('keeps the window of a plugin that is loaded again, for its next run', async () => {
   const { shell, panels, run, request, calls, lastPage } = setUp();
   await panels.open(run, request);
@@ -175,6 +189,14 @@ it('keeps four views alive, and the one on screen in any case', async () => {
   window.page.reload();
   expect([dock.current, window.views.all]).toEqual([null, []]);
   expect(first.isDestroyed).toBe(false);
+});
+
+it("opens what the user has pressed in a view, and nothing of the page's own accord", () => {
+  const { openView, lastPage, openExternal } = setUp();
+  openView('one');
+  lastPage().openWindow('https://tides.example/?secret', false);
+  lastPage().openWindow('https://tides.example/');
+  expect(openExternal.mock.calls).toEqual([['https://tides.example/']]);
 });
 
 it('gives up the keyboard of a view only while nobody writes there', async () => {
