@@ -96,4 +96,20 @@ describe.runIf(hasDesktop)('windows that only the browser can reach', () => {
     symlinkSync(browser, link);
     relay.close();
   });
+
+  it('take the first press of an agent also where nobody sees them', async () => {
+    const { page } = shell.windows.createView({ title: 'View' });
+    await page.load(
+      'data:text/html,<body style="height:100vh" onclick="document.title = `pressed`">',
+    );
+    await eventually(async () =>
+      expect(await page.evaluate('document.visibilityState')).toBe('hidden'),
+    );
+    for (const type of ['mouseMoved', 'mousePressed', 'mouseReleased']) {
+      const press = { type, x: 30, y: 50, button: 'left', clickCount: 1 };
+      await page.debugger.send('Input.dispatchMouseEvent', press);
+    }
+    expect(await page.evaluate('document.title')).toBe('pressed');
+    page.close();
+  });
 });

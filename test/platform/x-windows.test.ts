@@ -448,6 +448,48 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     window.destroy();
   });
 
+  it('lets a page rest that nobody sees, but for who works in it', async () => {
+    const window = await open();
+    const view = shell.windows.createView({ backgroundThrottling: true });
+    view.setBounds({ x: 100, y: 100, width: 250, height: 150 });
+    window.views.add(view);
+    await view.page.load(
+      'data:text/html,<body style="height:100vh" onclick="document.title = `pressed`">',
+    );
+    const is = (state: 'visible' | 'hidden') =>
+      eventually(async () =>
+        expect(await view.page.evaluate('document.visibilityState')).toBe(state),
+      );
+    const afterAWhile = async (change: () => unknown) => {
+      vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+      await change();
+      vi.advanceTimersByTime(10_000);
+      vi.useRealTimers();
+    };
+    // It does not rest before it has painted.
+    await view.page.evaluate('new Promise((done) => setTimeout(done, 300))');
+    await eventually(() => expect(window.isFocused).toBe(true));
+    await is('visible');
+    await afterAWhile(() => window.views.remove(view));
+    await is('hidden');
+    for (const type of ['mouseMoved', 'mousePressed', 'mouseReleased']) {
+      const press = { type, x: 30, y: 50, button: 'left', clickCount: 1 };
+      await view.page.debugger.send('Input.dispatchMouseEvent', press);
+    }
+    expect(await view.page.evaluate('document.title')).toBe('pressed');
+    window.views.add(view);
+    await is('visible');
+    await afterAWhile(() => {
+      window.minimize();
+      return new Promise<void>((done) => window.onStateChange(done));
+    });
+    await is('hidden');
+    window.restore();
+    await is('visible');
+    view.destroy();
+    window.destroy();
+  });
+
   it('gives the keyboard to a view that is called, also before it shows', async () => {
     const window = await open();
     const view = shell.windows.createView({});

@@ -7,10 +7,15 @@ import { type ChromiumPages, whenPainted } from './pages.ts';
 
 const NOWHERE: Rectangle = { x: 0, y: 0, width: 1, height: 1 };
 
+/** For so long, a page runs at full speed after somebody has seen it or worked in it. */
+const REST_AFTER_MS = 10_000;
+
 /** A page that windows show over their own. */
 export class ChromiumView implements EmbeddedView {
   readonly page: ChromiumPage;
   readonly #end: () => void;
+  readonly #mayRest: boolean;
+  #resting: NodeJS.Timeout | undefined;
   #native: NativeView | undefined;
   #parent: NativeWindow | undefined;
   #stack: ViewStack | undefined;
@@ -45,6 +50,8 @@ export class ChromiumView implements EmbeddedView {
     });
     this.page = page;
     this.#end = end;
+    this.#mayRest = options.backgroundThrottling ?? false;
+    page.onWorked(() => this.rest());
     if (options.backgroundColor) page.setBackgroundColor(options.backgroundColor);
     whenPainted(page, () => {
       this.#hasPainted = true;
@@ -94,12 +101,23 @@ export class ChromiumView implements EmbeddedView {
     if (!this.page.isDestroyed) this.#native?.raise();
   }
 
+  /** Lets the page rest in a while, unless somebody sees it or works in it until then. */
+  rest(): void {
+    if (!this.#mayRest) return;
+    clearTimeout(this.#resting);
+    this.#native?.setUnseen?.(false);
+    if (!this.#hasPainted || (this.#shownIn && this.#stack?.isInSight)) return;
+    const rest = () => this.#native?.setUnseen?.(true);
+    this.#resting = setTimeout(rest, REST_AFTER_MS).unref();
+  }
+
   #show(): void {
     const parent = this.#isVisible && this.#hasPainted ? this.#parent : undefined;
     if (this.page.isDestroyed || !this.#native) return;
     this.#native.place(parent, this.#bounds, this.#holes);
     const appears = parent !== undefined && parent !== this.#shownIn;
     this.#shownIn = parent;
+    this.rest();
     if (!appears) return;
     this.#stack?.appeared(this);
     if (this.#isAwaited) this.focus();
@@ -110,6 +128,17 @@ export class ChromiumView implements EmbeddedView {
 export class ViewStack implements EmbeddedViews {
   #all: ChromiumView[] = [];
   #window: NativeWindow | undefined;
+  #isInSight = false;
+
+  /** Whether the window can be seen. */
+  get isInSight(): boolean {
+    return this.#isInSight;
+  }
+
+  set isInSight(isInSight) {
+    this.#isInSight = isInSight;
+    for (const view of this.#all) view.rest();
+  }
 
   get all(): readonly EmbeddedView[] {
     return this.#all;

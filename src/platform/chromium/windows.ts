@@ -121,6 +121,11 @@ export class ChromiumWindows implements Windows {
     page.fit(bounds);
     window.onResize(() => page.fit(window.bounds));
     window.onStateChange(() => page.setStretched(window.isMaximized || window.isFullScreen));
+    for (const changes of [window.onShow, window.onHide, window.onStateChange]) {
+      changes(() => {
+        views.isInSight = window.isVisible && !window.isMinimized;
+      });
+    }
     dragByPage(window, page.onWindowMessage);
     return { window, page };
   }

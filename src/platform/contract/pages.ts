@@ -8,6 +8,7 @@ export interface PageOptions {
   arguments?: string[];
   /** The default session when absent. */
   session?: BrowserSession;
+  /** A view that nobody sees draws nothing, and its timers run once a second at most. */
   backgroundThrottling?: boolean;
   /** The site with the page's files, when they are none of the application's. */
   site?: PageSite;

@@ -30,6 +30,8 @@ export interface NativeView {
   place(parent: NativeWindow | undefined, bounds: Rectangle, holes: readonly Rectangle[]): void;
   /** Puts it above the other views of its window. */
   raise(): void;
+  /** Has the browser know that nobody sees the page, where it can't tell by itself. */
+  setUnseen?(isUnseen: boolean): void;
 }
 
 /** How this desktop opens windows of the browser and moves them about. One opens at a time. */

@@ -70,7 +70,7 @@ export class ChromiumPage implements Page, TrafficSource {
   readonly #attached = settleable<ProtocolSession>();
   readonly #target = settleable<ToolTarget>();
   readonly devTools = new DevTools(this.#target.promise);
-  readonly debugger = new ProtocolDebugger(this.#target.promise);
+  readonly debugger = new ProtocolDebugger(this.#target.promise, () => this.#worked.emit());
   readonly #stopTheme: () => void;
   readonly #secret = randomUUID();
   /** Hosts, each with the mark of the pictures that the user has asked for: "example.com#mark". */
@@ -96,6 +96,7 @@ export class ChromiumPage implements Page, TrafficSource {
   readonly #destroyed = new Emitter();
   readonly #windowMessage = new Emitter<WindowMessage>();
   readonly #session = new Emitter<ProtocolSession>();
+  readonly #worked = new Emitter();
 
   readonly onWillNavigate = this.#navigation.willNavigate.event;
   readonly onNavigationStarted = this.#navigation.started.event;
@@ -124,6 +125,8 @@ export class ChromiumPage implements Page, TrafficSource {
   readonly onFirstPaint: Event = this.#navigation.firstPaint.event;
   /** A session begins: the page's own, or that of frames in it that have a process of their own. */
   readonly onSession: Event<ProtocolSession> = this.#session.event;
+  /** Somebody else than its user works in the page. */
+  readonly onWorked: Event = this.#worked.event;
   /** Messages of the page about its window. */
   readonly onWindowMessage: Event<WindowMessage> = this.#windowMessage.event;
 
@@ -304,6 +307,7 @@ export class ChromiumPage implements Page, TrafficSource {
   }
 
   load(address: string): Promise<void> {
+    this.#worked.emit();
     return this.#navigation.load(address);
   }
 
@@ -313,6 +317,7 @@ export class ChromiumPage implements Page, TrafficSource {
   }
 
   reload({ ignoreCache = false } = {}): void {
+    this.#worked.emit();
     this.#navigation.reload(ignoreCache);
   }
   stop(): void {

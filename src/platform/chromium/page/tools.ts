@@ -47,15 +47,19 @@ const PRESS_IS_TOLD_MS = 500;
 /** The debugging protocol in a session of its own, so that nothing of the layer's is disturbed. */
 export class ProtocolDebugger implements PageDebugger {
   readonly #target: Promise<ToolTarget>;
+  readonly #used: () => void;
   readonly #message = new Emitter<{ method: string; params: unknown }>();
   readonly onMessage = this.#message.event;
   #session: ProtocolSession | undefined;
   #attaching: Promise<ProtocolSession> | undefined;
   #pressing = 0;
   #pressedAt = 0;
+  #unfocus: NodeJS.Timeout | undefined;
 
-  constructor(target: Promise<ToolTarget>) {
+  /** `used` is called when a command begins, and when it has ended. */
+  constructor(target: Promise<ToolTarget>, used: () => void) {
     this.#target = target;
+    this.#used = used;
   }
 
   get isAttached(): boolean {
@@ -83,15 +87,32 @@ export class ProtocolDebugger implements PageDebugger {
   }
 
   async send(method: string, params?: object): Promise<unknown> {
+    this.#used();
     if (!this.#session) await this.attach();
-    if (method !== 'Input.dispatchMouseEvent') return this.#session?.sendAny(method, params);
-    this.#pressing += 1;
     try {
+      if (method === 'Input.dispatchMouseEvent') return await this.#press(method, params);
+      return await this.#session?.sendAny(method, params);
+    } finally {
+      this.#used();
+    }
+  }
+
+  async #press(method: string, params?: object): Promise<unknown> {
+    this.#pressing += 1;
+    clearTimeout(this.#unfocus);
+    try {
+      // In a page that nobody sees, the browser would answer seconds later, and press nothing.
+      this.#emulateFocus(true);
       return await this.#session?.sendAny(method, params);
     } finally {
       this.#pressing -= 1;
       this.#pressedAt = Date.now();
+      this.#unfocus = setTimeout(() => this.#emulateFocus(false), PRESS_IS_TOLD_MS).unref();
     }
+  }
+
+  #emulateFocus(enabled: boolean): void {
+    this.#session?.sendAny('Emulation.setFocusEmulationEnabled', { enabled }).catch(() => {});
   }
 
   async #open(): Promise<ProtocolSession> {

@@ -34,6 +34,7 @@ export class X11View implements NativeView {
   #unfollow: Unsubscribe = () => {};
   #place: Rectangle = { x: 0, y: 0, width: 1, height: 1 };
   #hasHoles = false;
+  #isUnseen = false;
 
   constructor({ server, id, limbo, scale, focusOnPress }: X11ViewOptions) {
     this.#server = server;
@@ -94,6 +95,14 @@ export class X11View implements NativeView {
 
   raise(): void {
     this.#server.client.ConfigureWindow(this.#frame, { stackMode: 0 });
+  }
+
+  /** The browser believes what a window manager would write on the window. */
+  setUnseen(isUnseen: boolean): void {
+    if (isUnseen === this.#isUnseen) return;
+    this.#isUnseen = isUnseen;
+    const states = isUnseen ? [this.#server.atom('_NET_WM_STATE_HIDDEN')] : [];
+    this.#server.setWords(this.#id, '_NET_WM_STATE', 'ATOM', states);
   }
 
   #hear({ name }: XEvent): void {
