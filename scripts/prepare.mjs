@@ -91,7 +91,10 @@ const canInstall = () => existsSync('/etc/debian_version') && process.getuid?.()
 const install = (title, packages) =>
   step(
     `Installing ${title}, which happens once`,
-    run(`apt-get update -qq; apt-get install -y -qq --no-install-recommends ${packages}`),
+    run(
+      // Another program may be installing something just now.
+      `apt-get update -qq; apt-get install -y -qq -o DPkg::Lock::Timeout=300 --no-install-recommends ${packages}`,
+    ),
   );
 
 /**

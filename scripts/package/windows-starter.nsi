@@ -18,6 +18,7 @@ Section
   ; Without an installation the application makes its shortcut itself.
   IfFileExists "$EXEDIR\uninstall.exe" installed
   System::Call 'kernel32::SetEnvironmentVariable(t "PORTABLE_EXECUTABLE_FILE", t "$EXEPATH")'
+  System::Call 'kernel32::SetEnvironmentVariable(t "PORTABLE_DESKTOP", t "$DESKTOP")'
   installed:
   ReadEnvStr $1 "${TRUST}"
   StrCmp $1 "" 0 chosen

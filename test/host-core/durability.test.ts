@@ -1,5 +1,12 @@
 import { execFileSync } from 'node:child_process';
-import { readdirSync, readFileSync, statSync, truncateSync, writeFileSync } from 'node:fs';
+import {
+  readdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import SqliteDatabase from 'better-sqlite3';
 import { afterEach, expect, it, vi } from 'vitest';
@@ -160,6 +167,9 @@ it.each([
   const env = { ...process.env, WEXA_DESKTOP_DATA_DIR: folder };
   execFileSync(process.execPath, [HOST_CORE, '--renew-store'], { env });
   expect(readFileSync(`${file}.damaged`).equals(left)).toBe(true);
+  // As after a first try whose last step has failed.
+  renameSync(file, `${file}.new`);
+  execFileSync(process.execPath, [HOST_CORE, '--renew-store'], { env });
   host = await startHostCore(folder);
   const { sessions } = await host.call('session.list');
   expect(sessions.length > 10).toBe(left.length > 0);

@@ -64,9 +64,12 @@ export function storeFile(dataDir: string): StoreFile {
       return outcomes;
     },
     renew() {
-      rmSync(renewed, { force: true });
-      salvage(file, renewed);
-      setAside(file);
+      // When only the last step of an earlier renewal has failed, nothing but its result is left.
+      if (existsSync(file) || !existsSync(renewed)) {
+        rmSync(renewed, { force: true });
+        salvage(file, renewed);
+        setAside(file);
+      }
       renameSync(renewed, file);
       rmSync(suspicion, { force: true });
     },

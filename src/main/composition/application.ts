@@ -130,7 +130,8 @@ function lookBack({ shell: { application, system }, dataDir, logger, env }: Foun
     platform: process.platform,
     isPackaged: application.isPackaged,
     executable: env.PORTABLE_EXECUTABLE_FILE,
-    getDesktopPath: () => application.folder('desktop'),
+    // Windows may keep the desktop elsewhere than in the home folder.
+    getDesktopPath: () => env.PORTABLE_DESKTOP || application.folder('desktop'),
     writeShortcut: system.writeShortcut,
     warn: () =>
       logger.app('diagnostics', 'warn', 'Portable desktop shortcut creation failed', {

@@ -54,7 +54,9 @@ export function describeError(error: unknown): string {
 export function locatedMessage(error: unknown, folder: string): string {
   const message = messageOf(error).replaceAll(folder, '').replace(/\s+/g, ' ');
   const stack = error instanceof Error ? (error.stack ?? '') : '';
-  const [, afterFolder = ''] = stack.split(folder);
+  // On Windows, a stack has other slashes than a path.
+  const slashed = (text: string) => text.replaceAll('\\', '/');
+  const [, afterFolder = ''] = slashed(stack).split(slashed(folder));
   const place = /^[^\n()]+?:\d+/.exec(afterFolder)?.[0];
-  return !place || message.includes(place) ? message : `${message} (${place})`;
+  return !place || slashed(message).includes(place) ? message : `${message} (${place})`;
 }

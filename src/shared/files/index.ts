@@ -19,3 +19,7 @@ export async function onceReleased<Result>(work: () => Promise<Result>): Promise
   }
   return work();
 }
+
+/** Whether Windows takes a name for a device, whatever its extension. */
+export const isDeviceName = (name: string): boolean =>
+  /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i.test(name);

@@ -1,11 +1,11 @@
-/** Windows takes these for devices, whatever their extension. */
-const DEVICE = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i;
+import { isDeviceName } from '#shared/files';
+
 /** Windows knows none of these in names; with ":" it writes beside the file's content. */
 const FORBIDDEN = /[<>:"|?*\\\p{Cc}]/u;
 const MAX_LENGTH = 240;
 
 const isPlainName = (name: string) =>
-  !FORBIDDEN.test(name) && !DEVICE.test(name) && !/^\.*$/.test(name) && !/[. ]$/.test(name);
+  !FORBIDDEN.test(name) && !isDeviceName(name) && !/^\.*$/.test(name) && !/[. ]$/.test(name);
 
 /**
  * Judges the names of a package's files, one after the other, and answers what is wrong with each. A

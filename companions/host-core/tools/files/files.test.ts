@@ -1,6 +1,6 @@
 import { chmodSync, existsSync, readdirSync, readFileSync, statSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, onTestFinished } from 'vitest';
 import { toolBench } from '../bench.ts';
 
 const edit = (search: string, replace: string) =>
@@ -220,6 +220,15 @@ describe('Write and Edit', () => {
     expect(results.every(({ ok }) => ok)).toBe(true);
     const expected = lines.map((line) => `${line}!\n`).join('');
     expect(readFileSync(join(bench.project, 'a.txt'), 'utf8')).toBe(expected);
+  });
+
+  it('make no file on Windows that nobody could delete', async () => {
+    const { platform } = process;
+    onTestFinished(() => void Object.defineProperty(process, 'platform', { value: platform }));
+    const bench = toolBench({});
+    Object.defineProperty(process, 'platform', { value: 'win32' });
+    const { errorCode } = await bench.call('Write', { path: 'src/aux.ts', content: 'a' });
+    expect(errorCode).toBe('INVALID_ARGUMENT');
   });
 
   it('change nothing when an edit says nothing new or its file is missing', async () => {

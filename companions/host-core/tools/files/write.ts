@@ -1,5 +1,6 @@
 import * as z from 'zod';
 import { CodedError } from '#shared/errors';
+import { isDeviceName } from '#shared/files';
 import { splitLines, usualLineEnd } from '../edit/lines.ts';
 import { type Caller, createTool, pathArgument, type Tool } from '../tool.ts';
 import type { ChangeFile } from './changes.ts';
@@ -25,6 +26,14 @@ function checkKnown(known: KnownFiles, caller: Caller, place: Place, earlier: Te
   }
 }
 
+/** On Windows, nobody could open or delete such a file again. */
+function refuseDeviceName({ path }: Place) {
+  const name = process.platform === 'win32' && path.split(/[\\/]/).find(isDeviceName);
+  if (!name) return;
+  const message = `Windows takes "${name}" for a device and not for a file. Choose another name.`;
+  throw new CodedError('INVALID_ARGUMENT', message);
+}
+
 /** Gives the new text the line breaks that the file has. */
 function withLineEndsOf(earlier: TextFile | undefined, content: string): string {
   const isWindows = earlier && usualLineEnd(splitLines(earlier.text)) === '\r\n';
@@ -46,6 +55,7 @@ export const createWrite = (known: KnownFiles, changeFile: ChangeFile): Tool =>
 
     async prepare({ path, content }, caller) {
       const place = await locate(caller.session, path);
+      refuseDeviceName(place);
       const text = (earlier: TextFile | undefined) => {
         if (earlier) checkKnown(known, caller, place, earlier);
         return withLineEndsOf(earlier, content);
