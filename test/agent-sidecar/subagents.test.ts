@@ -120,26 +120,27 @@ it('works in the background until the agent waits, lists and stops', async () =>
 });
 
 it.each([
-  ['not at all when the agent ends it', 'TaskStop', ['npm test']],
-  ['once the agent waits for it', 'TaskWait', ['npm test', 'rm -r keep']],
+  ['not at all when the agent ends it', 'TaskStop', ['npm test'], 'This was not run'],
+  ['once the agent waits for it', 'TaskWait', ['npm test', 'rm -r keep'], 'Removed'],
 ])(
   'lets a subagent change nothing before the agent has answered the user, and %s',
-  async (_, answer, expected) => {
+  async (_, answer, expected, told) => {
     const ran: unknown[] = [];
     const content = "Don't delete it!";
     const message = { id: 'm', role: 'user', content, createdAt: '', status: 'complete' } as const;
     sidecar.tools({
       async Bash({ command }) {
         ran.push(command);
-        if (ran.length > 1) return;
+        if (ran.length > 1) return 'Removed';
         const turn = { sessionId: 's', expectedTurnId: 'turn-1' };
         await sidecar.call('agent.steer', { ...turn, message, content, attachments: [] });
       },
     });
     const bash = (command: string) => callsTools({ name: 'Bash', args: { command } });
     const answersLate: ModelAnswer = async (response, call) => {
-      const isRemoval = ({ args }: { args: unknown }) => JSON.stringify(args).includes('rm -r');
-      await sidecar.next('tool_start', isRemoval);
+      // By then the subagent has called for the removal.
+      const replies = () => sidecar.all('message_end').filter(({ message }) => message.agentName);
+      await sidecar.next('message_end', () => replies().length === 2);
       await callsTools({ name: answer })(response, call);
     };
     play(
@@ -149,6 +150,7 @@ it.each([
     await go({ subagents: [{ ...scout, tools: ['Bash'] }] });
     expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
     expect(ran).toEqual(expected);
+    expect(JSON.stringify(sidecar.rows())).toContain(told);
   },
 );
 

@@ -16,6 +16,8 @@ export interface CallsContext {
   /** Aborted when there is news for the model. */
   interrupted: AbortSignal;
   mutations: MutationBudget;
+  /** Done when a call may begin that can change something. */
+  untilFree(): Promise<void>;
   /** Why the model has to look up before its next call, if there is something. */
   news(): string | undefined;
 }
@@ -83,6 +85,9 @@ async function runCall(call: ToolRequest, context: CallsContext): Promise<ToolOu
   return outcome;
 }
 
+const isHarmless = ({ name }: ToolRequest, tools: CallsContext['tools']) =>
+  tools.get(name)?.facts.risk === 'low';
+
 /** Neighbours that change nothing go together; every other call waits for the ones before it. */
 function* batches(
   calls: readonly ToolRequest[],
@@ -90,7 +95,7 @@ function* batches(
 ): Generator<ToolRequest[]> {
   let batch: ToolRequest[] = [];
   for (const call of calls) {
-    if (tools.get(call.name)?.facts.risk === 'low') {
+    if (isHarmless(call, tools)) {
       batch.push(call);
       continue;
     }
@@ -113,6 +118,7 @@ export async function runToolCalls(
   context.mutations.beginReply();
   let skipped: string | undefined;
   for (const batch of batches(calls, context.tools)) {
+    if (batch.some((call) => !isHarmless(call, context.tools))) await context.untilFree();
     skipped ??= context.news();
     if (skipped) {
       for (const call of batch) done(call, skipCall(call, context, skipped));

@@ -139,6 +139,7 @@ export class AgentLoop {
       signal,
       interrupted: inbox ? AbortSignal.any([inbox.arrived, stop]) : stop,
       mutations,
+      untilFree: async () => this.work.untilFree?.(),
       news: () => this.news(),
     };
     const pictures = new Map<string, ConversationImage[]>();

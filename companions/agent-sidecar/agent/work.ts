@@ -43,6 +43,8 @@ export interface AgentWork {
   makeRoom(setup: AgentSetup, reason: 'threshold' | 'overflow'): Promise<boolean>;
   /** Puts another model in the place of one that failed for good. */
   nextModel?(): boolean;
+  /** Done when a call may begin that can change something. */
+  untilFree?(): Promise<void>;
   /** Called when the calls of a reply are over. */
   acted?(): void;
   /** Called when the model is done; true when there is news that it must hear. */

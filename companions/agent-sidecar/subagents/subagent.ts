@@ -85,7 +85,8 @@ export class Subagent implements Delegation {
   private readonly stopping = new AbortController();
   private readonly silence = new AbortController();
   private readonly silenceTimer: NodeJS.Timeout;
-  private toolsRunning = 0;
+  /** Calls that run, or are held back. */
+  private busyCalls = 0;
   /** Aborted when its calls may change things again. */
   private held?: AbortController;
 
@@ -94,7 +95,7 @@ export class Subagent implements Delegation {
     private readonly services: LoopServices,
   ) {
     this.silenceTimer = setInterval(() => {
-      if (this.toolsRunning === 0) this.silence.abort();
+      if (this.busyCalls === 0) this.silence.abort();
     }, services.patience.subagentIdleMs);
     this.finished = this.run();
   }
@@ -212,6 +213,12 @@ export class Subagent implements Delegation {
           models.shift();
           return true;
         },
+        untilFree: () =>
+          this.busy(async () => {
+            while (this.held && !signal.aborted) {
+              await pause(Number.POSITIVE_INFINITY, AbortSignal.any([signal, this.held.signal]));
+            }
+          }),
         replied: (usage) => {
           this.turns += 1;
           this.usage = addUsage(this.usage, usage);
@@ -224,25 +231,23 @@ export class Subagent implements Delegation {
   private watched(tool: AgentTool): AgentTool {
     return {
       ...tool,
-      run: async (args, context) => {
+      run: (args, context) => {
         this.lastToolName = tool.name;
         this.phase = 'tool';
-        this.toolsRunning += 1;
         this.options.changed();
-        try {
-          while (this.held && tool.facts.risk !== 'low') {
-            await pause(
-              Number.POSITIVE_INFINITY,
-              AbortSignal.any([context.signal, this.held.signal]),
-            );
-            context.signal.throwIfAborted();
-          }
-          return await tool.run(args, context);
-        } finally {
-          this.toolsRunning -= 1;
-          this.silenceTimer.refresh();
-        }
+        return this.busy(() => tool.run(args, context));
       },
     };
+  }
+
+  /** Its silence counts from the end of the work on. */
+  private async busy<T>(work: () => Promise<T>): Promise<T> {
+    this.busyCalls += 1;
+    try {
+      return await work();
+    } finally {
+      this.busyCalls -= 1;
+      this.silenceTimer.refresh();
+    }
   }
 }
