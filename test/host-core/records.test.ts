@@ -333,17 +333,21 @@ it('tells once how a task has ended that was cut off, deleted or refused', async
 
   const failing = await send('Failed');
   const failed = { sessionId: failing.targetSessionId, turnId: await failing.begin() };
-  const error = { code: 'PROVIDER_ERROR', message: 'The model is overloaded' };
-  const reply = message('a1', '', { role: 'assistant', status: 'error', error });
+  const overload = { code: 'PROVIDER_ERROR', message: 'The model is overloaded' };
+  const reply = message('a1', '', { role: 'assistant', status: 'error', error: overload });
   await host.call('session.appendMessage', { ...failed, message: reply });
-  await host.call('session.endTurn', { ...failed, status: 'error', errorCode: error.code });
+  await host.call('session.endTurn', { ...failed, status: 'error', errorCode: overload.code });
   await host.call('session.collaboration.settle', failed);
   expect((await notices()).at(-1)).toMatch(/"Failed".*: failed\.\s+The model is overloaded$/);
 
+  const error = 'AGENT_BUSY: The queue is full';
+  await host.call('session.collaboration.fail', { messageId: (await send('Late')).id, error });
+  expect((await notices()).at(-1)).toMatch(/"Late".*: failed\.\s+The queue is full$/);
+
   const { id: messageId } = await send('Refused');
-  const refusal = { messageId, error: 'AGENT_BUSY: the queue is full', isKnown: true };
+  const refusal = { messageId, error, isKnown: true };
   expect(await host.call('session.collaboration.fail', refusal)).toEqual({ ok: true });
-  expect(await notices()).toHaveLength(4);
+  expect(await notices()).toHaveLength(5);
   await host.call('session.delete', { id: source.id });
 });
 

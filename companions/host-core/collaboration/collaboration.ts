@@ -282,7 +282,8 @@ export function createCollaboration(
         ({ messageId, error, isKnown }) => {
           const message = messages.find(messageId);
           const ends = message !== undefined && isUnfinished(message);
-          if (ends) end(message, { status: 'failed', result: null, error });
+          const words = error.replace(/^[A-Z_]+: /, '');
+          if (ends) end(message, { status: 'failed', result: null, error }, words);
           if (isKnown) messages.withdrawNotice(messageId);
           return { ok: ends };
         },
