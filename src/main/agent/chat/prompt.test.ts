@@ -125,14 +125,14 @@ it.each([
   expect(turns.coordination.isTurnDispatchable('s', 'turn-1')).toBe(true);
 });
 
-it('does not cut off a prompt of the queue that was answered while the user asked again', async () => {
+it('does not cut off a prompt that was answered while the user asked again', async () => {
   const turns = createTurns();
-  const delivered = turns
-    .invoke('agentPrompt', { ...prompt, queuedId: 'q' })
+  const other = turns
+    .invoke('agentPrompt', prompt)
     .then(() => turns.coordination.finalizeTurn('s', 'turn-1', async () => () => {}));
   const regenerated = turns.invoke('agentPrompt', { ...prompt, truncateFromMessageId: 'root' });
   await expect(regenerated).rejects.toMatchObject({ errorCode: 'AGENT_BUSY' });
-  await delivered;
+  await other;
   expect(turns.steps).not.toContain('agent.disposeSession');
 });
 

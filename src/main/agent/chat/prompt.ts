@@ -47,13 +47,19 @@ function cutPointOf({
     : undefined;
 }
 
+interface LatestTurn {
+  turnId: string;
+  /** It came from the queue or from another session. */
+  wasDelivered: boolean;
+}
+
 /** Makes of a prompt a durable turn, a stored message of the user, and a running agent. */
 export function createPromptCommand(options: PromptCommandOptions, turns: TurnAbort) {
   const { dataDir, coordination, plans, logger, backends, persistenceOutbox } = options;
   const { host, sidecar } = backends;
   const expandPrompt = createPromptExpansion(options);
-  /** The latest turn of each session that came from its queue or from another session. */
-  const deliveredTurns = new Map<string, string>();
+  /** The latest turn of each session that took no other's place. */
+  const latestTurns = new Map<string, LatestTurn>();
 
   const readSession = async (id: string) => {
     const { session } = await host().call('session.get', {
@@ -114,14 +120,14 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
   }
 
   /**
-   * `stop` tells of a stop that came while the turn was yet to begin, `deliveredBefore` what the
-   * session had in `deliveredTurns` when the user asked.
+   * `stop` tells of a stop that came while the turn was yet to begin, `latestBefore` what the
+   * session had in `latestTurns` when the user asked.
    */
   async function promptSession(
     request: AgentPromptRequest,
     assertCurrentAccount: AssertCurrentAccount,
     stop: AbortSignal,
-    deliveredBefore: string | undefined,
+    latestBefore: LatestTurn | undefined,
   ): Promise<AgentPromptResult> {
     const { sessionId, permissionMode, attachments = [] } = request;
     /** The agent must not run a turn that has ended already: nobody could see its end or stop it. */
@@ -147,10 +153,10 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
     const busy = () => new CodedError('AGENT_BUSY', 'the session already runs a turn');
     const cut = cutPointOf(request);
     if (cut) {
-      // The user has seen a session at rest, and does not mean the prompt that came out of its queue.
-      const delivered = deliveredTurns.get(sessionId);
-      const isRunning = coordination.isActiveTurn(sessionId, delivered);
-      if (isRunning || delivered !== deliveredBefore) throw busy();
+      // The user has seen a session at rest, and does not mean a prompt that has come since.
+      const latest = latestTurns.get(sessionId);
+      const isUnseen = latest?.wasDelivered && coordination.isActiveTurn(sessionId, latest.turnId);
+      if (isUnseen || latest !== latestBefore) throw busy();
       await turns.abortRunningTurn({ sessionId }, 'Session turn was replaced').catch(() => {});
     }
     await plans.tellMissedEnds(sessionId);
@@ -160,7 +166,8 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
     }
     const turnId = await beginTurn(sessionId, launch, delivery?.origin.messageId);
     const { queuedId, mayHaveWaited } = request;
-    if (queuedId || mayHaveWaited || delivery) deliveredTurns.set(sessionId, turnId);
+    const wasDelivered = Boolean(queuedId || mayHaveWaited || delivery);
+    if (!cut) latestTurns.set(sessionId, { turnId, wasDelivered });
     try {
       const { content, ...typed } = delivery
         ? { content: delivery.content }
@@ -219,12 +226,12 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
       ...(given.queuedId ? [] : [coordination.watchForStop(sessionId)]),
       ...[coordination.arrivingPrompts.stopOf(given.messageId) ?? []].flat(),
     ]);
-    const deliveredBefore = deliveredTurns.get(sessionId);
+    const latestBefore = latestTurns.get(sessionId);
     const release = await coordination.acquireSessionOperation(sessionId);
     try {
       assertCurrentAccount();
       const request = { ...given, sessionId };
-      return await promptSession(request, assertCurrentAccount, stop, deliveredBefore);
+      return await promptSession(request, assertCurrentAccount, stop, latestBefore);
     } finally {
       release();
     }
