@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import {
   type ApplicationAppearanceState,
+  askAgain,
   type Backends,
   type IpcRegistrar,
   type MainWindowState,
@@ -169,10 +170,11 @@ export function registerFileIpc(options: FileIpcOptions): void {
   }
 
   async function requireSession(given: unknown): Promise<string> {
-    const host = backends.host();
     const id = trimmed(given);
     if (!id) throw invalid('session required');
-    const { session } = await host.call('session.get', { id, messageLimit: 1 });
+    const { session } = await askAgain(backends, async () =>
+      backends.host().call('session.get', { id, messageLimit: 1 }),
+    );
     if (!session) throw new CodedError('NOT_FOUND', 'session not found');
     return id;
   }
