@@ -58,3 +58,20 @@ it('shows what there is once the back ends have come up late', async () => {
   page.push('hostStatus', { ok: true });
   expect(page.sent('sessionList')).toHaveLength(asked);
 });
+
+it('shows what there is when a back end comes back while the start still waits for the lost one', async () => {
+  const page = openPage();
+  const { appHealth } = page.script;
+  let lose = () => {};
+  page.script.appHealth = () =>
+    new Promise((_, reject) => {
+      lose = () => reject(new Error('host-core exited'));
+    });
+  const start = page.state().bootstrap();
+  await expect.poll(() => page.sent('appHealth')).toHaveLength(1);
+  page.script.appHealth = appHealth;
+  page.push('hostStatus', { ok: true, component: 'host', restarted: true });
+  lose();
+  await start;
+  await expect.poll(() => page.state().healthOk).toBe(true);
+});

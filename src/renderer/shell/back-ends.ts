@@ -14,9 +14,10 @@ export function followBackEnds(store: Store): () => void {
   /** A back end was lost, perhaps before the start had brought all that the page reads. */
   let wasLost = false;
 
-  function readMissing({ component }: HostStatus): void {
+  function readMissing({ component, restarted }: HostStatus): void {
     const { ready, bootstrap } = store.getState();
-    const isMissing = ready && !hasStarted(store.getState());
+    // What a start has asked for before a back end came back fails only after that.
+    const isMissing = (ready || restarted) && !hasStarted(store.getState());
     // A status without a component is the end of a start.
     const isLateStart = wasLost && !component;
     if (isLateStart) wasLost = false;
