@@ -158,7 +158,9 @@ export function createPromptSlice(options: SendPromptOptions): PromptActions {
       return true;
     } catch (error) {
       removeItem(sessionId, item.id);
-      if (!isAccountGateError(error)) showError(messageOf(error));
+      const isFull = codeOf(error) === ErrorCodes.AGENT_BUSY;
+      const text = isFull ? translator.t('chat.queueFull') : messageOf(error);
+      if (!isAccountGateError(error)) showError(text);
       return undefined;
     }
   };

@@ -1,4 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
+import { translator } from '#renderer/foundation';
 import type { AccountSnapshot } from '#shared/account';
 import type { PlanProposal, QueueSummary } from '#shared/chat';
 import { createPage, message, session, signal } from '#test/page-store';
@@ -198,7 +199,10 @@ describe('a prompt', () => {
     const page = await openPage({ agentPrompt: refusal('AGENT_BUSY', 'the queue is full') });
     expect(await page.state().sendPrompt('hello')).toBe(false);
     const { messages, toasts } = page.state();
-    expect([messages, toasts]).toMatchObject([[], [{ message: 'the queue is full' }]]);
+    expect([messages, toasts]).toMatchObject([
+      [],
+      [{ message: translator.t('errors.AGENT_BUSY') }],
+    ]);
     expect(isSessionRunning(page.state())).toBe(true);
   });
 

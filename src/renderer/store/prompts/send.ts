@@ -90,7 +90,7 @@ export function createSend(options: SendOptions) {
     }
     // The session runs another turn, and its queue is full.
     if (failure.code === ErrorCodes.AGENT_BUSY) {
-      store.get().showToast(failure.message, { variant: 'error' });
+      store.get().showToast(translator.t('errors.AGENT_BUSY'), { variant: 'error' });
       return undefined;
     }
     store.set((state) => withTurnFailed(state, sessionId, failure.code));
