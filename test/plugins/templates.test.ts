@@ -1,9 +1,10 @@
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { createContributions } from '#main/contributions';
 import { hostApiNames } from '#shared/plugins';
 import { createPluginBench, type PluginBench } from '#test/plugin';
+import { createPluginFiles } from '../../src/main/plugins/api/files/handlers.ts';
 import type { Handler, Handlers } from '../../src/main/plugins/api/handler.ts';
 import { createRegistrationHandlers } from '../../src/main/plugins/api/registrations.ts';
 import { scaffold } from '../../src/main/plugins/packages/scaffold.ts';
@@ -65,4 +66,25 @@ it.each(TEMPLATE_NAMES)('runs a plugin from %s as it comes, and ends it', async 
   await bench.runtime.unload(id);
   expect([...contributions.list('commands'), ...contributions.list('tools')]).toEqual([]);
   expect(bench.news).toEqual([`ended ${id}`]);
+});
+
+it("finds notes by the example in the agent's guide to plugins", async () => {
+  await bench.end();
+  const guide = readFileSync('resources/skills/plugin-development.md', 'utf8');
+  const [, manifest = '', module = ''] = /```json\n(.*?)```.*```js\n(.*?)```/s.exec(guide) ?? [];
+  const { handlers } = createPluginFiles({
+    projectOfSession: async () => undefined,
+    currentProject: () => bench.folder,
+    protectedFolders: [],
+    writtenFilesFolder: join(bench.folder, 'written'),
+  } as unknown as Parameters<typeof createPluginFiles>[0]);
+  bench = createPluginBench({
+    contributions,
+    api: { ...handlers, ...createRegistrationHandlers({ contributions }) },
+  });
+  mkdirSync(join(bench.folder, 'notes'));
+  writeFileSync(join(bench.folder, 'notes/plan.md'), '');
+  await bench.load('acme.notes', { ...JSON.parse(manifest), module });
+  const found = await bench.tool('plugin_acme_notes_find_notes', { text: 'plan' });
+  expect(found).toEqual({ notes: ['notes/plan.md'] });
 });
