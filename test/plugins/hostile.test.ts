@@ -54,11 +54,10 @@ it.each(Object.entries(DEEDS))(
     const tool = `await wexa.agent.registerTool({ name: 'ping', execute: () => process.pid });`;
     await bench.load('a.good', { permissions, onLoad: tool });
     const before = await usualTime(bench);
-    await bench.load('a.bad', {
-      permissions,
-      onLoad: `${tool} setTimeout(() => { ${deed} }, 50);`,
-    });
-    const pid = Number(await bench.tool('plugin_a_bad_ping'));
+    const begin = `() => { setTimeout(() => { ${deed} }, 50); return process.pid; }`;
+    const onLoad = `await wexa.agent.registerTool({ name: 'begin', execute: ${begin} });`;
+    await bench.load('a.bad', { permissions, onLoad });
+    const pid = Number(await bench.tool('plugin_a_bad_begin'));
 
     // Others may use the machine for a moment; what the plugin costs would stay.
     await vi.waitFor(async () => expect(await usualTime(bench)).toBeLessThan(before * 3 + 15));
