@@ -153,6 +153,7 @@ it.each([
   `${LAYER} }`,
   'body > * { display: none !important }',
   'body { opacity: 0.01 }',
+  ':root { zoom: 0.01 }',
 ])('locks nobody out: %s', async (css) => {
   await wear(css);
   await vi.waitFor(async () => expect(await isThemed()).toBe(false));

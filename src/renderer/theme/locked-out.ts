@@ -1,5 +1,7 @@
 /** What somebody could press or write into. */
 const CONTROLS = 'button, a[href], input, textarea, select, [contenteditable="true"]';
+/** In pixels. Nobody hits anything smaller. */
+const TINY = 4;
 /** So little of something is seen that nobody finds it; and so much that nothing is seen behind it. */
 const FAINT = 0.1;
 const SOLID = 0.9;
@@ -59,6 +61,7 @@ export function isLockedOut(): boolean | undefined {
   for (const control of controls) {
     const { left, top, width, height } = control.getBoundingClientRect();
     const [x, y] = [left + width / 2, top + height / 2];
+    if (Math.min(width, height) < TINY) continue;
     if (!control.contains(document.elementFromPoint(x, y))) continue;
     return opacityOf(control) < FAINT || isPaintedOver(control, x, y);
   }
