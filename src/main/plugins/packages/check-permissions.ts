@@ -1,7 +1,9 @@
 import {
   type HostApiName,
+  hostApiFacts,
   isLegacyFsPermission,
   isLocalNetDomain,
+  isPageApi,
   isPluginPermission,
   LEGACY_FS_PERMISSIONS,
   type LegacyFsPermission,
@@ -19,8 +21,8 @@ const LEGACY_GRANTS: Record<LegacyFsPermission, string> = {
 };
 
 /**
- * The calls by which the main module shows that it uses a permission. The others are used by other
- * means, too: by what the manifest contributes, or by pages.
+ * The calls by which the main module shows that it uses a permission. The others are used by what the
+ * manifest contributes, too.
  */
 const PERMISSION_API_HINTS: { readonly [Name in PluginPermission]?: readonly HostApiName[] } = {
   'ui.panel': ['ui.openPanel', 'ui.closePanel'],
@@ -60,11 +62,6 @@ const PERMISSION_API_HINTS: { readonly [Name in PluginPermission]?: readonly Hos
     'audio.writeOutput',
     'audio.stopOutput',
     'audio.closeOutput',
-  ],
-  'keyboard.globalShortcut': [
-    'keyboard.registerGlobalShortcut',
-    'keyboard.unregisterGlobalShortcut',
-    'keyboard.listGlobalShortcuts',
   ],
   'net.websocket': ['net.websocket.connect', 'net.websocket.send', 'net.websocket.close'],
   'shell.openExternal': ['shell.openExternal'],
@@ -146,13 +143,16 @@ export function* permissionFindings(manifest: PluginManifest): Generator<Finding
 
 /** Tells of permissions that the main module has no use for, as far as its text shows. */
 export function* apiFindings(
-  { main, permissions = [] }: PluginManifest,
+  { main, permissions = [], ui, contributes }: PluginManifest,
   code: string,
 ): Generator<Finding> {
   if (code === '') return;
+  const hasPage = Boolean(ui?.panel) || isFilledList(contributes?.views);
   for (const permission of permissions.filter(isPluginPermission)) {
+    const mayBeOfPage = (name: HostApiName) =>
+      hasPage && isPageApi(name) && hostApiFacts(name).permission === permission;
     const names = PERMISSION_API_HINTS[permission];
-    if (!names || names.some((name) => code.includes(name))) continue;
+    if (!names || names.some((name) => code.includes(name) || mayBeOfPage(name))) continue;
     const message = `permission "${permission}" is declared but ${main} never calls ${names.join(' / ')}`;
     yield warning('permission.unused', message);
   }

@@ -68,6 +68,9 @@ it.each<[codes: string[], manifest: object, files?: Files]>([
     { 'main.js': 'wexa.fs.writeText(); wexa.fs.remove()' },
   ],
   [['permission.unused?'], { permissions: ['ui.panel'] }],
+  // The page may call it, or the manifest needs it.
+  [[], { permissions: ['ui.view', 'fs.read'], ...view('book') }, { 'view.html': '' }],
+  [[], { permissions: ['keyboard.globalShortcut'] }],
   [['net.local-domain?'], { net: { domains: ['localhost', 'example.com'] } }],
   [['permission.tools-missing'], { contributes: { agentTools: [{ name: 'echo' }] } }],
   [['contributes.empty?'], { contributes: { skills: [] } }],
