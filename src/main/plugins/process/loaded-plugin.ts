@@ -25,7 +25,7 @@ export interface PluginIdentity {
   readonly manifest: PluginManifest;
   /** The plugin's folder, free of links. */
   readonly path: string;
-  /** The plugin's own files; removed with the plugin. */
+  /** The plugin's own files. They stay when it is removed, and are there if it comes back. */
   readonly dataDir: string;
   readonly development: boolean;
   /** The permissions that the manifest asks for and the user has allowed, by the names of today. */
