@@ -14,8 +14,11 @@ export const CONTRIBUTION_EXAMPLES: {
     'A command that `main.js` registers by the same id. The "/" menu shows the category beside it.',
   ],
   settings: [
-    [{ key: 'folder', title: 'Folder', type: 'string', default: 'notes' }],
-    'What the user can set on the Plugins page. Others can read it: a key belongs into a file below `plugin.getDataPath()`.',
+    [
+      { key: 'folder', title: 'Folder', type: 'string', default: 'notes' },
+      { key: 'order', title: 'Order', type: 'select', enum: [{ label: 'By name', value: 'name' }] },
+    ],
+    'What the user can set on the Extensions page. Other types are `number`, `boolean`, `json`, and `shortcut` with a `command`. Others can read it: a key belongs into a file below `plugin.getDataPath()`.',
   ],
   views: [
     [{ id: 'notes', title: 'Notes', entry: 'view/index.html', icon: 'book' }],
@@ -57,7 +60,7 @@ export const CONTRIBUTION_EXAMPLES: {
         models: [{ id: 'small' }],
       },
     ],
-    'Models for the chat.',
+    'A service for speech. Chats use the models of Tessary only.',
   ],
   sessionSources: [
     [{ id: 'old-chat', label: 'Old chat' }],
