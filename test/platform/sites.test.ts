@@ -43,6 +43,8 @@ const files = pageFolder({
   'plugin/pages/index.html':
     '<!doctype html><title>Plugin</title><body><script src="../shared.js"></script>',
   'plugin/pages/two.html': '<!doctype html><title>Two</title>',
+  'plugin/pages/wrong.html': `<script>1 +</script>
+    <script>setTimeout(() => Promise.reject('late')); nowhere()</script>`,
   'plugin/shared.js': `ownFile = true; addEventListener('message', () => {});`,
   'elsewhere/secret.txt': 'secret',
   'app/index.html': '<!doctype html><title>One</title>',
@@ -97,6 +99,17 @@ async function open(options: Partial<PageSite> = {}, partition = 'persist:notes'
 }
 const script = (place: string) =>
   `{ const place = '-${place}'; ${WAYS_OUT.replace('PORT', String(port.current))} }`;
+
+it('tells which scripts of a page have failed, and where', async () => {
+  const page = await open();
+  const failed = vi.fn();
+  page.onScriptFailed(failed);
+  await page.loadFile(files.path('plugin/pages/wrong.html'));
+  await eventually(() => expect(failed).toHaveBeenCalledTimes(3));
+  expect(failed.mock.calls.join('\n')).toMatch(
+    /SyntaxError.*wrong\.html:1\)\nReferenceError: nowhere.*\n.*wrong\.html:2:.*\nlate/,
+  );
+});
 
 it('keeps a page from elsewhere from every machine that is not named', async () => {
   const page = await open();

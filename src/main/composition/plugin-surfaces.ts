@@ -50,6 +50,7 @@ export function composePluginSurfaces(options: PluginSurfacesOptions) {
       const data = { channel, error: messageOf(error) };
       logger.app('plugin', 'warn', 'plugin.panel.bridge', { pluginId, code, data });
     },
+    log: (pluginId, line) => audit({ pluginId, ...line }),
   });
   const panels = createPluginPanelHost({
     windows: shell.windows,

@@ -141,6 +141,8 @@ export interface Page {
   readonly onReservedKey: Event<KeyCombination>;
   /** The page's site does not allow a request. Told once for each origin and document. */
   readonly onRequestRefused: Event<string>;
+  /** A script of the page has failed, and nobody caught it: what it says, and where. */
+  readonly onScriptFailed: Event<string>;
   /** The process behind the page ended by itself. */
   readonly onGone: Event<{ reason: string; exitCode: number }>;
   readonly onDestroyed: Event;

@@ -90,6 +90,7 @@ export class MemoryPage implements Page {
   readonly onKey = this.#key.event;
   readonly onReservedKey = this.#reservedKey.event;
   readonly onRequestRefused = new Emitter<string>().event;
+  readonly onScriptFailed = new Emitter<string>().event;
   readonly onGone = this.#gone.event;
   readonly onDestroyed = this.#destroyed.event;
 

@@ -5,8 +5,8 @@ const MAX_LINE_LENGTH = 8000;
 
 /** A line as the log has it. */
 export interface LogLine extends Pick<PluginHostLog, 'level' | 'message'> {
-  /** Written by the plugin through its API, or to the output of its process. */
-  api: 'plugin.log' | 'plugin.stdio';
+  /** Written by the plugin through its API, or to the output of its process; or a fault of its page. */
+  api: 'plugin.log' | 'plugin.stdio' | 'plugin.page';
 }
 
 /** Passes on what a plugin says, as long as somebody could read it. */

@@ -14,6 +14,7 @@ import { record } from '#shared/values';
 import { netDomains } from '../api/network/domains.ts';
 import type { PageCalls } from '../api/page-calls.ts';
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
+import { createLineLimit, type LogLine } from '../process/log-lines.ts';
 import { createDroppedPaths } from './dropped-paths.ts';
 import { THEME_ASSET_SCHEME } from './theme-assets.ts';
 
@@ -53,6 +54,7 @@ export interface PluginPagesOptions {
   onBlockedRequest(request: { pluginId: string; url: string; isView: boolean }): void;
   /** A call has failed whose page does not wait for it. */
   onBridgeError(pluginId: string, channel: string, error: unknown): void;
+  log(pluginId: string, line: LogLine): void;
 }
 
 /** Longest wait for a page that closes. */
@@ -162,6 +164,12 @@ export function createPluginPages(options: PluginPagesOptions): PluginPages {
       // The last messages of a closing page arrive when its window is gone already.
       page.onDestroyed(() => setTimeout(() => surfaces.delete(page), GOODBYE_MS).unref());
       page.onRequestRefused(tellRefused);
+      const log = createLineLimit((line) => options.log(run.id, line));
+      page.onScriptFailed((reason) => {
+        // Its author knows the files by their paths in the folder.
+        const message = reason.replaceAll(`${URL.parse(page.url)?.origin}/`, '');
+        log({ api: 'plugin.page', level: 'error', message });
+      });
       // Elsewhere the page would still have its bridge, and with it what the plugin may do.
       page.onWillNavigate(({ url, isMainFrame, refuse }) => {
         const isOwn = URL.parse(url)?.origin === URL.parse(page.url)?.origin;

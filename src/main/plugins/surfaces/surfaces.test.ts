@@ -36,6 +36,7 @@ function setUp(manifest: Parameters<typeof fakeLoadedPlugin>[0] = {}) {
     },
     onBlockedRequest: vi.fn(),
     onBridgeError: vi.fn(),
+    log: vi.fn(),
   });
   const onLost = vi.fn();
   const openExternal = vi.fn(async () => {});

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { access } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { Protocol } from 'devtools-protocol';
 import { CodedError } from '#shared/errors';
 import type { Event, Refusable } from '../../contract/events.ts';
 import type { Size } from '../../contract/geometry.ts';
@@ -50,6 +51,12 @@ export interface PageCollaborators {
   end(): void;
 }
 
+/** Why a script has failed. Where that was stands in its stack, if it has one. */
+function reasonOf({ exception, text, url, lineNumber }: Protocol.Runtime.ExceptionDetails): string {
+  const reason = String(exception?.description ?? exception?.value ?? text);
+  return url && !reason.includes('\n') ? `${reason} (${url}:${lineNumber + 1})` : reason;
+}
+
 /** For so long, what a page does can be what the user has pressed for. */
 const PRESS_COUNTS_MS = 5_000;
 
@@ -92,6 +99,7 @@ export class ChromiumPage implements Page, TrafficSource {
   readonly #questioned = new Emitter<PageQuestion>();
   readonly #answered = new Emitter();
   readonly #requestRefused = new Emitter<string>();
+  readonly #scriptFailed = new Emitter<string>();
   readonly #gone = new Emitter<{ reason: string; exitCode: number }>();
   readonly #destroyed = new Emitter();
   readonly #windowMessage = new Emitter<WindowMessage>();
@@ -119,6 +127,7 @@ export class ChromiumPage implements Page, TrafficSource {
   readonly onQuestion = this.#questioned.event;
   readonly onAnswered = this.#answered.event;
   readonly onRequestRefused = this.#requestRefused.event;
+  readonly onScriptFailed = this.#scriptFailed.event;
   readonly onGone = this.#gone.event;
   readonly onDestroyed = this.#destroyed.event;
   /** A document has painted for the first time. */
@@ -197,6 +206,9 @@ export class ChromiumPage implements Page, TrafficSource {
       this.question = undefined;
       this.#answered.emit();
     });
+    protocol.on('Runtime.exceptionThrown', ({ exceptionDetails }) =>
+      this.#scriptFailed.emit(reasonOf(exceptionDetails)),
+    );
     this.#showTheme();
     if (this.#zoomFactor !== 1) this.#showZoom();
     await this.#bridge.attach(protocol);
@@ -364,10 +376,7 @@ export class ChromiumPage implements Page, TrafficSource {
       returnByValue: true,
       userGesture: true,
     });
-    if (exceptionDetails) {
-      const { exception, text } = exceptionDetails;
-      throw new CodedError('SCRIPT_FAILED', exception?.description ?? text);
-    }
+    if (exceptionDetails) throw new CodedError('SCRIPT_FAILED', reasonOf(exceptionDetails));
     return result.value;
   }
 

@@ -69,7 +69,7 @@ const nextSteps = ({ panel, tool, skill }: TemplateFeatures, values: TemplateVal
   ...(panel || tool
     ? ['Register commands and tools of your own in `main.js`, as it does with the first ones.']
     : ['Register commands and tools in `main.js`, through the global `wexa`.']),
-  'When you call more of `wexa`, add the permission to `manifest.json`, and reload the plugin from the Plugins page: you are asked there whether it may have it.',
+  'When you call more of `wexa`, add the permission to `manifest.json`, and reload the plugin from the Extensions page: you are asked there whether it may have it.',
 ];
 
 const fileScope = () => `
@@ -106,7 +106,7 @@ ${bullets(contributions(features, values))}
 
 ## Develop
 
-1. Load this folder as a development plugin from the Plugins page. From then on, the application reloads it on every save.
+1. Load this folder as a development plugin from the Extensions page. From then on, the application reloads it on every save.
 2. Verify the contributions: ${firstTries(features, values)}.
 3. Validate and package the plugin with its command-line tool, or ask the agent to do it:
 
@@ -117,7 +117,7 @@ ${bullets(contributions(features, values))}
 
    \`pack\` writes \`dist/${id}-${version}.wexaplug\`.
 
-Install the resulting \`.wexaplug\` from the Plugins page to test it as a user would.
+Install the resulting \`.wexaplug\` from the Extensions page to test it as a user would.
 
 ### Next steps
 
@@ -133,7 +133,7 @@ All of this hangs on the global \`wexa\` of \`main.js\`, and answers with a prom
 
 ${bullets(apiLines())}
 
-A page makes those calls that it may by \`pluginBridge.invoke(name, { … })\`, always with one object. It asks its user in the page itself: the windows of \`alert\` and \`confirm\` are too wide for a view. What the plugin writes by \`console.log\` stands in \`logs/app/plugin.log\` in the application's data folder.
+A page makes those calls that it may by \`pluginBridge.invoke(name, { … })\`, always with one object. It asks its user in the page itself: the windows of \`alert\` and \`confirm\` are too wide for a view. What the plugin writes by \`console.log\` stands in \`logs/app/plugin.log\` in the application's data folder, and so does each error of its pages that nothing has caught.
 
 ### What the manifest can contribute
 
