@@ -123,7 +123,7 @@ it('copies the source of a formula that the selection cuts through, and leaves t
   expect(copied).toEqual({ text: 'It costs \\$5, so $a^2$ and\n\n$$\nb\n$$', isSame: true });
 });
 
-it('shows a picture of the disk anew when a turn may have changed it', async () => {
+it('shows all pictures of the disk, and anew when a turn may have changed them', async () => {
   const { page } = gallery;
   // A main process that knows one picture, and says what the test has it say.
   const { identifier } = await page.evaluateOnNewDocument(`
@@ -150,6 +150,10 @@ it('shows a picture of the disk anew when a turn may have changed it', async () 
   expect(await width()).toBe(10);
   await page.evaluate(`tell({ type: 'tool_end' }); tell({ type: 'agent_end' })`);
   await vi.waitFor(async () => expect(await width()).toBe(20));
+
+  await read(Array.from({ length: 60 }, (_, index) => `![icon](${index}.png)`).join('\n'));
+  const count = async () => (await page.$$('.chat-image-local')).length;
+  await vi.waitFor(async () => expect(await count()).toBe(60));
   await page.removeScriptToEvaluateOnNewDocument(identifier);
 });
 

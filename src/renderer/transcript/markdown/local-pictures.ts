@@ -1,4 +1,4 @@
-import { useEffect, useSyncExternalStore } from 'react';
+import { useCallback, useEffect, useSyncExternalStore } from 'react';
 import { api } from '#renderer/foundation';
 import { useAppStore } from '#renderer/store';
 
@@ -16,7 +16,8 @@ interface Picture {
 const imageDataUrlCache = new Map<string, Picture>();
 /** Pictures that are being read, with the number of steps that had ended when the reading began. */
 const reading = new Map<string, number>();
-const listeners = new Set<() => void>();
+/** Each with the picture that it shows, or waits for. */
+const listeners = new Map<() => void, string>();
 
 /*
  * Every step of an agent may have changed any picture, and so may the user in another window. What
@@ -28,7 +29,7 @@ let looks = 0;
 let isListening = false;
 
 function announce() {
-  for (const listener of [...listeners]) listener();
+  for (const listener of [...listeners.keys()]) listener();
 }
 
 function lookAgain() {
@@ -36,7 +37,7 @@ function lookAgain() {
   announce();
 }
 
-function subscribe(listener: () => void) {
+function subscribe(listener: () => void, key: string) {
   if (!isListening) {
     isListening = true;
     api.onAgentEvent(({ event }) => {
@@ -48,17 +49,20 @@ function subscribe(listener: () => void) {
       lookAgain();
     });
   }
-  listeners.add(listener);
+  listeners.set(listener, key);
   return () => listeners.delete(listener);
 }
 
+/** Pictures beyond the limits go, but for those on screen. */
 function keep(key: string, picture: Picture) {
   imageDataUrlCache.delete(key);
   imageDataUrlCache.set(key, picture);
+  const shown = new Set(listeners.values());
   let characters = 0;
   for (const { dataUrl } of imageDataUrlCache.values()) characters += dataUrl.length;
   for (const [oldest, { dataUrl }] of imageDataUrlCache) {
     if (imageDataUrlCache.size <= MAX_PICTURES && characters <= MAX_CHARACTERS) break;
+    if (shown.has(oldest)) continue;
     imageDataUrlCache.delete(oldest);
     characters -= dataUrl.length;
   }
@@ -96,10 +100,11 @@ export function useLocalImageDataUrl(reference = '', mimeType?: string): string 
   const workspaceRoot = useAppStore((state) => state.workspace?.path ?? '');
   const path = /^(?:https?|data|blob):/i.test(reference.trim()) ? '' : reference.trim();
   const key = path && [workspaceRoot, path, mimeType].join('\0');
-  const look = useSyncExternalStore(subscribe, () => looks);
+  const follow = useCallback((listener: () => void) => subscribe(listener, key), [key]);
+  const look = useSyncExternalStore(follow, () => looks);
   // biome-ignore lint/correctness/useExhaustiveDependencies: it may have changed since the last look
   useEffect(() => {
     if (key) void read(key, path, mimeType);
   }, [key, path, mimeType, look]);
-  return useSyncExternalStore(subscribe, () => imageDataUrlCache.get(key)?.dataUrl);
+  return useSyncExternalStore(follow, () => imageDataUrlCache.get(key)?.dataUrl);
 }
