@@ -251,10 +251,16 @@ describe('the field', () => {
     expect(await written()).toMatch(/^Please: .*\[board\.ts\]!/);
   });
 
-  it('takes several lines at once from programs that type', async () => {
+  it('takes several lines at once from programs that type, and a whole book in no time', async () => {
     await gallery.page.evaluate(`document.execCommand('insertText', false, 'a\\n\\nb\\n')`);
     await type('c');
     expect(await written()).toBe('a\n\nb\nc');
+
+    const book = '\n\nIt was a dark and stormy night.'.repeat(20_000);
+    const session = await gallery.page.createCDPSession();
+    await session.send('Input.insertText', { text: book });
+    await type('!');
+    expect(await written()).toBe(`a\n\nb\nc${book}!`);
   });
 
   it('gives its files to the clipboard as mentions, and takes them back as files', async () => {

@@ -194,7 +194,7 @@ export class DraftEditor implements DraftField {
     this.#element.innerHTML = markupOf(text.endsWith('\n') ? `${text}\n` : text);
   }
 
-  /** Some programs type several lines at once, and the browser makes blocks of them. */
+  /** An input method can write several lines at once, and the browser makes blocks of them. */
   #flatten(): void {
     const selection = document.getSelection();
     const before = document.createRange();
@@ -212,10 +212,14 @@ export class DraftEditor implements DraftField {
   }
 
   #beforeInput(event: InputEvent): void {
-    const { inputType } = event;
+    const { inputType, data } = event;
     if (inputType === 'insertParagraph' || inputType === 'insertLineBreak') {
       event.preventDefault();
       this.replace(this.selection, '\n');
+    } else if (inputType === 'insertText' && data?.includes('\n')) {
+      // Some programs type several lines at once. The browser would take minutes for many of them.
+      event.preventDefault();
+      this.replace(this.selection, foreignText(data));
     } else if (/^(?:delete(?:Content|Word)|insertText$)/.test(inputType)) {
       this.#replaceFileAtEnd(event);
     }
