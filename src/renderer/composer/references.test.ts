@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
-import { directoryToken, isAbsolutePath } from './references.ts';
+import { isAbsolutePath } from '#shared/composer';
+import { directoryToken } from './references.ts';
 
 it.each([
   ['/work/docs/', '@/work/docs/'],

@@ -25,10 +25,6 @@ export function isTextReference({ name, mimeType = '' }: ComposerFileReference):
   return mimeType.toLowerCase() === 'text/plain' || /\.txt$/i.test(name);
 }
 
-export function isAbsolutePath(path: string): boolean {
-  return /^(?:\/|[a-z]:[\\/]|\\\\)/i.test(path);
-}
-
 /** How a draft mentions a folder that was dropped into it. */
 export function directoryToken(path: string): string {
   const insert = formatFileInsert(withoutEnd(path, '\\/'), 'dir');

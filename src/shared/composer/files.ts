@@ -13,6 +13,10 @@ export function formatFileInsert(path: string, kind: 'file' | 'dir' = 'file'): s
   return kind === 'dir' ? `@${quote}${path}/` : `@${quote}${path}${quote} `;
 }
 
+export function isAbsolutePath(path: string): boolean {
+  return /^(?:\/|[a-z]:[\\/]|\\\\)/i.test(path);
+}
+
 /** The mark before the name of a file that was copied into the folder of its session. */
 const COPY_MARK = /^pasted-[\da-f]{8}-(?:[\da-f]{4}-){3}[\da-f]{12}-(?=.)/;
 
@@ -29,12 +33,19 @@ export function fileReferenceName(path: string, name?: string): string {
 const PATH_MENTION =
   /(?<!\w)@(?:"([^"\n]+)"|((?:\w:)?[\\/]\S+|[^\s\\/]{1,255}[\\/]\S{0,4000}\.\w+))/g;
 
-/** A prompt's words, with the names of its files instead of their paths. */
-export function withFileNames(text: string): string {
-  return text.replace(PATH_MENTION, (_, quoted?: string, plain?: string) =>
-    fileReferenceName(quoted ?? plain ?? ''),
+/** The text with something else in the places of its mentions. */
+export function replaceMentions(
+  text: string,
+  replacement: (path: string, mention: string) => string,
+): string {
+  return text.replace(PATH_MENTION, (mention, quoted?: string, plain?: string) =>
+    replacement(quoted ?? plain ?? '', mention),
   );
 }
+
+/** A prompt's words, with the names of its files instead of their paths. */
+export const withFileNames = (text: string): string =>
+  replaceMentions(text, (path) => fileReferenceName(path));
 
 const tokensOf = (references: readonly FileToken[]) =>
   references

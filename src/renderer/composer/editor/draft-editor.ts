@@ -13,8 +13,8 @@ import {
   withFileMentions,
   withoutFileTokens,
 } from '#renderer/store';
-import { normalizeSlashPrefix } from '#shared/composer';
-import { isAbsolutePath, projectOfPrompt } from '../references.ts';
+import { isAbsolutePath, normalizeSlashPrefix } from '#shared/composer';
+import { projectOfPrompt } from '../references.ts';
 import { type ChipActions, createFileChip, listenToChips, refreshChip } from './chips.ts';
 import {
   editorOffsetAt,

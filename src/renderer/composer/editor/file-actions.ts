@@ -8,8 +8,8 @@ import {
   replaceInDraft,
   useAppStore,
 } from '#renderer/store';
+import { isAbsolutePath } from '#shared/composer';
 import type { TextKey } from '#shared/texts';
-import { isAbsolutePath } from '../references.ts';
 import { foreignText } from './draft-editor.ts';
 
 /** Puts a text in the place of a file's chip; does nothing when that is gone. */

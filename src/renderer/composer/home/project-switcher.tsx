@@ -25,10 +25,11 @@ import {
   sameFolder,
   useAppStore,
 } from '#renderer/store';
+import { isAbsolutePath } from '#shared/composer';
 import { attachCopies } from '../attachments/attach.ts';
 import { leaveProject } from '../editor/file-actions.ts';
 import { useLitRow } from '../menus/lit-row.ts';
-import { isAbsolutePath, projectOfPrompt } from '../references.ts';
+import { projectOfPrompt } from '../references.ts';
 import { CloneForm } from './clone-form.tsx';
 
 interface ProjectListProps {

@@ -1,5 +1,10 @@
-import { formatFileInsert } from '#shared/composer';
-import { isImageReference } from './file-kinds.ts';
+import {
+  fileReferenceName,
+  formatFileInsert,
+  isAbsolutePath,
+  replaceMentions,
+} from '#shared/composer';
+import { isImagePath, isImageReference } from './file-kinds.ts';
 import type { ComposerFileReference, DraftText } from './records.ts';
 
 /*
@@ -65,6 +70,18 @@ export function withFileMentions(text: string): string {
     const file = files.get(token);
     return file ? formatFileInsert(file.path).trimEnd() : token;
   });
+}
+
+/**
+ * The draft of a message, in which files are only mentioned. Those outside of the project are known by
+ * their whole paths, and are files again.
+ */
+export function withMentionedFiles({ text, fileReferences }: DraftText): DraftText {
+  const shown = replaceMentions(text, (path, mention) => {
+    const isFile = isAbsolutePath(path) && !path.endsWith('/') && !isImagePath(path);
+    return isFile ? addFileToken({ path, name: fileReferenceName(path) }) : mention;
+  });
+  return { text: shown, fileReferences };
 }
 
 /**

@@ -138,3 +138,15 @@ it('keeps a prompt that is taken back, also when the page is lost with the answe
   expect([textOf('s'), sentPromptIds()]).toEqual(['do it', []]);
   deleteDraft('s');
 });
+
+it('shows the files of a prompt that an earlier page has written', async () => {
+  createPage();
+  const draft = plain('compare @/copies/pasted-text.txt with @src/a.ts in @/work/');
+  await takeBackPrompt('earlier', 's', draft, async () => true);
+  const { text, fileReferences } = getDraft('s');
+  expect(text).toMatch(/^compare [\uE000-\uF8FF] with @src\/a\.ts in @\/work\/$/);
+  expect(fileReferences).toMatchObject([
+    { path: '/copies/pasted-text.txt', name: 'pasted-text.txt' },
+  ]);
+  deleteDraft('s');
+});

@@ -9,7 +9,7 @@ import {
   useDrafts,
 } from './drafts.ts';
 import { placeOfWords, putBeforeDraft, replaceInDraft, takeFromDraft } from './fields.ts';
-import { adoptDraft } from './file-tokens.ts';
+import { adoptDraft, withMentionedFiles } from './file-tokens.ts';
 import type { DraftText } from './records.ts';
 
 /*
@@ -154,7 +154,7 @@ export async function takeBackPrompt(
   if (takenBack.has(id)) return false;
   takenBack.add(id);
   // The page may be lost when the prompt is nowhere else any more.
-  const { text, fileReferences } = adoptDraft(written.get(id) ?? draft);
+  const { text, fileReferences } = adoptDraft(written.get(id) ?? withMentionedFiles(draft));
   changeDraft(sentKey(id), { text, fileReferences, sent: { field: sessionId, sessionId } });
   try {
     const isTaken = await take();
