@@ -103,7 +103,10 @@ it('tells where a link leads that pretends to lead elsewhere', async () => {
     'main.ts',
     'see www.code.example/a.b.cd',
   ]);
-  await gallery.page.hover('.prose-chat a');
+  const link = await gallery.page.waitForSelector('.prose-chat a');
+  const { x, y } = (await link?.clickablePoint()) ?? { x: 0, y: 0 };
+  // A pointer that comes to rest on the link, not one that the page has brought the link to.
+  for (const step of [0, 1]) await gallery.page.mouse.move(x + step, y);
   await gallery.page.waitForSelector('.ui-tooltip');
   expect(await textOf('.ui-tooltip')).toBe('https://elsewhere.example/x');
 });
