@@ -168,7 +168,8 @@ it('tells keys as they are written on the keyboard', async () => {
   });
   await page.evaluate(`{
     window.left = [];
-    addEventListener('keydown', ({ key, defaultPrevented }) => defaultPrevented || left.push(key));
+    addEventListener('keydown', (event) =>
+      setTimeout(() => event.defaultPrevented || left.push(event.key)));
   }`);
   // A French keyboard, a Russian and a German one.
   await press(page, 'KeyQ', CONTROL, 'a');
@@ -179,6 +180,21 @@ it('tells keys as they are written on the keyboard', async () => {
   expect(heard).toEqual(['KeyA', 'KeyZ', 'KeyW', 'KeyQ', 'Equal']);
   // The browser would close the window, or itself.
   expect(await page.evaluate('left')).toEqual(['a', 'z']);
+});
+
+it.each([
+  ['keeps them to itself', 'const keep = (event) => event.stopPropagation();'],
+  [
+    'has written itself anew',
+    'document.open(); document.write("<title>New</title><body>"); document.close(); keep = () => {};',
+  ],
+])('lets the browser have no keys of a page that %s', async (_page, script) => {
+  const { page } = await open();
+  await page.evaluate(`{ ${script}
+    document.body.addEventListener('keydown', (event) => keep(window.pressed = event)); }`);
+  await press(page, 'KeyG', CONTROL);
+  expect(await page.evaluate('pressed.defaultPrevented')).toBe(true);
+  await eventually(async () => expect(page.title).toBe(await page.evaluate('document.title')));
 });
 
 it('believes no key and no address that a script has made up', async () => {
@@ -199,10 +215,14 @@ it('believes no key and no address that a script has made up', async () => {
 it.each([`URL.createObjectURL(new Blob(['x'], { type: 'text/html' }))`, `'about:blank'`])(
   'does not become the page %s',
   async (address) => {
-    const { page } = await open();
-    await page.evaluate(`void (location.href = ${address})`);
-    await page.evaluate('new Promise((done) => setTimeout(done, 200))');
-    expect(await page.evaluate('document.title')).toBe('One');
+    const withoutBridge = shell.windows.createView({});
+    await withoutBridge.page.loadFile(files.path('app/index.html'));
+    for (const { page } of [await open(), withoutBridge]) {
+      await page.evaluate(`void (location.href = ${address})`);
+      await page.evaluate('new Promise((done) => setTimeout(done, 200))');
+      expect(await page.evaluate('document.title')).toBe('One');
+    }
+    withoutBridge.destroy();
   },
 );
 

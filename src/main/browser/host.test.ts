@@ -210,6 +210,11 @@ it('follows no link to other schemes, and opens no windows', async () => {
   page.openWindow('https://two.example');
   page.openWindow('https://unasked.example', false);
   page.openWindow('file:///etc/passwd');
+  page.pressedAt = Date.now() - 10_000;
+  page.openWindow('https://late.example', false);
+  page.pressedAt = Date.now();
+  await go('next.example', 'a', '1');
+  page.openWindow('https://next.example/unasked', false);
   expect(onOpenUrl.mock.calls).toEqual([['https://two.example/', 'a']]);
 });
 

@@ -358,7 +358,7 @@ export class BrowserPane {
     let openedFor = 0;
     page.setWindowOpenHandler((address) => {
       const url = parseAllowedExternalUrl(address);
-      if (!url || page.pressedAt === openedFor) return 'deny';
+      if (!url || !page.isPressed || page.pressedAt === openedFor) return 'deny';
       openedFor = page.pressedAt;
       this.#options.onOpenUrl(url);
       return 'deny';
@@ -366,8 +366,10 @@ export class BrowserPane {
     page.onWillNavigate(({ url, isMainFrame, refuse }) => {
       if (isMainFrame && !isFileAddress(url) && !isAllowedHttpUrl(url)) refuse();
     });
-    page.onNavigated(({ url, isMainFrame, isErrorPage }) => {
+    page.onNavigated(({ url, isMainFrame, isInPage, isErrorPage }) => {
       if (!isMainFrame) return;
+      // What was pressed on the page before has led here.
+      if (!isInPage) openedFor = page.pressedAt;
       this.#hasDocument = !isErrorPage;
       const phase = this.#phase;
       if (phase.name === 'loading') return;

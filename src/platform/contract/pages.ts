@@ -104,6 +104,8 @@ export interface Page {
 
   /** When the user last pressed something on the page, as `Date.now` counts; 0 before that. */
   readonly pressedAt: number;
+  /** Whether that was just now, so that what the page does can be what the user has pressed for. */
+  readonly isPressed: boolean;
   /**
    * Decides about every window that the page wants to open: "deny", or "external" to hand the
    * address to the system. A later handler takes the place of an earlier one; default "deny".

@@ -17,6 +17,7 @@ import type {
 import type { BrowserSession } from '../contract/sessions.ts';
 import { Emitter, emitRefusable } from '../support/emitter.ts';
 import type { RequestTable } from '../support/page-requests.ts';
+import { isRecentPress } from '../support/presses.ts';
 import { unavailable } from '../support/unavailable-facility.ts';
 
 const copies = createCopies();
@@ -54,6 +55,9 @@ export class MemoryPage implements Page {
   isDestroyed = false;
   isLoading = false;
   pressedAt = 0;
+  get isPressed() {
+    return isRecentPress(this.pressedAt);
+  }
   title = '';
   zoomFactor = 1;
 

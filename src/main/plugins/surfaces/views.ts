@@ -67,9 +67,6 @@ const MAX_LIVE_VIEWS = 4;
 const MAX_PAGES = 5;
 const PAGES_WINDOW_MS = 10_000;
 
-/** What a page opens later than this after a press, it opens by itself. Browsers do the same. */
-const PRESS_COUNTS_MS = 5000;
-
 /** Runs in the page of a view. */
 const HAS_IDLE_KEYBOARD = 'document.hasFocus() && document.activeElement === document.body';
 
@@ -174,8 +171,7 @@ export function createPluginViewHost(options: PluginViewHostOptions): PluginView
     });
     page.setWindowOpenHandler((address) => {
       // An address can carry off whatever the plugin has read.
-      const isPressed = Date.now() - page.pressedAt < PRESS_COUNTS_MS;
-      if (isPressed && mayOpenPage(run)) options.openExternal(address).catch(() => {});
+      if (page.isPressed && mayOpenPage(run)) options.openExternal(address).catch(() => {});
       return 'deny';
     });
     page.onReservedKey((key) => window?.page.pressKey(key));

@@ -18,6 +18,7 @@ import type {
 import { Emitter, emitRefusable } from '../../support/emitter.ts';
 import type { NotificationOutcomes } from '../../support/notification-outcomes.ts';
 import type { RequestTable } from '../../support/page-requests.ts';
+import { isRecentPress } from '../../support/presses.ts';
 import { settleable } from '../../support/settleable.ts';
 import type { ProtocolSession } from '../browser/connection.ts';
 import type { NewTarget, Targets } from '../browser/targets.ts';
@@ -56,9 +57,6 @@ function reasonOf({ exception, text, url, lineNumber }: Protocol.Runtime.Excepti
   const reason = String(exception?.description ?? exception?.value ?? text);
   return url && !reason.includes('\n') ? `${reason} (${url}:${lineNumber + 1})` : reason;
 }
-
-/** For so long, what a page does can be what the user has pressed for. */
-const PRESS_COUNTS_MS = 5_000;
 
 /** A page of the browser. It can be spoken to before the browser has made it: then things wait. */
 export class ChromiumPage implements Page, TrafficSource {
@@ -174,6 +172,9 @@ export class ChromiumPage implements Page, TrafficSource {
   get canGoForward() {
     return this.#navigation.canGoForward;
   }
+  get isPressed() {
+    return isRecentPress(this.pressedAt);
+  }
   get isLeaving() {
     return this.#navigation.isLeaving;
   }
@@ -280,10 +281,8 @@ export class ChromiumPage implements Page, TrafficSource {
 
   /** A script that saves files unasked could fill the user's folder, or leave something there. */
   allowsDownload(url: string): boolean {
-    // The clock may have been set back since.
-    const isPressed = Math.abs(Date.now() - this.pressedAt) < PRESS_COUNTS_MS;
     const isMadeHere = /^(blob|data):/.test(url);
-    return this.session.allowsDownload(url, isPressed) ?? (isPressed && isMadeHere);
+    return this.session.allowsDownload(url, this.isPressed) ?? (this.isPressed && isMadeHere);
   }
 
   allowsRedirect(url: string, frameId: string): boolean {

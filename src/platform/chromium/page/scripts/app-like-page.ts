@@ -24,8 +24,19 @@ export function makeAppLike(
   keepsKey: (key: KeyPress) => boolean,
 ): void {
   const refuse = (event: PageEvent) => event.preventDefault();
-  const last = (type: string, listener: (event: never) => void) =>
-    window.addEventListener(type, listener);
+  // Also where the page lets an event go no further: then its last listeners are those of an element.
+  const last = (type: string, listener: (event: never) => void) => {
+    const hear = (event: PageEvent) => {
+      if (event.cancelBubble || event.currentTarget === window) listener(event as never);
+    };
+    const follow = (event: PageEvent) => {
+      for (const node of event.composedPath()) {
+        node.removeEventListener(type, hear);
+        node.addEventListener(type, hear);
+      }
+    };
+    window.addEventListener(type, follow, { capture: true });
+  };
 
   last('contextmenu', refuse);
   // Dropped files and links would take the place of the page. A field takes texts.
@@ -35,7 +46,7 @@ export function makeAppLike(
   };
   last('dragover', refuseDrop);
   last('drop', refuseDrop);
-  if (canBeClosed) last('beforeunload', refuse);
+  if (canBeClosed) window.addEventListener('beforeunload', refuse);
   // A film can be anything that the page draws, and would float over all other windows.
   last('enterpictureinpicture', () => window.document.exitPictureInPicture().catch(() => {}));
 

@@ -6,6 +6,9 @@ export interface PageEvent {
   readonly defaultPrevented: boolean;
   /** The user did it, and no script. */
   readonly isTrusted: boolean;
+  /** A listener keeps it from going on to the next element. */
+  readonly cancelBubble: boolean;
+  readonly currentTarget: unknown;
   preventDefault(): void;
   stopImmediatePropagation(): void;
   composedPath(): PageElement[];

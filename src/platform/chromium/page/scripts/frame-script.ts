@@ -2,6 +2,7 @@ import type { makeAppLike } from './app-like-page.ts';
 import type { askAboutKey, KeyQuestion } from './ask-about-key.ts';
 import type { createBrowserKeys } from './browser-keys.ts';
 import type { PageWindow } from './dom.ts';
+import type { keepListeners } from './keep-listeners.ts';
 import type { PageMessage } from './messages.ts';
 import type { tellPresses } from './presses.ts';
 
@@ -15,6 +16,7 @@ export interface FrameScriptOptions extends KeyQuestion {
 export interface FrameScriptTools {
   askAboutKey: typeof askAboutKey;
   createBrowserKeys: typeof createBrowserKeys;
+  keepListeners: typeof keepListeners;
   makeAppLike: typeof makeAppLike;
   tellPresses: typeof tellPresses;
 }
@@ -29,6 +31,7 @@ export function frameScript(
   tools: FrameScriptTools,
 ): void {
   if (window.top === window) return;
+  tools.keepListeners(window);
   const binding = window[options.frameBinding] as (text: string) => void;
   const post = (message: PageMessage) => binding(JSON.stringify(message));
   tools.tellPresses(window, post);

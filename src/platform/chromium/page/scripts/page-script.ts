@@ -6,6 +6,7 @@ import type { createBrowserKeys } from './browser-keys.ts';
 import type { createChunkedSender, createChunkReader } from './chunked-sender.ts';
 import type { createCrossing } from './crossing.ts';
 import type { PageNavigateEvent, PageNode, PagePointerEvent, PageWindow } from './dom.ts';
+import type { keepListeners } from './keep-listeners.ts';
 import type { keyName } from './key-name.ts';
 import type { MessageToPage, PageMessage } from './messages.ts';
 import type { createNotices } from './notices.ts';
@@ -47,6 +48,7 @@ export interface PageScriptTools {
   createChunkedSender: typeof createChunkedSender;
   createNotices: typeof createNotices;
   makeAppLike: typeof makeAppLike;
+  keepListeners: typeof keepListeners;
   keepTitleBar: typeof keepTitleBar;
   tellPresses: typeof tellPresses;
   tellRefusals: typeof tellRefusals;
@@ -64,6 +66,7 @@ export function pageScript(
   bridge: ((bridgeHost: BridgeHost) => void) | undefined,
 ): void {
   if (window.top !== window) return;
+  tools.keepListeners(window);
   const copies = tools.createCopies();
   const binding = window[options.binding] as (text: string) => void;
 
@@ -149,16 +152,18 @@ export function pageScript(
     if (options.frame === 'forced') document.documentElement?.setAttribute('data-frame', 'system');
     let told: string | undefined;
     const tell = () => {
+      // Each time: the page may have written itself another head.
+      changes.observe(document.head ?? document, {
+        childList: true,
+        characterData: true,
+        subtree: true,
+      });
       if (document.title === told) return;
       told = document.title;
       post(['title', told]);
     };
     const changes = new window.MutationObserver(tell);
-    changes.observe(document.head ?? document, {
-      childList: true,
-      characterData: true,
-      subtree: true,
-    });
+    changes.observe(document, { childList: true });
     tell();
   });
   tools.makeAppLike(window, options, tools.createBrowserKeys(options.platform), post, keepsKey);
@@ -175,15 +180,14 @@ export function pageScript(
   if (!port) throw new Error('the page has no end of the bridge');
   const crossing = tools.createCrossing(window, copies, port, options.outward, options.inward);
   crossing.offer('open', (address: string) => post(['open', address]));
-  if (!bridge) return;
 
   // Both are documents that nobody was asked about, made by a script of the page.
   const isMadeUp = (address: string) => /^(blob|about):/.test(address);
-  if (isMadeUp(window.location.href)) return;
   window.navigation.addEventListener('navigate', (event: PageNavigateEvent) => {
     const { destination, downloadRequest } = event;
     if (downloadRequest === null && isMadeUp(destination.url)) event.preventDefault();
   });
+  if (!bridge || isMadeUp(window.location.href)) return;
 
   bridge({
     platform: options.platform,

@@ -6,6 +6,7 @@ import { createBrowserKeys } from './browser-keys.ts';
 import { createChunkedSender, createChunkReader } from './chunked-sender.ts';
 import { createCrossing } from './crossing.ts';
 import { type FrameScriptOptions, frameScript } from './frame-script.ts';
+import { keepListeners } from './keep-listeners.ts';
 import { keyName } from './key-name.ts';
 import { KEY_IS_KEPT, KEY_PATH, SECRET_HEADER } from './messages.ts';
 import { createNotices } from './notices.ts';
@@ -29,7 +30,13 @@ const sources = (functions: object) =>
     .map(([name, source]) => `${name}: ${source}`)
     .join(',\n')} }`;
 const RELAY_TOOLS = sources({ createCopies, createCrossing });
-const FRAME_SCRIPT_TOOLS = sources({ askAboutKey, createBrowserKeys, makeAppLike, tellPresses });
+const FRAME_SCRIPT_TOOLS = sources({
+  askAboutKey,
+  createBrowserKeys,
+  keepListeners,
+  makeAppLike,
+  tellPresses,
+});
 const PAGE_SCRIPT_TOOLS = sources({
   askAboutKey,
   createBrowserKeys,
@@ -39,6 +46,7 @@ const PAGE_SCRIPT_TOOLS = sources({
   createChunkedSender,
   createNotices,
   makeAppLike,
+  keepListeners,
   keepTitleBar,
   tellPresses,
   tellRefusals,
