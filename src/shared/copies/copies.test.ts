@@ -20,7 +20,7 @@ it.each<{ name: string; value: unknown; expected?: unknown }>([
   { name: 'numbers that JSON does not know', value: [Number.NaN, Infinity, -Infinity] },
   { name: 'bytes', value: { image: new Uint8Array([0, 127, 128, 255]) } },
   { name: 'a part of a buffer', value: new Uint8Array([1, 2, 3, 4]).subarray(1, 3) },
-  { name: 'a date', value: { at: new Date(1_700_000_000_000) } },
+  { name: 'dates', value: [new Date(1_700_000_000_000), new Date(Number.NaN)] },
   { name: 'an object with the key that marks', value: { '\u0000': 'bytes', content: [undefined] } },
   { name: 'a key that is no ordinary one', value: JSON.parse('{"__proto__":{"a":1},"b":2}') },
   { name: 'an instance, as its own fields', value: new Point(), expected: { x: 1 } },

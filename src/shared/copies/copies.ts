@@ -83,9 +83,7 @@ export function createCopies(): Copies {
         if (typeof current === 'function' || typeof current === 'symbol') return undefined;
         if (typeof current !== 'object' || current === null) return current;
         if (isBytes(current)) return wrap('bytes', toBase64(current));
-        if (kindOf(current) === '[object Date]') {
-          return wrap('date', Number(current));
-        }
+        if (kindOf(current) === '[object Date]') return wrap('date', String(Number(current)));
         if (above.has(current)) return undefined;
         above.add(current);
         let copy: unknown;
