@@ -10,7 +10,7 @@ import type {
   LaunchExtension,
 } from '#shared/sidecar';
 import { factsOf } from '#shared/tools';
-import { record } from '#shared/values';
+import { optionalText, record } from '#shared/values';
 import type { HostCall } from '../protocol/host.ts';
 import type { ExtensionTool } from '../tools/tool.ts';
 import type { ExtensionApi, ExtensionSlashCommand, ExtensionUi } from './api.ts';
@@ -171,14 +171,14 @@ export class Extension {
       const envelope = { sessionId, extensionId, extensionLabel, request };
       return (await host('extensions.ui.request', envelope)).value;
     };
-    const text = (value: unknown) => (typeof value === 'string' ? value : undefined);
     return {
       notify: async (message, level = 'info') =>
         void (await ask({ kind: 'notify', message, level })),
       setStatus: async (key, shown) => void (await ask({ kind: 'setStatus', key, text: shown })),
       confirm: async (title, message) => (await ask({ kind: 'confirm', title, message })) === true,
-      select: async (title, options) => text(await ask({ kind: 'select', title, options })),
-      input: async (title, placeholder) => text(await ask({ kind: 'input', title, placeholder })),
+      select: async (title, options) => optionalText(await ask({ kind: 'select', title, options })),
+      input: async (title, placeholder) =>
+        optionalText(await ask({ kind: 'input', title, placeholder })),
     };
   }
 }

@@ -1,4 +1,4 @@
-import { record } from '#shared/values';
+import { record, textOf } from '#shared/values';
 
 export interface BrowserConsoleMessage {
   type: string;
@@ -19,15 +19,13 @@ const MAX_CONSOLE_MESSAGES = 100;
 const DEFAULT_COUNT = 50;
 const MAX_TEXT_LENGTH = 4_000;
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
-
 /** A value that was logged. */
 function wordsOf(argument: unknown): string {
   const fields = record(argument);
   if (!fields) return String(argument);
   const { value, description, type } = fields;
   if (value !== undefined) return String(value);
-  return textOf(description) ?? textOf(type) ?? '';
+  return textOf(description, textOf(type));
 }
 
 /** The source position of a console message, when it is known. */
@@ -50,17 +48,17 @@ export function createConsoleLog(): ConsoleLog {
       const fields = record(params) ?? {};
       if (method === 'Runtime.consoleAPICalled') {
         const words = Array.isArray(fields.args) ? fields.args.map(wordsOf) : [];
-        note(textOf(fields.type) ?? 'log', words.filter(Boolean).join(' '));
+        note(textOf(fields.type, 'log'), words.filter(Boolean).join(' '));
       } else if (method === 'Runtime.exceptionThrown') {
         const details = record(fields.exceptionDetails) ?? {};
-        const thrown = textOf(record(details.exception)?.description) ?? textOf(details.text) ?? '';
+        const thrown = textOf(record(details.exception)?.description, textOf(details.text));
         // The description has the stack, and with it the place.
         note('error', /\n[^\S\n]+at /.test(thrown) ? thrown : thrown + placeOf(details));
       } else if (method === 'Log.entryAdded') {
         const entry = record(fields.entry) ?? {};
         // The browser asks for it by itself.
         if (String(entry.url).endsWith('/favicon.ico')) return;
-        note(textOf(entry.level) ?? 'log', `${textOf(entry.text) ?? ''}${placeOf(entry)}`);
+        note(textOf(entry.level, 'log'), `${textOf(entry.text)}${placeOf(entry)}`);
       }
     },
     last(count = DEFAULT_COUNT) {

@@ -2,7 +2,7 @@ import { CodedError, ErrorCodes, stableCode } from '#shared/errors';
 import { imageGenerationPrompts } from '#shared/media';
 import type { HostProxyMethods, InstructionChain, SubagentProviderRecord } from '#shared/sidecar';
 import { disabledIn, factsOf } from '#shared/tools';
-import { type JsonRecord, record, trimmed } from '#shared/values';
+import { type JsonRecord, record, stringOf, trimmed } from '#shared/values';
 import type { HostProcess } from './host-process.ts';
 import { type LocalToolHandler, type LocalToolResult, LocalToolRuns } from './local-tools.ts';
 
@@ -59,8 +59,6 @@ type OwnMethod = Exclude<keyof HostProxyMethods, (typeof RELAYED)[number]>;
 
 const relayed: ReadonlySet<string> = new Set(RELAYED);
 
-const text = (value: unknown) => (value === undefined || value === null ? '' : String(value));
-
 function refusal(code: number, message: string, errorCode?: string): CodedError {
   const error = new CodedError(errorCode, message);
   error.code = code;
@@ -68,7 +66,7 @@ function refusal(code: number, message: string, errorCode?: string): CodedError 
 }
 
 const callKey = ({ sessionId, toolCallId }: { sessionId?: unknown; toolCallId?: unknown }) =>
-  `${text(sessionId)} ${text(toolCallId)}`;
+  `${stringOf(sessionId)} ${stringOf(toolCallId)}`;
 
 function present<Value>(value: Value | undefined, name: string): Value {
   if (value === undefined) throw new Error(`${name} unavailable`);
@@ -166,7 +164,7 @@ export class HostProxy {
       throw refusal(-32601, `host method not allowed from sidecar: ${method}`);
     }
     if (method === 'tools.execute') {
-      const toolName = text(params.toolName);
+      const toolName = stringOf(params.toolName);
       const refused = refusedWhilePlanning(toolName, params.mode);
       if (refused) return refused;
       const handler = this.#localTools.get(toolName);
@@ -174,7 +172,7 @@ export class HostProxy {
     }
     // Host-core hears of every abort, since it may have had a hand in the call.
     if (method === 'tools.abort') {
-      this.#runs.abort(text(params.sessionId), text(params.toolCallId));
+      this.#runs.abort(stringOf(params.sessionId), stringOf(params.toolCallId));
     }
     return method === 'tools.execute'
       ? this.#execute(params)
@@ -189,7 +187,7 @@ export class HostProxy {
       // What host-core had begun may go on without it. This has not begun.
       const isGone = stableCode(error) === ErrorCodes.HOST_UNAVAILABLE;
       if (!isGone || !this.#asking.delete(callKey(params))) throw error;
-      const message = `${text(params.toolName)} was not run: the user was asked for leave, and the question got lost.`;
+      const message = `${stringOf(params.toolName)} was not run: the user was asked for leave, and the question got lost.`;
       throw new CodedError('PERMISSION_TIMEOUT', message);
     }
   }
@@ -213,17 +211,17 @@ export class HostProxy {
   readonly #own: { [Method in OwnMethod]: (params: JsonRecord) => unknown } = {
     'project.instructions.resolve': ({ sessionId, path }) => {
       const resolve = present(this.#projectInstructionResolver, 'project instruction resolver');
-      const id = text(sessionId);
+      const id = stringOf(sessionId);
       return resolve({
         sessionId: id,
-        path: text(path),
+        path: stringOf(path),
         projectPath: this.#projectInstructionRoots.get(id.trim()),
       });
     },
     'provider.resolveAuth': (params) => {
       const resolve = present(this.#vendorAuthResolver, 'vendor account auth resolver');
-      const sessionId = text(params.sessionId).trim();
-      const providerId = text(params.providerId).trim();
+      const sessionId = stringOf(params.sessionId).trim();
+      const providerId = stringOf(params.providerId).trim();
       if (!this.#vendorAuthBindings.get(sessionId)?.has(providerId)) {
         throw refusal(-32000, 'provider is not bound to this session', 'PROVIDER_NOT_BOUND');
       }
@@ -231,7 +229,7 @@ export class HostProxy {
     },
     'provider.resolveSubagentModel': (params) => {
       const resolve = present(this.#subagentModelResolver, 'subagent model resolver');
-      const key = text(params.key).trim();
+      const key = stringOf(params.key).trim();
       if (!key.includes('/')) {
         throw refusal(-32602, "invalid model key; expected 'provider/model'");
       }
@@ -260,8 +258,8 @@ export class HostProxy {
     handler: LocalToolHandler,
     params: JsonRecord,
   ): Promise<unknown> {
-    const sessionId = text(params.sessionId);
-    const toolCallId = text(params.toolCallId);
+    const sessionId = stringOf(params.sessionId);
+    const toolCallId = stringOf(params.toolCallId);
     return this.#runs.run({ toolName, sessionId, toolCallId }, async (signal) => {
       // Host-core has the call approved like one of its own.
       if (factsOf(toolName).asks) {

@@ -4,6 +4,7 @@ import type { Backends, MainEvents } from '#main/core';
 import type { AgentExtensionBridge } from '#main/plugins';
 import { normalizeMode } from '#shared/chat';
 import { isSessionThinkingLevel } from '#shared/models';
+import { stringOf } from '#shared/values';
 
 export interface ExtensionBridgeOptions {
   backends: Backends;
@@ -12,7 +13,6 @@ export interface ExtensionBridgeOptions {
   events: Pick<MainEvents, 'models'>;
 }
 
-const text = (value: unknown) => (value === undefined || value === null ? '' : String(value));
 const list = (value: unknown) => (Array.isArray(value) ? value : []);
 
 /** Carries out what the agent's trusted extensions ask for in their sessions. */
@@ -23,35 +23,39 @@ export function createExtensionBridge(options: ExtensionBridgeOptions): TrustedE
 
   return {
     publishCommands: ({ sessionId, commands }) =>
-      agentExtensions.publishCommands(text(sessionId), list(commands)),
+      agentExtensions.publishCommands(stringOf(sessionId), list(commands)),
     publishDiagnostics: ({ sessionId, diagnostics, reports }) =>
-      agentExtensions.publishDiagnostics(text(sessionId), list(diagnostics), list(reports)),
+      agentExtensions.publishDiagnostics(stringOf(sessionId), list(diagnostics), list(reports)),
     requestUi: (request) => agentExtensions.requestUi(request),
 
     async configureModel({ sessionId, mode, providerId, modelId, thinkingLevel }) {
       const { session } = await backends.host().call('session.configure', {
-        id: text(sessionId).trim(),
+        id: stringOf(sessionId).trim(),
         mode: normalizeMode(mode),
-        providerId: text(providerId),
-        modelId: text(modelId),
+        providerId: stringOf(providerId),
+        modelId: stringOf(modelId),
         ...(isSessionThinkingLevel(thinkingLevel) && { thinkingLevel }),
       });
       if (!session) return { ok: false, session: null };
       const isWhole = session.providerId && session.modelId;
       const modelKey = isWhole ? `${session.providerId}/${session.modelId}` : null;
       const { thinkingLevel: chosen } = session;
-      events.models.emit({ sessionId: text(sessionId).trim(), modelKey, thinkingLevel: chosen });
+      events.models.emit({
+        sessionId: stringOf(sessionId).trim(),
+        modelKey,
+        thinkingLevel: chosen,
+      });
       return { ok: true, session };
     },
 
     queuePush: ({ sessionId, content, idempotencyKey }) =>
       queue().push({
-        sessionId: text(sessionId),
-        content: text(content),
+        sessionId: stringOf(sessionId),
+        content: stringOf(content),
         ...(typeof idempotencyKey === 'string' && { idempotencyKey }),
       }),
     async queuePrioritize({ id }) {
-      await queue().prioritize(text(id));
+      await queue().prioritize(stringOf(id));
       return { ok: true };
     },
   };

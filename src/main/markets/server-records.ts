@@ -6,7 +6,7 @@ import {
   type RequiredEnvSpec,
 } from '#shared/catalogues';
 import { isAllowedHttpUrl, isPublicHttpsUrl } from '#shared/network';
-import { type JsonRecord, record, recordsOf, trimmed } from '#shared/values';
+import { filledText, type JsonRecord, record, recordsOf, trimmed } from '#shared/values';
 
 /** The first category counts whose words stand in the texts of a server. */
 const CATEGORY_KEYWORDS: [CatalogCategory, RegExp][] = [
@@ -40,18 +40,17 @@ export function registryIdFromName(name: string): string {
   return /^[a-z]/.test(id) ? id : `mcp-${id}`.slice(0, 64);
 }
 
-/** A text with signs in it, as it is. */
-const text = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined);
-
 function argumentValues(list: unknown): string[] {
   return recordsOf(list).flatMap(({ type, name, value }) => {
-    const isNamed = type === 'named' || (text(name) && type !== 'positional');
-    return [isNamed ? text(name) : undefined, text(value)].filter((word) => word !== undefined);
+    const isNamed = type === 'named' || (filledText(name) && type !== 'positional');
+    return [isNamed ? filledText(name) : undefined, filledText(value)].filter(
+      (word) => word !== undefined,
+    );
   });
 }
 
 function inputOf(name: string, variable: JsonRecord): RequiredEnvSpec {
-  const description = text(variable.description);
+  const description = filledText(variable.description);
   const { default: usual } = variable;
   return {
     name,
@@ -64,7 +63,7 @@ function inputOf(name: string, variable: JsonRecord): RequiredEnvSpec {
 /** The values that a package takes from its environment. */
 const envSpecs = (found: JsonRecord): RequiredEnvSpec[] =>
   recordsOf(found.environmentVariables).flatMap((variable) => {
-    const name = text(variable.name);
+    const name = filledText(variable.name);
     const { value } = variable;
     const input = name && inputOf(name, variable);
     return input ? { ...input, ...(typeof value === 'string' && { defaultValue: value }) } : [];
@@ -86,7 +85,7 @@ function runForm({ packages }: JsonRecord): object | undefined {
   for (const [kind, { command, separator, ...needs }] of Object.entries(RUNNERS)) {
     const found = recordsOf(packages).find(
       ({ registryType, identifier }) =>
-        text(registryType)?.toLowerCase() === kind && trimmed(identifier),
+        filledText(registryType)?.toLowerCase() === kind && trimmed(identifier),
     );
     if (!found) continue;
     const name = packageSpecifier(found, separator);
@@ -135,7 +134,7 @@ function tokensOf({ value, variables }: JsonRecord): HeaderToken[] {
 function remoteHeaderTemplates(list: unknown): object {
   const byName = new Map<string, JsonRecord>();
   for (const header of recordsOf(list)) {
-    const name = text(header.name);
+    const name = filledText(header.name);
     if (name && typeof header.value === 'string') byName.set(name, header);
   }
   const headers = [...byName].map(([header, fields]) => ({
@@ -180,7 +179,8 @@ function remoteHeaderTemplates(list: unknown): object {
 
 function reachForm({ remotes }: JsonRecord): object | undefined {
   const found = recordsOf(remotes).find(
-    ({ type, url }) => text(type)?.toLowerCase() === 'streamable-http' && isPublicHttpsUrl(url),
+    ({ type, url }) =>
+      filledText(type)?.toLowerCase() === 'streamable-http' && isPublicHttpsUrl(url),
   );
   return found && { transport: 'http', url: found.url, ...remoteHeaderTemplates(found.headers) };
 }
@@ -188,7 +188,7 @@ function reachForm({ remotes }: JsonRecord): object | undefined {
 /** A registry's record as an entry; null for a server that can't be run or reached from here. */
 export function mapRegistryServer(value: unknown): McpCatalogEntry | null {
   const server = record(record(value)?.server);
-  const fullName = text(server?.name);
+  const fullName = filledText(server?.name);
   if (!server || !fullName) return null;
   const title = trimmed(server.title);
   const description = trimmed(server.description);

@@ -9,11 +9,10 @@ import {
   type SessionWindow,
 } from '#shared/chat';
 import type { RacpSession, RacpSessionSnapshot, RacpTurn } from '#shared/racp';
-import { record, trimmed } from '#shared/values';
+import { record, textOf, trimmed } from '#shared/values';
 
 const PLANNING_STATES: readonly PlanningState[] = ['inactive', 'planning', 'awaiting_approval'];
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 const timeOf = (value: unknown) =>
   Number.isNaN(Date.parse(textOf(value))) ? new Date(0).toISOString() : textOf(value);
 

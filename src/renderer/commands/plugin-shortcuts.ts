@@ -1,5 +1,6 @@
 import type { PluginRecord } from '#shared/ipc';
 import { isActiveInProject } from '#shared/projects';
+import { optionalText } from '#shared/values';
 
 /** Keys that run a command of a plugin while the window is in front. */
 export interface PluginShortcut {
@@ -13,8 +14,6 @@ export interface PluginShortcut {
   defaultBinding: string | undefined;
 }
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
-
 /** The shortcuts of the plugins that are active in a project, in their order. */
 export const pluginShortcutsIn = (
   plugins: readonly PluginRecord[],
@@ -26,8 +25,8 @@ export const pluginShortcutsIn = (
       settings.flatMap((setting) => {
         if (setting.type !== 'shortcut') return [];
         const { key, title, command, value } = setting;
-        const defaultBinding = textOf(setting.default);
-        const binding = textOf(value) ?? defaultBinding;
+        const defaultBinding = optionalText(setting.default);
+        const binding = optionalText(value) ?? defaultBinding;
         return { pluginId, pluginName, key, title, command, binding, defaultBinding };
       }),
     );

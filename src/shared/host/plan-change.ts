@@ -1,8 +1,7 @@
-import { record } from '#shared/values';
+import { optionalText, record } from '#shared/values';
 import type { PlanChange } from './notifications.ts';
 
 const STATES: readonly unknown[] = ['queued', 'running', 'completed', 'interrupted'];
-const text = (value: unknown) => (typeof value === 'string' ? value : undefined);
 
 /** The change with the members that an older host-core tells only inside `execution`. */
 export function normalizePlanChange(payload: PlanChange | undefined): Partial<PlanChange> {
@@ -10,8 +9,8 @@ export function normalizePlanChange(payload: PlanChange | undefined): Partial<Pl
   const execution = record(change.execution);
   if (!execution) return change;
   const told = {
-    proposalId: change.proposalId || text(execution.proposalId),
-    executionId: change.executionId || text(execution.id),
+    proposalId: change.proposalId || optionalText(execution.proposalId),
+    executionId: change.executionId || optionalText(execution.id),
     executionState:
       change.executionState || (STATES.includes(execution.state) ? execution.state : undefined),
   };

@@ -1,6 +1,6 @@
 import type { SessionMode, SessionThinkingLevel } from '#shared/chat';
 import type { SpeechRole } from '#shared/speech';
-import { record } from '#shared/values';
+import { record, textOf } from '#shared/values';
 import type { PluginManifest } from './manifest.ts';
 
 /*
@@ -147,8 +147,6 @@ export interface PluginHostLog {
 }
 
 export type MessageFromPlugin = HostApiCall | PluginHostResult | PluginHostLog;
-
-const textOf = (value: unknown, otherwise = '') => (typeof value === 'string' ? value : otherwise);
 
 /** Reads what a plugin's process sends; nothing for what is no message. */
 export function readPluginMessage(value: unknown): MessageFromPlugin | undefined {

@@ -21,6 +21,20 @@ export function recordsOf(value: unknown): JsonRecord[] {
     .filter((entry) => entry !== undefined);
 }
 
+/** The text itself; another one for anything that is no text. */
+export const textOf = (value: unknown, otherwise = ''): string =>
+  typeof value === 'string' ? value : otherwise;
+
+/** The text itself; nothing for anything that is no text. */
+export const optionalText = (value: unknown): string | undefined =>
+  typeof value === 'string' ? value : undefined;
+
+/** The text itself; nothing for an empty one and for anything that is no text. */
+export const filledText = (value: unknown): string | undefined => optionalText(value) || undefined;
+
+/** Any value as `String` writes it; another text where there is none. */
+export const stringOf = (value: unknown, otherwise = ''): string => String(value ?? otherwise);
+
 /** The trimmed text, or nothing for a blank one and for anything that is no text. */
 export function trimmed(value: unknown): string | undefined {
   return typeof value === 'string' ? value.trim() || undefined : undefined;

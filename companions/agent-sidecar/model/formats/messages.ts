@@ -1,6 +1,6 @@
 import type { HostedSearchRound } from '#shared/chat';
 import { usageOf } from '#shared/model-requests';
-import { type JsonRecord, record, recordsOf, trimmed } from '#shared/values';
+import { type JsonRecord, record, recordsOf, textOf, trimmed } from '#shared/values';
 import {
   brokeOff,
   declined,
@@ -18,8 +18,6 @@ interface Block {
   streamed: string;
   call?: ReplyCall;
 }
-
-const textIn = (value: unknown) => (typeof value === 'string' ? value : '');
 
 function parsed(text: string): JsonRecord | undefined {
   try {
@@ -81,13 +79,13 @@ export class MessageReader extends ReplyReader {
     this.blocks.set(place, block);
     switch (value.type) {
       case 'text':
-        this.write(block, textIn(value.text));
+        this.write(block, textOf(value.text));
         break;
       case 'thinking':
-        this.think(block, textIn(value.thinking));
+        this.think(block, textOf(value.thinking));
         break;
       case 'tool_use':
-        block.call = { id: newCallId(), name: textIn(value.name), argumentsText: '' };
+        block.call = { id: newCallId(), name: textOf(value.name), argumentsText: '' };
         this.onDelta({ toolCall: true });
         break;
       case 'server_tool_use':
@@ -101,16 +99,16 @@ export class MessageReader extends ReplyReader {
     const { value } = block;
     switch (delta.type) {
       case 'text_delta':
-        this.write(block, textIn(delta.text));
+        this.write(block, textOf(delta.text));
         break;
       case 'thinking_delta':
-        this.think(block, textIn(delta.thinking));
+        this.think(block, textOf(delta.thinking));
         break;
       case 'signature_delta':
-        value.signature = textIn(value.signature) + textIn(delta.signature);
+        value.signature = textOf(value.signature) + textOf(delta.signature);
         break;
       case 'input_json_delta':
-        block.streamed += textIn(delta.partial_json);
+        block.streamed += textOf(delta.partial_json);
         if (value.type === 'server_tool_use' && parsed(block.streamed)) {
           this.onDelta({ searches: this.searches() });
         }

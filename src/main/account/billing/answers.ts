@@ -1,13 +1,11 @@
 // Checks the service's answers about plans, subscriptions and orders.
 import type { AccountPlan, AccountSubscription, PaymentMethod } from '#shared/account';
-import { type JsonRecord, record } from '#shared/values';
+import { type JsonRecord, record, textOf } from '#shared/values';
 import { invalidResponse, isCount, isId, isTime } from '../checks.ts';
 import type { CheckoutOrder } from '../contract.ts';
 import { AccountError } from '../error.ts';
 
 const KNOWN_STATUS = ['active', 'expired', 'cancelled'] as const;
-
-const textOr = (value: unknown, fallback = '') => (typeof value === 'string' ? value : fallback);
 
 /** The plans on sale. */
 export function parsePlans(value: unknown): AccountPlan[] {
@@ -30,12 +28,12 @@ export function parsePlans(value: unknown): AccountPlan[] {
       return {
         id,
         title,
-        subtitle: textOr(plan.subtitle),
+        subtitle: textOf(plan.subtitle),
         price,
         currency,
-        durationUnit: textOr(plan.duration_unit),
+        durationUnit: textOf(plan.duration_unit),
         durationValue: typeof plan.duration_value === 'number' ? plan.duration_value : 0,
-        group: textOr(plan.upgrade_group),
+        group: textOf(plan.upgrade_group),
       };
     });
 }
@@ -76,7 +74,7 @@ export function parseAccountSubscriptions(value: unknown, userId: number): Accou
       id,
       planId,
       status: KNOWN_STATUS.find((known) => known === status) ?? 'unknown',
-      group: textOr(entry.upgrade_group),
+      group: textOf(entry.upgrade_group),
       startsAt,
       expiresAt,
       nextResetAt: timestamp(entry.next_reset_time),

@@ -3,9 +3,6 @@ import { invalid } from './api-error.ts';
 /** No system knows longer paths. */
 export const MAX_PATH_LENGTH = 4096;
 
-/** An argument that may be left out: empty when it is no text. */
-export const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
-
 /** An argument that has to be text. */
 export function requireText(value: unknown, name: string): string {
   if (typeof value === 'string') return value;

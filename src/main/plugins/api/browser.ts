@@ -1,7 +1,6 @@
 import type { BrowserState } from '#shared/ipc';
 import { BROWSER_PLUGIN_ID } from '#shared/plugins';
-import { record } from '#shared/values';
-import { textOf } from './arguments.ts';
+import { record, textOf } from '#shared/values';
 import type { Handlers, HostCall } from './handler.ts';
 
 /**

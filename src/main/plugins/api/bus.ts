@@ -5,6 +5,7 @@ import {
   isValidBusTopicPattern,
   matchesBusTopic,
 } from '#shared/plugins';
+import { stringOf } from '#shared/values';
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import { apiError, invalid } from './api-error.ts';
 import type { Handlers, HostCall } from './handler.ts';
@@ -19,8 +20,6 @@ interface BusSubscription {
   run: LoadedPlugin;
   pattern: string;
 }
-
-const textOf = (value: unknown) => String(value ?? '');
 
 /** Writes to the log what came of a call about a topic. */
 const auditBus = (
@@ -75,7 +74,7 @@ export function createBusHandlers(now: () => number = Date.now): Handlers<'bus'>
   return {
     'bus.publish'(call, given, payload) {
       const { run } = call;
-      const topic = textOf(given);
+      const topic = stringOf(given);
       const refuse = (errorCode: string, code: string, message: string) => {
         auditBus(call, 'publish', topic, { ok: false, errorCode });
         return apiError(code, message);
@@ -109,7 +108,7 @@ export function createBusHandlers(now: () => number = Date.now): Handlers<'bus'>
 
     'bus.subscribe'(call, given) {
       const { run } = call;
-      const pattern = textOf(given);
+      const pattern = stringOf(given);
       const refuse = (errorCode: string, code: string, message: string) => {
         auditBus(call, 'subscribe', pattern, { ok: false, errorCode });
         return apiError(code, message);
@@ -133,7 +132,7 @@ export function createBusHandlers(now: () => number = Date.now): Handlers<'bus'>
     },
 
     'bus.unsubscribe'(call, given) {
-      const id = textOf(given);
+      const id = stringOf(given);
       const subscription = subscriptions.get(id);
       if (subscription?.run === call.run) {
         subscriptions.delete(id);

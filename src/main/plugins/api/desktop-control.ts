@@ -1,8 +1,7 @@
 import type { DesktopControl } from '#main/control';
 import { stableCode } from '#shared/errors';
-import { record, trimmed } from '#shared/values';
+import { record, textOf, trimmed } from '#shared/values';
 import { apiError, denied } from './api-error.ts';
-import { textOf } from './arguments.ts';
 import type { PluginConsent } from './consent.ts';
 import type { Handlers, HostCall } from './handler.ts';
 

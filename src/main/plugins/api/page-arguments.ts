@@ -1,11 +1,8 @@
 import type { HostApiWith } from '#shared/plugins';
-import type { JsonRecord } from '#shared/values';
+import { type JsonRecord, optionalText, stringOf } from '#shared/values';
 
 /** Pages name what they send; the calls behind their channels take it in order. */
 type ReadArguments = (payload: JsonRecord) => unknown[];
-
-const text = (value: unknown, otherwise = '') =>
-  value === undefined || value === null ? otherwise : String(value);
 
 const nothing: ReadArguments = () => [];
 const whole: ReadArguments = (payload) => [payload];
@@ -13,22 +10,22 @@ const whole: ReadArguments = (payload) => [payload];
 const texts =
   (...names: string[]): ReadArguments =>
   (payload) =>
-    names.map((name) => text(payload[name]));
+    names.map((name) => stringOf(payload[name]));
 
 /** The named members that are no blank texts. */
 const filled = (payload: JsonRecord, ...names: string[]) =>
   Object.fromEntries(
-    names.map((name) => [name, text(payload[name])]).filter(([, value]) => value !== ''),
+    names.map((name) => [name, stringOf(payload[name])]).filter(([, value]) => value !== ''),
   );
 
 const notification: ReadArguments = (payload) => [
-  { title: text(payload.title, 'Plugin'), ...filled(payload, 'body') },
+  { title: stringOf(payload.title, 'Plugin'), ...filled(payload, 'body') },
 ];
-const grantOf = ({ grantId }: JsonRecord) => (typeof grantId === 'string' ? grantId : undefined);
+const grantOf = ({ grantId }: JsonRecord) => optionalText(grantId);
 
 /** Turns the payload of each page channel into the arguments of its call. */
 export const PAGE_ARGUMENTS: Readonly<Record<HostApiWith<'pages'>, ReadArguments>> = {
-  'ui.showToast': ({ message, level }) => [text(message), level],
+  'ui.showToast': ({ message, level }) => [stringOf(message), level],
   'ui.notify': notification,
   'ui.getNotificationPermission': nothing,
   'ui.requestNotificationPermission': nothing,
@@ -36,9 +33,9 @@ export const PAGE_ARGUMENTS: Readonly<Record<HostApiWith<'pages'>, ReadArguments
   'ui.closePanel': nothing,
 
   'fs.readText': texts('path'),
-  'fs.stat': (payload) => [text(payload.path), grantOf(payload)],
+  'fs.stat': (payload) => [stringOf(payload.path), grantOf(payload)],
   'fs.readRange': (payload) => [
-    text(payload.path),
+    stringOf(payload.path),
     Number(payload.byteOffset),
     Number(payload.length),
     grantOf(payload),
@@ -47,7 +44,7 @@ export const PAGE_ARGUMENTS: Readonly<Record<HostApiWith<'pages'>, ReadArguments
   'fs.openDefault': texts('path'),
   'fs.reveal': texts('path'),
   'fs.writeText': texts('path', 'content'),
-  'fs.glob': ({ pattern }) => [text(pattern, '*')],
+  'fs.glob': ({ pattern }) => [stringOf(pattern, '*')],
   'fs.list': texts('path'),
   'fs.requestDirectory': nothing,
 
@@ -58,18 +55,23 @@ export const PAGE_ARGUMENTS: Readonly<Record<HostApiWith<'pages'>, ReadArguments
   'net.fetch': (payload) => {
     const { url, headers, timeoutMs } = payload;
     const limit = typeof timeoutMs === 'number' && { timeoutMs };
-    return [{ url: text(url), headers, ...filled(payload, 'method', 'body'), ...limit }];
+    return [{ url: stringOf(url), headers, ...filled(payload, 'method', 'body'), ...limit }];
   },
 
   'plugin.getSettings': nothing,
   'app.getAppearance': nothing,
   'app.setTheme': texts('themeId'),
   'themes.upsert': ({ id, label, base, css }) => [
-    { id: text(id), label: text(label), base: base === 'light' ? base : 'dark', css: text(css) },
+    {
+      id: stringOf(id),
+      label: stringOf(label),
+      base: base === 'light' ? base : 'dark',
+      css: stringOf(css),
+    },
   ],
-  'themes.remove': ({ themeId, id }) => [text(themeId, text(id))],
+  'themes.remove': ({ themeId, id }) => [stringOf(themeId, stringOf(id))],
   'themes.list': nothing,
-  'themes.setVariables': ({ themeId, values = {} }) => [text(themeId), values],
+  'themes.setVariables': ({ themeId, values = {} }) => [stringOf(themeId), values],
   'workspace.get': nothing,
   'models.list': nothing,
 

@@ -1,9 +1,8 @@
 import type { Contributions, PluginTool } from '#main/contributions';
 import { pluginToolName } from '#shared/plugins';
 import type { ContributedFacts } from '#shared/tools';
-import { cutText, record } from '#shared/values';
+import { cutText, record, textOf } from '#shared/values';
 import { apiError, denied, invalid } from './api-error.ts';
-import { textOf } from './arguments.ts';
 import type { Handlers } from './handler.ts';
 
 const texts = (value: unknown) =>

@@ -11,10 +11,9 @@ import {
   normalizeKeybinding,
 } from '#shared/keys';
 import { CONTRIBUTION_KINDS } from '#shared/plugins';
-import { record } from '#shared/values';
+import { record, textOf } from '#shared/values';
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import { apiError, invalid } from './api-error.ts';
-import { textOf } from './arguments.ts';
 import type { Audit } from './audit.ts';
 import type { Handlers } from './handler.ts';
 

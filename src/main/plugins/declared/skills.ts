@@ -4,7 +4,7 @@ import { readProjectFile } from '#node/files';
 import { parseFrontMatter } from '#shared/documents';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
 import { CONTRIBUTION_KINDS, type PluginSkillContribution, pluginSkillId } from '#shared/plugins';
-import { cutText, record, trimmed } from '#shared/values';
+import { cutText, record, textOf, trimmed } from '#shared/values';
 import { type Audit, createSkipped } from '../api/audit.ts';
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 
@@ -22,8 +22,6 @@ function shorten(text: string): string {
   if (text.length <= MAX_SKILL_DESCRIPTION_CHARS) return text;
   return `${cutText(text, MAX_SKILL_DESCRIPTION_CHARS - 1).trimEnd()}…`;
 }
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
 
 /** Offers the agent the documents by which a plugin teaches it something. */
 export function createSkillRegistration(options: { contributions: Contributions; audit: Audit }) {
@@ -76,8 +74,8 @@ export function createSkillRegistration(options: { contributions: Contributions;
     if (contributions.find('skills', id)) {
       throw new CodedError('DUPLICATE', `${id} is there already`);
     }
-    const name = (textOf(declared.name) ?? fields.get('name') ?? '').trim() || skillId;
-    const description = textOf(declared.description) ?? fields.get('description') ?? '';
+    const name = textOf(declared.name, fields.get('name')).trim() || skillId;
+    const description = textOf(declared.description, fields.get('description'));
     run.ended.throwIfAborted();
     contributions.add('skills', run, {
       pluginId: run.id,

@@ -2,7 +2,7 @@ import { CodedError, messageOf, stableCode } from '#shared/errors';
 import type { SshBootstrapRequest, SshHostMetadata } from '#shared/ipc';
 import { TESSARY_ORIGIN } from '#shared/models';
 import { RACP_WS_PATH, REMOTE_HOST_TARGET, remoteHostBundle } from '#shared/racp';
-import { record, trimmed } from '#shared/values';
+import { record, textOf, trimmed } from '#shared/values';
 import type { Log } from '../log.ts';
 import {
   parseBootstrapOutput,
@@ -68,8 +68,6 @@ const failed = (message: string, data?: unknown, code = 'HOST_BOOTSTRAP_FAILED')
   new CodedError(code, message, data);
 
 export const racpUrlForLocalPort = (port: number) => `ws://127.0.0.1:${port}${RACP_WS_PATH}`;
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
 const stepFailure = (step: string, stderr: unknown) =>
   failed(remoteStepMessage(step), { step, stderr: textOf(stderr).slice(-2000) });

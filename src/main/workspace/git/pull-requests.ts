@@ -1,14 +1,12 @@
 import { type ProgramOptions, type ProgramResult, runProgram } from '#main/core';
 import { messageOf } from '#shared/errors';
 import type { PullRequestList, PullRequestSummary } from '#shared/ipc';
-import { record } from '#shared/values';
+import { record, stringOf } from '#shared/values';
 import { gitEnvironment } from './run-git.ts';
 
 const FIELDS = 'number,title,url,author,headRefName,baseRefName,updatedAt,isDraft';
 const TIMEOUT_MS = 30_000;
 const MAX_BYTES = 1024 * 1024;
-
-const textOf = (value: unknown) => (value ? String(value) : '');
 
 function summaryOf(value: unknown): PullRequestSummary {
   const pull = record(value) ?? {};
@@ -18,9 +16,9 @@ function summaryOf(value: unknown): PullRequestSummary {
   );
   return {
     number: Number(pull.number),
-    title: textOf(pull.title),
-    url: textOf(pull.url),
-    ...(author && { author: textOf(author.login) }),
+    title: stringOf(pull.title),
+    url: stringOf(pull.url),
+    ...(author && { author: stringOf(author.login) }),
     ...Object.fromEntries(named),
     isDraft: Boolean(pull.isDraft),
   };

@@ -2,6 +2,7 @@ import { messageThinking } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
 import type { AppSettings } from '#shared/settings';
 import type { TextKey } from '#shared/texts';
+import { filledText } from '#shared/values';
 import type { ActivityItem, ActivityPart, MessageEntry } from '../projection/entries.ts';
 import { taskControlToolKind, toolKind } from '../projection/tool-names.ts';
 import { toolCallSummary } from '../projection/tool-summaries.ts';
@@ -13,7 +14,6 @@ import {
   isSubagentCallItem,
   taskControlEntries,
 } from './delegations.ts';
-import { textOf } from './tool-result.ts';
 import { runOutcome } from './tool-state.ts';
 
 export type ThinkingDisplayMode = NonNullable<AppSettings['thinkingDisplayMode']>;
@@ -79,7 +79,7 @@ export const withoutMarks = (thoughts: string): string =>
 
 /** The subject of a step, for the line of a closed group. */
 export function activityPreview(item: ActivityItem): string {
-  if (item.kind === 'hostedSearch') return textOf(item.round.query) ?? '';
+  if (item.kind === 'hostedSearch') return filledText(item.round.query) ?? '';
   const { message } = item;
   if (item.kind === 'thinking') {
     const lines = messageThinking(message).split('\n');

@@ -6,11 +6,10 @@ import { Button, ChevronIcon, CloseIcon, StatusMark, TooltipButton } from '#rend
 import { isSendFailure, providerDisplayLabel, useAppStore } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
 import { isCertificateVerificationError } from '#shared/errors';
-import { record } from '#shared/values';
+import { filledText, record } from '#shared/values';
 import { CopyButton } from '../message-meta.tsx';
 import { useDisclosureAnchorNotifier } from '../scrolling/disclosure-anchor.ts';
 import { useIsRunning } from '../session.ts';
-import { textOf } from './tool-result.ts';
 
 /** Errors that only the settings can mend. */
 const SETUP_CODES = ['MODEL_NOT_CONFIGURED', 'PROVIDER_SECRET_MISSING', 'PROVIDER_UNAUTHORIZED'];
@@ -23,7 +22,7 @@ const IS_STORE_FULL = /database or disk is full|ENOSPC/;
 
 type MessageError = NonNullable<TranscriptMessage['error']>;
 
-const networkCodeOf = ({ details }: MessageError) => textOf(record(details)?.networkCode);
+const networkCodeOf = ({ details }: MessageError) => filledText(record(details)?.networkCode);
 
 /** Other limits pass by themselves; this one has to be paid for. */
 const isSpent = ({ code, retriable }: MessageError) =>

@@ -1,8 +1,8 @@
 import type { TranscriptMessage } from '#shared/chat';
-import { type JsonRecord, record, recordsOf } from '#shared/values';
+import { filledText, type JsonRecord, record, recordsOf } from '#shared/values';
 import type { ActivityItem, ToolItem } from '../projection/entries.ts';
 import { isSubagentToolName, taskControlToolKind } from '../projection/tool-names.ts';
-import { numberOf, textOf, toolResultRecord } from './tool-result.ts';
+import { numberOf, toolResultRecord } from './tool-result.ts';
 
 /*
  * Facts about a subagent are spread over several calls: the one that runs it, and those that wait
@@ -54,11 +54,11 @@ export const isSubagentCallItem = (item: ActivityItem): item is ToolItem =>
   item.kind === 'tool' && runsSubagent(item.message);
 
 export const delegationIdOf = (message: TranscriptMessage): string | undefined =>
-  textOf(toolResultRecord(message).delegationId);
+  filledText(toolResultRecord(message).delegationId);
 
 /** The name of the call's subagent; empty when it has none. */
 export const subagentAgentName = ({ message, delegate }: Pick<ToolItem, 'message' | 'delegate'>) =>
-  delegate?.agentName ?? textOf(record(message.toolArgs)?.agent) ?? '';
+  delegate?.agentName ?? filledText(record(message.toolArgs)?.agent) ?? '';
 
 /** The latest state of every subagent. Once the turn is over, none runs any more. */
 export function delegationStatuses(
@@ -67,7 +67,7 @@ export function delegationStatuses(
 ): DelegationStatuses {
   const statuses = new Map<string, DelegationStatus>();
   const note = (id: unknown, status: DelegationStatus | undefined) => {
-    if (textOf(id) && status) statuses.set(String(id), status);
+    if (filledText(id) && status) statuses.set(String(id), status);
   };
   const messages = toolMessages(items);
   for (const message of messages) {
@@ -79,7 +79,7 @@ export function delegationStatuses(
   for (const message of messages.filter(runsSubagent)) {
     const { delegationId, status } = toolResultRecord(message);
     if (status !== 'running') note(delegationId, statusOf(status));
-    const id = textOf(delegationId);
+    const id = filledText(delegationId);
     if (!turnLive && id && (statuses.get(id) ?? 'running') === 'running') {
       statuses.set(id, 'aborted');
     }
@@ -90,7 +90,7 @@ export function delegationStatuses(
 export function delegationTimings(items: readonly ActivityItem[]): DelegationTimings {
   const timings = new Map<string, DelegationTiming>();
   const note = (entry: JsonRecord) => {
-    const id = textOf(entry.delegationId);
+    const id = filledText(entry.delegationId);
     const timing = timingOf(entry);
     if (id && Object.keys(timing).length > 0) timings.set(id, { ...timings.get(id), ...timing });
   };
@@ -175,11 +175,11 @@ export function taskControlEntries(message: TranscriptMessage): TaskControlEntry
   if (!taskControlToolKind(message.toolName)) return [];
   const { delegations, stopped } = toolResultRecord(message);
   const read = (entry: JsonRecord, status: DelegationStatus): TaskControlEntry[] => {
-    const delegationId = textOf(entry.delegationId);
+    const delegationId = filledText(entry.delegationId);
     if (!delegationId) return [];
     const { startedAt, completedAt } = timingOf(entry);
     const isTimed = startedAt !== undefined && completedAt !== undefined;
-    const agentName = textOf(entry.agent) ?? '';
+    const agentName = filledText(entry.agent) ?? '';
     return [
       {
         delegationId,

@@ -1,8 +1,8 @@
 import type { TranscriptMessage } from '#shared/chat';
 import type { TextKey } from '#shared/texts';
 import type { ToolName } from '#shared/tools';
-import { listOf, record, trimmed } from '#shared/values';
-import { textOf, toolResultRecord } from './tool-result.ts';
+import { filledText, listOf, record, trimmed } from '#shared/values';
+import { toolResultRecord } from './tool-result.ts';
 
 export interface GeneratedImage {
   path: string;
@@ -46,7 +46,7 @@ export function filmOf(message: MediaCall): string | undefined {
 export function generatedImagesOf(message: MediaCall): GeneratedImage[] {
   return resultsOf(message).flatMap((result, index) => {
     const path = result?.status === 'succeeded' && trimmed(result.path);
-    const mimeType = textOf(result?.mimeType);
+    const mimeType = filledText(result?.mimeType);
     return path ? [{ path, index, ...(mimeType && { mimeType }) }] : [];
   });
 }
@@ -54,7 +54,7 @@ export function generatedImagesOf(message: MediaCall): GeneratedImage[] {
 export function failedImagesOf(message: MediaCall): FailedImage[] {
   return resultsOf(message).flatMap((result, index) => {
     if (!result || (result.status === 'succeeded' && trimmed(result.path))) return [];
-    const errorCode = textOf(result.errorCode);
+    const errorCode = filledText(result.errorCode);
     return [{ index, ...(errorCode && { errorCode }) }];
   });
 }

@@ -5,11 +5,10 @@ import { useTranslator } from '#renderer/foundation';
 import { FetchIcon, StatusMark } from '#renderer/kit';
 import type { HostedSearchRound } from '#shared/chat';
 import type { TextKey } from '#shared/texts';
-import { listOf, record } from '#shared/values';
+import { filledText, listOf, record } from '#shared/values';
 import { useRevealRequest } from '../search/search-target.ts';
 import { disclosureKey, useDisclosure } from './disclosure.tsx';
 import { StepRow } from './step-row.tsx';
-import { textOf } from './tool-result.ts';
 
 const HOSTED_SEARCH_SOURCE_LIMIT = 5;
 
@@ -34,10 +33,10 @@ interface Source {
 function sourcesOf({ url, sources }: HostedSearchRound): Source[] {
   const found = listOf(sources).flatMap((value) => {
     const source = record(value);
-    const address = textOf(source?.url);
-    return address ? [{ url: address, title: textOf(source?.title) }] : [];
+    const address = filledText(source?.url);
+    return address ? [{ url: address, title: filledText(source?.title) }] : [];
   });
-  const all: Source[] = textOf(url) ? [{ url: String(url) }, ...found] : found;
+  const all: Source[] = filledText(url) ? [{ url: String(url) }, ...found] : found;
   return all.filter((source, index) => all.findIndex((one) => one.url === source.url) === index);
 }
 
@@ -54,7 +53,7 @@ export const HostedSearchRow = memo(function HostedSearchRow(props: HostedSearch
   const { messageId, round, streaming, autoOpen = false } = props;
   const { t } = useTranslator();
   const { id = '', status, url } = round;
-  const query = textOf(round.query);
+  const query = filledText(round.query);
   const isSearching = streaming && status === 'searching';
   const hasFailed = status === 'failed';
   const disclosure = useDisclosure(

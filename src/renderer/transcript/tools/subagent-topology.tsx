@@ -5,7 +5,7 @@ import { joinClassNames, type Status, StatusMark, TooltipButton } from '#rendere
 import { subagentTab, useAppStore, workPanelSurfaceId } from '#renderer/store';
 import { THINKING_LEVELS, type TranscriptMessage } from '#shared/chat';
 import { legibleName } from '#shared/legible';
-import { cutText } from '#shared/values';
+import { cutText, filledText } from '#shared/values';
 import { formatDurationSeconds } from '../projection/durations.ts';
 import type { ToolItem } from '../projection/entries.ts';
 import { sameDelegateGroup } from '../projection/reuse.ts';
@@ -24,7 +24,7 @@ import {
   isCreatingSubagent,
   subagentAgentName,
 } from './delegations.ts';
-import { textOf, toolResultRecord } from './tool-result.ts';
+import { toolResultRecord } from './tool-result.ts';
 
 const MARKS: Record<DelegationStatus, Status> = {
   running: 'running',
@@ -40,7 +40,7 @@ const MARKS: Record<DelegationStatus, Status> = {
 function modelLineOf(message: TranscriptMessage): string {
   const { modelId, thinkingLevel } = toolResultRecord(message);
   const level = THINKING_LEVELS.find((known) => known === thinkingLevel && known !== 'off');
-  return [textOf(modelId), level].filter(Boolean).join(' ');
+  return [filledText(modelId), level].filter(Boolean).join(' ');
 }
 
 /** How long a subagent has worked, in seconds. It goes on while it runs. */

@@ -2,12 +2,12 @@ import { languageForPath } from '#renderer/kit';
 import { workspaceChangeOf } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
 import type { DiffHunk } from '#shared/host';
-import { type JsonRecord, listOf, record, valueAsText } from '#shared/values';
+import { filledText, type JsonRecord, listOf, record, valueAsText } from '#shared/values';
 import { taskControlToolKind, toolKind } from '../projection/tool-names.ts';
 import { toolSummaryArgKey } from '../projection/tool-summaries.ts';
 import { editHunks } from './edit-hunks.ts';
 import { failedImagesOf, filmOf, generatedImagesOf } from './generated-image-list.ts';
-import { numberOf, textOf, textResult, toolResultValue } from './tool-result.ts';
+import { numberOf, textResult, toolResultValue } from './tool-result.ts';
 
 /** The role of a part of a call's body, which is also its heading. */
 export type ToolBlockRole =
@@ -112,7 +112,7 @@ export function codeBlock(
 
 /** A block of code for a text that is there. */
 const codeBlocks = (text: unknown, ...[role, ...more]: [ToolBlockRole, string?, object?]) =>
-  textOf(text) ? [codeBlock(role, String(text), ...more)] : [];
+  filledText(text) ? [codeBlock(role, String(text), ...more)] : [];
 
 const isTextList = (value: unknown): value is string[] =>
   Array.isArray(value) && value.every((item) => typeof item === 'string');
@@ -130,7 +130,8 @@ function filesBlock(paths: unknown, label?: string): FilesToolBlock[] {
   ];
 }
 
-const pathIn = (entry: JsonRecord | undefined) => textOf(entry?.path) ?? textOf(entry?.file);
+const pathIn = (entry: JsonRecord | undefined) =>
+  filledText(entry?.path) ?? filledText(entry?.file);
 
 function matchGroupsBlock(entries: unknown, label?: string): MatchesToolBlock[] {
   const groups: MatchesToolBlock['groups'] = [];
@@ -143,7 +144,7 @@ function matchGroupsBlock(entries: unknown, label?: string): MatchesToolBlock[] 
     count += 1;
     if (count > MAX_LISTED_ITEMS) continue;
     if (groups.at(-1)?.path !== path) groups.push({ path, lines: [] });
-    groups.at(-1)?.lines.push({ line, text: textOf(entry?.text) ?? '' });
+    groups.at(-1)?.lines.push({ line, text: filledText(entry?.text) ?? '' });
   }
   if (groups.length === 0) return [];
   const hidden = Math.max(0, count - MAX_LISTED_ITEMS);
@@ -170,10 +171,10 @@ function countsBlock(counts: unknown): FieldsToolBlock[] {
 function delegationSummaryBlock({ delegations, stopped }: JsonRecord): FieldsToolBlock[] {
   const rows = [...listOf(delegations), ...listOf(stopped)].flatMap((value) => {
     const entry = record(value);
-    const label = textOf(entry?.agent) ?? textOf(entry?.delegationId);
+    const label = filledText(entry?.agent) ?? filledText(entry?.delegationId);
     if (!entry || !label) return [];
     const [startedAt, completedAt] = [numberOf(entry.startedAt), numberOf(entry.completedAt)];
-    const parts = [textOf(entry.status)];
+    const parts = [filledText(entry.status)];
     if (startedAt !== undefined && completedAt !== undefined) {
       parts.push(`${Math.max(0, Math.round((completedAt - startedAt) / 1000))}s`);
     }
@@ -234,10 +235,10 @@ export interface ToolBlocksOptions {
 }
 
 const fileLanguage = (...paths: unknown[]) =>
-  languageForPath(paths.map(textOf).find(Boolean) ?? '');
+  languageForPath(paths.map(filledText).find(Boolean) ?? '');
 
 function editBlocks(message: Call, args: JsonRecord): ToolResultBlock[] {
-  const ops = textOf(args.ops);
+  const ops = filledText(args.ops);
   if (!ops || workspaceChangeOf(message as TranscriptMessage)) return [];
   const hunks = editHunks(ops);
   if (!hunks) return [codeBlock('input', ops)];
@@ -285,7 +286,7 @@ function kindBlocks(
         ),
       ];
     case 'run': {
-      const command = options.hideSummaryArg ? undefined : (textOf(args.command) ?? args.cmd);
+      const command = options.hideSummaryArg ? undefined : (filledText(args.command) ?? args.cmd);
       const output = typeof result.stdout === 'string' ? result.stdout : result.output;
       return [
         ...codeBlocks(command, 'command', 'bash'),
@@ -323,18 +324,19 @@ function anyResult(value: unknown): ToolResultBlock[] {
 function toolKindBlocks(message: Call, args: JsonRecord, options: ToolBlocksOptions) {
   const value = toolResultValue(message);
   const result = record(value) ?? {};
-  const error = textOf(result.error);
-  const code = textOf(result.code);
+  const error = filledText(result.error);
+  const code = filledText(result.code);
   const blocks: ToolResultBlock[] = [
     ...(error
       ? [{ kind: 'note', role: 'error', text: error, ...(code && { code }) } as const]
       : []),
     ...kindBlocks(message, args, result, options),
   ];
-  const notice = textOf(result.notice);
+  const notice = filledText(result.notice);
   if (notice && blocks.length > 0) blocks.push({ kind: 'note', role: 'notice', text: notice });
   const isCommand =
-    toolKind(message.toolName) === 'run' && Boolean(textOf(args.command) ?? textOf(args.cmd));
+    toolKind(message.toolName) === 'run' &&
+    Boolean(filledText(args.command) ?? filledText(args.cmd));
   // Pictures and films stand below the turn. Where none was made, the result says more.
   const isMade = generatedImagesOf(message).length > 0 || filmOf(message) !== undefined;
   const isShown = isMade && failedImagesOf(message).length === 0;

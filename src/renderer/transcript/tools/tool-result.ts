@@ -1,8 +1,5 @@
 import type { TranscriptMessage } from '#shared/chat';
-import { type JsonRecord, listOf, record } from '#shared/values';
-
-export const textOf = (value: unknown): string | undefined =>
-  typeof value === 'string' && value !== '' ? value : undefined;
+import { filledText, type JsonRecord, listOf, record } from '#shared/values';
 
 export const numberOf = (value: unknown): number | undefined =>
   typeof value === 'number' && Number.isFinite(value) ? value : undefined;
@@ -31,7 +28,7 @@ export function toolResultValue({ toolResult, content }: Result): unknown {
 
 /** What a call was about, where only its result tells. */
 export const subjectOf = ({ toolResult }: Pick<Result, 'toolResult'>): string | undefined =>
-  textOf(record(record(toolResult)?.details)?.subject);
+  filledText(record(record(toolResult)?.details)?.subject);
 
 /** The result as a record; an empty one when it is none. */
 export const toolResultRecord = (message: Result): JsonRecord =>
@@ -40,6 +37,6 @@ export const toolResultRecord = (message: Result): JsonRecord =>
 /** The words in a call's result; nothing when they are blank. */
 export function textResult({ toolResult }: Pick<TranscriptMessage, 'toolResult'>) {
   const result = record(toolResult);
-  const text = result ? toldTexts(result) : textOf(toolResult);
+  const text = result ? toldTexts(result) : filledText(toolResult);
   return text?.trim() ? text : undefined;
 }
