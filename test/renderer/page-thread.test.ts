@@ -290,6 +290,20 @@ it('keeps an answer in view that a failure has cut short', async () => {
   expect(texts).not.toContain('I look.');
 });
 
+it('offers to continue only what is the latest task', async () => {
+  const error = { code: 'AGENT_SIDECAR_CRASHED', message: 'It ended.', retriable: true };
+  const failed: Messages = [
+    { role: 'user', content: 'Do it.' },
+    { status: 'error', error },
+  ];
+  await show('s', [...failed, ...failed]);
+  await browser.page.waitForSelector('.message-error');
+  const offers = await browser.page.$$eval('.message-error', (all) =>
+    all.map(({ textContent }) => textContent?.includes('Continue')),
+  );
+  expect(offers).toEqual([false, true]);
+});
+
 /** The result of a call that has changed a file. */
 const change = (path: string, state = 'active'): Messages[number] => ({
   role: 'tool',

@@ -39,7 +39,7 @@ export type * from './state.ts';
 export { readStored, readStoredText, writeStored, writeStoredText } from './storage.ts';
 export { isCutMessage } from './transcripts/history-window.ts';
 export { mergeTranscripts } from './transcripts/message-lists.ts';
-export { isShownMessage, messageThinking } from './transcripts/messages.ts';
+export { isPrompt, isShownMessage, messageThinking } from './transcripts/messages.ts';
 export { transcriptViewMessages } from './transcripts/transcript-views.ts';
 export { unlessChanged } from './unless-changed.ts';
 export * from './work-panel/shown.ts';

@@ -3,7 +3,7 @@ import { useRef, useState } from 'react';
 import { openAccountDialog } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import { Button, ChevronIcon, CloseIcon, StatusMark, TooltipButton } from '#renderer/kit';
-import { isSendFailure, providerDisplayLabel, useAppStore } from '#renderer/store';
+import { isPrompt, isSendFailure, providerDisplayLabel, useAppStore } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
 import { isCertificateVerificationError } from '#shared/errors';
 import { filledText, record } from '#shared/values';
@@ -51,6 +51,10 @@ function MessageErrorNotice(props: { message: TranscriptMessage; error: MessageE
   const toggle = useRef<HTMLButtonElement>(null);
   const notifyAnchor = useDisclosureAnchorNotifier();
   const isRunning = useIsRunning();
+  // What is under way by then is another task.
+  const isOvertaken = useAppStore(({ messages }) =>
+    messages.slice(messages.findIndex(({ id }) => id === message.id)).some(isPrompt),
+  );
   const provider = useAppStore((state) => state.providers.find(({ id }) => id === providerId));
   const { sendPrompt, setSettingsTab, dismissAssistantErrorMessage } = useAppStore.getState();
   const text = find(textKeyOf(error)) ?? t('chat.responseFailed');
@@ -59,6 +63,9 @@ function MessageErrorNotice(props: { message: TranscriptMessage; error: MessageE
     [t('chat.errorModel'), modelId],
   ].filter(([, value]) => value);
   const reason = error.message === text ? '' : error.message;
+  // A prompt that was not sent is in the composer again.
+  const canContinue =
+    !isOvertaken && !isSendFailure(message) && !CONTINUED_CODES.includes(error.code);
   const hasDetails = facts.length > 0 || reason !== '';
   return (
     <section className="message-error" aria-label={t('chat.responseError')}>
@@ -86,8 +93,7 @@ function MessageErrorNotice(props: { message: TranscriptMessage; error: MessageE
             <ChevronIcon size={13} />
           </Button>
         )}
-        {/* A prompt that was not sent is in the composer again. */}
-        {!isSendFailure(message) && !CONTINUED_CODES.includes(error.code) && (
+        {canContinue && (
           <Button
             size="sm"
             disabled={isRunning}
