@@ -144,9 +144,10 @@ it.each(['sidecar', 'host'] as const)(
   async (kind) => {
     const begun = join(folder.path, 'project', kind);
     await agent.host().call('session.configure', { id: sessionId, permissionMode: 'auto' });
-    const command = `touch ${kind} && sleep 60`;
+    const command = `touch ${kind} && echo lock $((6 * 7)) && sleep 60`;
     const turnId = await prompt(`run ${command}`);
     await vi.waitFor(() => expect(existsSync(begun)).toBe(true));
+    await agent.until(() => JSON.stringify(agent.pushes).includes('lock 42'));
     agent.state[kind]?.killForRestart();
     await hasEnded(turnId);
     await agent.until(() => agent.pushes.some(({ payload }) => isRestart(payload, kind)));
@@ -154,7 +155,7 @@ it.each(['sidecar', 'host'] as const)(
     const { messages } = await agent.host().call('session.context', { sessionId });
     expect(messages.findLast(({ role }) => role === 'tool')).toMatchObject({
       toolArgs: { command },
-      toolResult: { content: [{ text: expect.stringContaining('may have taken effect') }] },
+      toolResult: { content: [{ text: expect.stringMatching(/lock 42.*may have taken effect/s) }] },
     });
   },
 );

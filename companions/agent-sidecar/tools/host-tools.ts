@@ -1,5 +1,5 @@
-import { MAY_HAVE_TAKEN_EFFECT, type PermissionMode, type SessionMode } from '#shared/chat';
-import { CodedError, ErrorCodes, stableCode } from '#shared/errors';
+import { cutOffResult, type PermissionMode, type SessionMode } from '#shared/chat';
+import { ErrorCodes, stableCode } from '#shared/errors';
 import type { ToolCall, ToolPicture } from '#shared/host';
 import { isRpcTimeoutError } from '#shared/rpc';
 import type { LaunchTool, SidecarParams } from '#shared/sidecar';
@@ -65,7 +65,11 @@ async function execute(
   const request: ToolCall = { ...origin(), toolCallId, supportsVision, ...call };
   if (timeoutMs > 0) request.timeoutMs = timeoutMs;
   const { sessionId } = request;
-  const stopListening = output.listen(toolCallId, (details) => update({ text: '', details }));
+  let shown: unknown;
+  const stopListening = output.listen(toolCallId, (details) => {
+    shown = details;
+    update({ text: '', details });
+  });
   // The user has said something else in place of an answer to the question for leave.
   const withdraw = () =>
     void host('tools.withdraw', { sessionId, toolCallId }).catch(() => undefined);
@@ -76,8 +80,8 @@ async function execute(
     if (signal.aborted) {
       void host('tools.abort', { sessionId, toolCallId }).catch(() => undefined);
     } else if (wasLost(error)) {
-      const lost = `The application lost the program that ran ${call.toolName}.`;
-      throw new CodedError(stableCode(error), `${lost} ${MAY_HAVE_TAKEN_EFFECT}`);
+      const why = `The application lost the program that ran ${call.toolName}.`;
+      return { ...cutOffResult({ why, shown, errorCode: stableCode(error) }), isError: true };
     }
     throw error;
   } finally {

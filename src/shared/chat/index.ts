@@ -17,7 +17,6 @@ export {
   cutOffResult,
   endedToolRow,
   interruptedToolRow,
-  MAY_HAVE_TAKEN_EFFECT,
   type ToolStart,
 } from './tool-row.ts';
 export { addUsage } from './usage.ts';

@@ -59,7 +59,7 @@ export function endedToolRow(
 }
 
 /** For the model, when nobody knows how far a call has come. */
-export const MAY_HAVE_TAKEN_EFFECT =
+const MAY_HAVE_TAKEN_EFFECT =
   'It may have taken effect. Look at what is there before you do it again.';
 
 /** A call that did not come to its end. */
@@ -70,14 +70,14 @@ interface CutOffCall {
   shown?: unknown;
   /** It changes nothing by itself. */
   isHarmless?: boolean;
+  errorCode?: string | undefined;
 }
 
 /**
  * What model and transcript are told in place of a result: all that is known. A delegation is found
  * again by its id.
  */
-export function cutOffResult({ why, shown, isHarmless }: CutOffCall) {
-  const errorCode = 'TOOL_ABORTED';
+export function cutOffResult({ why, shown, isHarmless, errorCode = 'TOOL_ABORTED' }: CutOffCall) {
   const known = record(shown) ?? {};
   const delegationId = trimmed(known.delegationId);
   const canGoOn = `${delegationId} may have changed something. Task with \`resume\` has it go on.`;
