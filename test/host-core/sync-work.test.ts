@@ -387,6 +387,26 @@ it('has everything as before, with all keys, after going back and forward again'
   expect(await standing()).toEqual(before);
 });
 
+it('asks nobody about what they never had when another device goes back', async () => {
+  write(skill(one, 'tidy', 'SKILL.md'), 'Tidy up.');
+  await joinVault(one, connection);
+  const newest = async () => (await one.call('configSync.listHistory'))[0]?.revisionId ?? '';
+  const without = await newest();
+  write(skill(one, 'report', 'SKILL.md'), 'Mine.');
+  await syncNow(one);
+  const withIt = await newest();
+  const goTo = (device: HostCore, revisionId: string) =>
+    device.call('configSync.restore', { revisionId, acknowledgePropagation: true });
+  await goTo(one, without);
+  await joinVault(other, connection);
+  expect((await syncBoth()).pendingApprovals).toEqual([]);
+  expect(read(skill(other, 'report', 'SKILL.md'))).toBeUndefined();
+  // They can have it all the same.
+  await goTo(other, withIt);
+  await syncBoth();
+  expect(read(skill(one, 'report', 'SKILL.md'))).toContain('Mine.');
+});
+
 it('replaces nothing by what is made anew after going back to a time without it', async () => {
   write(skill(one, 'tidy', 'SKILL.md'), 'Tidy up.');
   await joinVault(one, connection);

@@ -105,7 +105,7 @@ export interface Restored {
 /**
  * Brings back an older state of a thing, as a change of today. Nothing where others want something
  * that this device has not: going back replaces what stood here. `withdrawn` is given for a thing that
- * went from here when the user went back before.
+ * went from here when the user went back before, or that only others had.
  */
 export function restored(
   record: SharedRecord,

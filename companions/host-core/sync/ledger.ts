@@ -12,6 +12,7 @@ import {
   type Here,
   hereFrom,
   isAlive,
+  isInDoubt,
   isSame,
   join,
   type Members,
@@ -344,7 +345,7 @@ export class Ledger {
       const state = writeRecord(incoming);
       if (row && row.category !== category) return;
       if (!row) {
-        const asked = met ? null : JSON.stringify({ isNew: true } satisfies Asked);
+        const asked = textOfAsked({ isForeign: true, ...(!met && { isNew: true }) });
         this.put({ key, category, state, packs: pack, here: null, asked });
         this.unsettled.add(key);
         return;
@@ -425,8 +426,10 @@ export class Ledger {
       if ((row && parseAsked(row).isAway) || this.#hindrances.has(key)) return;
       const isHeld = row?.packs === HELD;
       const { record, here, asked } = row ? this.withoutHeld(row) : NOTHING_YET;
-      const { answers: _, isWithdrawn, withdrawnWith = {}, ...rest } = asked;
-      const next = restored(record, here, old, this.#changes, isWithdrawn && withdrawnWith);
+      const { answers: _, isWithdrawn, withdrawnWith = {}, isForeign, ...rest } = asked;
+      const isLeftToOthers = isWithdrawn || (isForeign && isInDoubt(record));
+      const seen = isLeftToOthers ? withdrawnWith : undefined;
+      const next = restored(record, here, old, this.#changes, seen);
       const known = { key, category, state: row?.state ?? '', packs: '' };
       if (!next) {
         if (isHeld) this.save(known, { record, here }, asked);

@@ -31,6 +31,8 @@ export interface OpenQuestion {
 export interface Asked {
   /** The record came while this device joined. */
   isNew?: true;
+  /** Only others have had it. What they disagree about is theirs to decide. */
+  isForeign?: true;
   /** Here, but deleted for all others. Nothing of it is shared until the user decides. */
   isUnshared?: true;
   /**

@@ -38,8 +38,11 @@ export interface SettleOptions {
   answerTo(question: Question): Answer | undefined;
   /** Members that are here but can't be compared: each side keeps its own. */
   withheld?: Readonly<Record<string, unknown>> | undefined;
-  /** The user has gone back to a time without it. Whether it goes elsewhere, too, is decided there. */
-  isWithdrawn?: boolean | undefined;
+  /**
+   * It was never here, or the user has gone back to a time without it. Whether it goes elsewhere, too,
+   * is decided there.
+   */
+  isLeftToOthers?: boolean | undefined;
 }
 
 export interface Settlement {
@@ -153,13 +156,13 @@ export function settle(
   here: Here | undefined,
   options: SettleOptions,
 ): Settlement {
-  const { guarded, answerTo, isWithdrawn } = options;
+  const { guarded, answerTo, isLeftToOthers } = options;
   if (!isAlive(record)) return { here: undefined, isChange: here !== undefined, questions: [] };
   const next: Next = new Map(Object.entries(here ?? {}));
   const { mine, theirs } = takeOver(next, record, here, options);
   const questions: Question[] = [];
   if (isInDoubt(record)) {
-    if (isWithdrawn) return { here: undefined, isChange: here !== undefined, questions: [] };
+    if (isLeftToOthers) return { here: undefined, isChange: here !== undefined, questions: [] };
     // Deleted here, changed elsewhere.
     if (!here || !isAnyLeft(record, next)) {
       const changed: Question = { kind: 'conflict', values: newestValues(record) };

@@ -148,7 +148,7 @@ export class Settler {
       ...rulesOf(things, key),
       answerTo: (question) => asked.answers?.[this.#ask(row, question).digest],
       withheld: standing.is === 'here' ? standing.withheld : undefined,
-      isWithdrawn: asked.isWithdrawn,
+      isLeftToOthers: asked.isWithdrawn || (asked.isForeign && !before),
     });
     const wanted = valuesOf(result.here);
     plan.open.push(...result.questions.map((question) => this.#ask(row, question, wanted)));
@@ -236,7 +236,10 @@ export class Settler {
     // Questions that can't be read whole are not offered.
     const legibleOnes = open.filter(({ label }) => label.length <= MAX_LABEL);
     const next: Asked = { ...asked, ...(legibleOnes.length > 0 && { open: legibleOnes }) };
-    if (here) delete next.isNew;
+    if (here) {
+      delete next.isNew;
+      delete next.isForeign;
+    }
     const isNameTaken = standing.is === 'missing' && standing.isTaken && isAlive(record);
     if (legibleOnes.length < open.length) {
       this.#ledger.unusable.set(key, { digest: '', why: 'it is too long to be shown' });
