@@ -407,6 +407,19 @@ it('asks nobody about what they never had when another device goes back', async 
   expect(read(skill(one, 'report', 'SKILL.md'))).toContain('Mine.');
 });
 
+it('asks before a provider that was deleted elsewhere takes a new key with it', async () => {
+  const { provider } = await one.call('providers.create', { ...PROVIDER, models: [{ id: 'm' }] });
+  const { id } = provider;
+  await joinBoth();
+  await approveAll(other);
+  await other.call('providers.setSecret', { id, value: 'shown-only-once' });
+  await one.call('providers.delete', { id });
+  expect((await syncBoth()).pendingApprovals).toMatchObject([
+    { id: `provider:${id}#conflict`, sides: { there: null } },
+  ]);
+  expect(await other.call('providers.getSecret', { id })).toEqual({ value: 'shown-only-once' });
+});
+
 it('replaces nothing by what is made anew after going back to a time without it', async () => {
   write(skill(one, 'tidy', 'SKILL.md'), 'Tidy up.');
   await joinVault(one, connection);

@@ -11,6 +11,7 @@ import {
   first,
   type Here,
   hereFrom,
+  inForce,
   isAlive,
   isInDoubt,
   isSame,
@@ -221,6 +222,7 @@ export class Ledger {
       if (value !== undefined) found[name] = value;
     }
     if (!before?.here && Object.keys(found).length === 0) return true;
+    if (!joins) this.#noteTyped(category, key, found, before?.here);
     if (!row || !before) return this.#begin(category, key, found, begun);
     // What came in its place while it was away adds to it, and takes nothing away.
     if ((isAway || isElsewhere) && !isSame(found, valuesOf(before.here))) before.here = undefined;
@@ -241,6 +243,30 @@ export class Ledger {
     }
     this.save(row, after, rest);
     return true;
+  }
+
+  /**
+   * What was typed for a thing is news of the thing itself: whoever deletes it elsewhere has not seen
+   * that, and the user is asked.
+   */
+  #noteTyped(
+    category: ConfigSyncCategory,
+    key: string,
+    found: Members,
+    before: Here | undefined,
+  ): void {
+    const { owner, namedBy } = this.#things[category];
+    if (!owner || isSame(found, valuesOf(before))) return;
+    const row = this.#statements.get.get(owner(key));
+    // What was not put up yet is news by itself.
+    if (!row?.packs || row.packs === HELD) return;
+    const here = parseHere(row);
+    const member = namedBy?.(key).find((name) => here?.[name]);
+    if (!here || !member) return;
+    const stood = { ...here, [member]: inForce(undefined, here[member]?.stands ?? {}) };
+    const noted = { record: readRecord(row.state), here: stood };
+    const after = note(noted, valuesOf(here), this.#changes, () => false);
+    this.save(row, after, parseAsked(row));
   }
 
   /** Notes that a thing, or a part of it, stays out of all that is shared. */

@@ -11,7 +11,7 @@ import type { Members } from '../record.ts';
 import { openSecret, sealSecret, type VaultKey } from '../vault/seal.ts';
 import { nameOfFolder } from './places.ts';
 import { isOwnProvider } from './providers.ts';
-import { SERVER, secretsOf } from './servers.ts';
+import { ENV, HEADER, SERVER, secretsOf } from './servers.ts';
 import { DROPPED, type FiledThings, found, MISSING, type Standing, UNREADABLE } from './things.ts';
 
 const SECRET = 'secret:';
@@ -101,6 +101,10 @@ export function credentialThings({
     },
     place: () => nameOfFolder(serverFolder),
     owner: (name) => name.split(':', 3).slice(1).join(':'),
+    namedBy(name) {
+      const { variable } = serverOf(name);
+      return providerOf(name) ? ['authKind'] : [`${ENV}${variable}`, `${HEADER}${variable}`];
+    },
     lacks(name) {
       const id = providerOf(name);
       const isThere = id ? own(id) : isWhole(fileOf(serverOf(name).id)) !== undefined;

@@ -13,8 +13,8 @@ import type { ProjectIds } from './projects.ts';
 import { AWAY, type FiledThings, found, type Standing, UNREADABLE } from './things.ts';
 
 export const SERVER = 'server:';
-const ENV = 'env:';
-const HEADER = 'header:';
+export const ENV = 'env:';
+export const HEADER = 'header:';
 const RUNS = ['transport', 'command', 'args', 'url'];
 
 /** The values of variables and headers, which are secrets, all of them. */

@@ -55,6 +55,8 @@ interface CommonThings {
   returned?(key: string): void;
   /** Names the record of what a thing belongs to and goes with, once nobody wants it back. */
   owner?(key: string): string;
+  /** The members of its owner that say that there is such a thing. */
+  namedBy?(key: string): readonly string[];
   /**
    * Names the folder where the things lie, so that another one in its place has another name. Nothing
    * while it can't be read.
