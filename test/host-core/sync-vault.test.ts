@@ -8,6 +8,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
+import SqliteDatabase from 'better-sqlite3';
 import { afterAll, afterEach, expect, it } from 'vitest';
 import { GLOBAL_INSTRUCTIONS } from '#shared/documents';
 import type { ConfigSyncState, McpServerRecord } from '#shared/host';
@@ -387,6 +388,23 @@ it('says at each time how things stand', async () => {
   expect((await syncNow(one)).status).toBe('upToDate');
   await one.call('configSync.disconnect');
   expect((await one.call('configSync.getState')).status).toBe('notConfigured');
+});
+
+it('says that the disk of this device is full, though that can’t be stored', async () => {
+  const { connection } = await startVault();
+  const device = startQuietDevice();
+  await joinVault(device, connection);
+  await device.end();
+  const store = new SqliteDatabase(join(device.dataDir, 'host-core.sqlite'));
+  store.exec(`CREATE TRIGGER full BEFORE INSERT ON sync_vault
+    BEGIN SELECT RAISE(ABORT, 'database or disk is full'); END`);
+  store.close();
+  const again = startQuietDevice(device.dataDir);
+  await expect(syncNow(again)).rejects.toThrow('disk is full');
+  expect(await again.call('configSync.getState')).toMatchObject({
+    status: 'error',
+    lastError: 'database or disk is full',
+  });
 });
 
 it('takes what can’t be read just now for no deletion', async () => {

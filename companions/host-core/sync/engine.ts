@@ -48,7 +48,8 @@ export class SyncEngine {
   #isRunning = false;
   /** Ends what runs, at once: a server that hangs must not keep the user waiting. */
   #stopping = new AbortController();
-  #failure: SyncFailure | undefined;
+  /** How the last run ended. The store may be what has failed, so it is kept here, too. */
+  #failure: { kind: SyncFailure; message: string } | undefined;
   #attempt = 0;
   #hasLocalChanges = false;
   #told = '';
@@ -104,6 +105,11 @@ export class SyncEngine {
     return this.#hasLocalChanges;
   }
 
+  #forgetFailure(): void {
+    this.#failure = undefined;
+    this.#options.memory.set('lastError', undefined);
+  }
+
   #inTurn<Answer>(work: () => Promise<Answer>): Promise<Answer> {
     const done = this.#queue.then(work);
     this.#queue = done.catch(() => {});
@@ -157,13 +163,13 @@ export class SyncEngine {
     this.#isRunning = isAsked;
     // The first word of a run is told, however short ago the last one was said.
     this.#toldProgressAt = 0;
-    if (isAsked) {
-      settler.retry();
-      memory.set('lastError', undefined);
-      this.announce();
-    }
     let next: number | undefined = REGULAR_MS;
     try {
+      if (isAsked) {
+        settler.retry();
+        this.#forgetFailure();
+        this.announce();
+      }
       const options = await this.#runOptions(isAsked);
       const { wasSetBack } = await work(options);
       this.#options.onClock(options.folder.now() - Date.now());
@@ -180,14 +186,15 @@ export class SyncEngine {
       this.#countChanges();
     } catch (error) {
       if (signal.aborted) return;
-      const failure = error instanceof SyncError ? error.failure : undefined;
-      if (failure === 'LOCKED') connection.lock();
-      this.#failure = failure ?? 'SERVER';
-      memory.set('lastError', messageOf(error));
+      const kind = error instanceof SyncError ? error.failure : 'DEVICE';
+      const message = messageOf(error);
+      if (kind === 'LOCKED') connection.lock();
+      this.#failure = { kind, message };
       const wait = error instanceof SyncError ? error.retryAfterMs : undefined;
-      next = retryDelay(this.#failure, this.#attempt, wait);
+      next = retryDelay(kind, this.#attempt, wait);
       this.#attempt += 1;
-      console.error(`warning: devices were not brought together: ${messageOf(error)}`);
+      console.error(`warning: devices were not brought together: ${message}`);
+      if (kind !== 'DEVICE') memory.set('lastError', message);
       throw error;
     } finally {
       this.#isRunning = false;
@@ -206,13 +213,13 @@ export class SyncEngine {
       isOpen,
       isRunning: this.#isRunning,
       isPaused,
-      failure: this.#failure,
+      failure: this.#failure?.kind,
       approvals,
       hasLocalChanges: this.#hasLocalChanges,
     });
     const stored = memory.get('connection');
     if (!stored) return { configured: false, locked: false, paused: false, status };
-    const lastError = memory.get('lastError');
+    const lastError = this.#failure?.message ?? memory.get('lastError');
     const lastSuccessAt = memory.get('lastSuccessAt');
     const { records, secrets, excluded } = ledger.counts();
     const { leftOut } = ledger;
@@ -274,15 +281,13 @@ export class SyncEngine {
   async configure(given: ConfigSyncConnectionInput, password: string): Promise<void> {
     this.#endRun();
     await this.#inTurn(() => this.#options.connection.configure(given, password));
-    this.#failure = undefined;
-    this.#options.memory.set('lastError', undefined);
+    this.#forgetFailure();
     this.#schedule(RUN_AFTER_CHANGE_MS);
   }
 
   async unlock(password: string): Promise<void> {
     await this.#inTurn(() => this.#options.connection.unlock(password));
-    this.#failure = undefined;
-    this.#options.memory.set('lastError', undefined);
+    this.#forgetFailure();
     this.#schedule(0);
   }
 

@@ -23,6 +23,8 @@ export type SyncFailure =
   | 'UNUSABLE'
   /** The other devices use the vault in another mode. */
   | 'MODE'
+  /** Something on this device, such as a full disk. */
+  | 'DEVICE'
   /** The vault was written by a newer version of the program. */
   | 'NEWER';
 

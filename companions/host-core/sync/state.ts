@@ -34,6 +34,8 @@ export function statusOf(facts: Facts): ConfigSyncStatus {
 /** Mended by somebody at the server, or by itself when another network answers in its place. */
 const LASTING: ReadonlySet<SyncFailure> = new Set(['QUOTA', 'PERMISSION', 'NOT_FOUND', 'REDIRECT']);
 
+const RETRIED: ReadonlySet<SyncFailure> = new Set([...PASSING, 'CONFLICT', 'DEVICE']);
+
 const MINUTE_MS = 60_000;
 
 /** When a run that failed is tried again by itself; nothing when the user has to ask for it. */
@@ -43,7 +45,7 @@ export function retryDelay(
   retryAfterMs: number | undefined,
 ): number | undefined {
   if (LASTING.has(failure)) return 60 * MINUTE_MS;
-  if (!PASSING.has(failure) && failure !== 'CONFLICT') return undefined;
+  if (!RETRIED.has(failure)) return undefined;
   const doubled = Math.min(60, 2 ** attempt) * MINUTE_MS;
   // Devices that failed together do not come back together.
   return Math.max(retryAfterMs ?? 0, doubled * (0.75 + Math.random() / 2));

@@ -42,6 +42,10 @@ export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
+/** Whether a machine had no room left to write down what it should. */
+export const isStoreFull = (message: string): boolean =>
+  /database or disk is full|ENOSPC/.test(message);
+
 /** `messageOf`, short enough for a list or a dialog. */
 export function describeError(error: unknown): string {
   return messageOf(error).slice(0, 300);

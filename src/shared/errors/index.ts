@@ -4,6 +4,7 @@ export {
   type AppError,
   CodedError,
   describeError,
+  isStoreFull,
   locatedMessage,
   messageOf,
   stableCode,

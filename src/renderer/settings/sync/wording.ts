@@ -1,5 +1,6 @@
 import { formatBytes } from '#renderer/foundation';
 import type { Status } from '#renderer/kit';
+import { isStoreFull } from '#shared/errors';
 import type { ConfigSyncProgress, ConfigSyncStatus } from '#shared/host';
 import type { TextKey } from '#shared/texts';
 
@@ -47,6 +48,7 @@ const CONFIG_SYNC_ERROR_KINDS = {
 /** Tells what the user can do about a failure, by the code within its text. */
 export function adviceFor(message: string): TextKey {
   const code = /CONFIG_SYNC_([A-Z0-9_]+)/.exec(message)?.[1] ?? '';
+  if (isStoreFull(message)) return 'errors.storeFull';
   if (code === 'PASSWORD_TOO_SHORT') return 'settings.configSync.passwordTooShort';
   const kind = Object.hasOwn(CONFIG_SYNC_ERROR_KINDS, code)
     ? CONFIG_SYNC_ERROR_KINDS[code as keyof typeof CONFIG_SYNC_ERROR_KINDS]

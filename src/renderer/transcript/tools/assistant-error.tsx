@@ -5,7 +5,7 @@ import { useTranslator } from '#renderer/foundation';
 import { Button, ChevronIcon, CloseIcon, StatusMark, TooltipButton } from '#renderer/kit';
 import { isPrompt, isSendFailure, providerDisplayLabel, useAppStore } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
-import { isCertificateVerificationError } from '#shared/errors';
+import { isCertificateVerificationError, isStoreFull } from '#shared/errors';
 import { filledText, record } from '#shared/values';
 import { CopyButton } from '../message-meta.tsx';
 import { useDisclosureAnchorNotifier } from '../scrolling/disclosure-anchor.ts';
@@ -16,9 +16,6 @@ const SETUP_CODES = ['MODEL_NOT_CONFIGURED', 'PROVIDER_SECRET_MISSING', 'PROVIDE
 
 /** After these the turn goes on by itself: without the pictures, or on another machine. */
 const CONTINUED_CODES = ['PICTURES_REFUSED', 'HOST_DISCONNECTED'];
-
-/** What the store of a machine says when it can write no more. */
-const IS_STORE_FULL = /database or disk is full|ENOSPC/;
 
 type MessageError = NonNullable<TranscriptMessage['error']>;
 
@@ -32,7 +29,7 @@ function textKeyOf(error: MessageError): string {
   const isUntrusted =
     error.code === 'NETWORK_ERROR' && isCertificateVerificationError(networkCodeOf(error));
   if (isUntrusted) return 'errors.providerCertificate';
-  if (IS_STORE_FULL.test(error.message)) return 'errors.storeFull';
+  if (isStoreFull(error.message)) return 'errors.storeFull';
   return isSpent(error) ? 'errors.providerSpent' : `errors.${error.code}`;
 }
 
