@@ -6,6 +6,7 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  watch,
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -189,6 +190,29 @@ it('breaks no text in an older encoding, and names what came and can’t be used
     ['report/notes.md', 'unreadable'],
     ['AGENTS.md', 'unreadable'],
   ]);
+});
+
+it('keeps what somebody saves in the very moment in which another text arrives', async () => {
+  const [mine, theirs] = [one, other].map(({ dataDir }) => join(dataDir, GLOBAL_INSTRUCTIONS)) as [
+    string,
+    string,
+  ];
+  write(mine, 'Be brief.');
+  write(skill(one, 'report', 'SKILL.md'), 'Write.');
+  await joinBoth();
+  write(theirs, 'Be kind.');
+  write(skill(other, 'report', 'SKILL.md'), 'Write well.');
+  await syncNow(other);
+  for (const path of [mine, skill(one, 'report', 'SKILL.md')]) {
+    const watcher = watch(dirname(path), (_, name) => {
+      if (!name?.endsWith('.tmp')) return;
+      watcher.close();
+      writeFileSync(path, 'A whole evening.');
+    });
+  }
+  expect((await syncBoth()).status).toBe('conflict');
+  expect(read(mine)).toBe('A whole evening.');
+  expect(read(skill(one, 'report', 'SKILL.md'))).toBe('A whole evening.');
 });
 
 it('follows a skill whose name changes by a capital or by its way to write "ü"', async () => {

@@ -13,6 +13,7 @@ import type { ProviderStore } from '../providers/providers.ts';
 import type { Secrets } from '../providers/secrets.ts';
 import type { ScheduledTasks } from '../scheduled/tasks.ts';
 import { accept, type TaskHandlers } from '../server/handlers.ts';
+import type { ReplaceFile } from '../tools/files/replace.ts';
 import { CATEGORIES } from './categories.ts';
 import { Connection } from './connection.ts';
 import { SyncEngine } from './engine.ts';
@@ -47,6 +48,7 @@ export interface SyncOptions extends WaysOptions {
   agentsFolder: string;
   /** The file with the user's instructions for all projects. */
   instructionsFile: string;
+  replaceFile: ReplaceFile;
   opening(): Promise<void> | undefined;
 }
 
@@ -75,7 +77,7 @@ const password = z.string().max(2048);
 /** Keeps the user's configuration equal on several devices, through a folder that all of them reach. */
 export function createSync(core: Core, options: SyncOptions): Sync {
   const { database } = core;
-  const { secrets, groups, servers, agentsFolder } = options;
+  const { secrets, groups, servers, agentsFolder, replaceFile } = options;
   const ids = createProjectIds(core, options);
   const memory = createMemory(database);
   const kept = createKeptSecrets(core, secrets);
@@ -93,6 +95,7 @@ export function createSync(core: Core, options: SyncOptions): Sync {
       folder: join(agentsFolder, `${kind}s`),
       ids,
       nameInFolder,
+      replaceFile,
     };
   };
   const things: AllThings = {
@@ -122,7 +125,12 @@ export function createSync(core: Core, options: SyncOptions): Sync {
       usualTools: SUBAGENT_DEFAULT_TOOLS,
       maxBytes: MAX_SUBAGENT_DOCUMENT_BYTES,
     }),
-    instructions: instructionThings(core, { ids, groups, file: options.instructionsFile }),
+    instructions: instructionThings(core, {
+      ids,
+      groups,
+      file: options.instructionsFile,
+      replaceFile,
+    }),
     memory: memoryThings(core, ids),
     automation: automationThings(options.scheduled, ids),
     credentials: credentialThings({

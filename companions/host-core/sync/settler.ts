@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { messageOf } from '#shared/errors';
+import { messageOf, stableCode } from '#shared/errors';
 import type { ConfigSyncApproval, ConfigSyncCategory } from '#shared/host';
 import { legible } from '#shared/legible';
 import { approvalsOf, digestOf, isBehind, MAX_LABEL } from './approvals.ts';
@@ -99,7 +99,13 @@ export class Settler {
         const now = await things.look(key, known);
         const plan = this.#plan(key, now);
         if (plan.isChange) {
-          await things.write(key, plan.wanted, now).catch((error) => this.#fail(plan, error));
+          try {
+            await things.write(key, plan.wanted, now);
+          } catch (error) {
+            // Somebody has saved it in this very moment: the next look takes that up.
+            if (stableCode(error) === 'CONFLICT') continue;
+            this.#fail(plan, error);
+          }
         }
         this.#finish(plan, plan.isChange ? await things.look(key, () => plan.wanted) : now);
       }

@@ -13,7 +13,7 @@ import { createDrafts } from './files/drafts.ts';
 import { FileTurns } from './files/file-turns.ts';
 import { KnownFiles } from './files/known-files.ts';
 import { createRead } from './files/read.ts';
-import { createReplaceFile } from './files/replace.ts';
+import { createReplaceFile, type ReplaceFile } from './files/replace.ts';
 import { createWrite } from './files/write.ts';
 import { PermissionGate } from './permission/gate.ts';
 import type { ToolPorts } from './ports.ts';
@@ -41,6 +41,7 @@ type ToolMethodNames =
 
 export interface ToolHandlers {
   handlers: TaskHandlers<ToolMethodNames>;
+  replaceFile: ReplaceFile;
   /** The variables that lead programs through the present proxies. */
   proxyVariables(): Record<string, string>;
   /** Whether a script chooses the proxies instead: the desktop has to be asked about each address. */
@@ -95,6 +96,7 @@ export function createToolHandlers(ports: ToolPorts): ToolHandlers {
   const sessionFilter = z.object({ sessionId: z.string().optional() });
 
   return {
+    replaceFile,
     proxyVariables: () => proxy,
     isProxyScripted: () => isProxyScripted,
     handlers: {

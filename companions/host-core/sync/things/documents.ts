@@ -1,10 +1,10 @@
 import { lstat, readdir, realpath, rename, rm, rmdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { replaceFile } from '#node/files';
 import { changeFrontMatter, parseFrontMatter } from '#shared/documents';
 import type { ConfigSyncHindrance } from '#shared/host';
 import type { Choices } from '../../items/choices.ts';
 import type { Documents, ItemDocument } from '../../items/documents.ts';
+import { contentOf, type ReplaceFile } from '../../tools/files/replace.ts';
 import { isSame, type Members } from '../record.ts';
 import { chosenHere } from './chosen-here.ts';
 import { isOtherName, isSomethingAt, missingFrom, nameOfFolder, readShared } from './places.ts';
@@ -23,6 +23,7 @@ export interface DocumentThingsOptions {
   /** The tools of one that names none. They can do no harm. */
   usualTools: readonly string[];
   maxBytes: number;
+  replaceFile: ReplaceFile;
   /** The document of one that is a folder. */
   nameInFolder?: string;
 }
@@ -41,7 +42,7 @@ const toolsIn = (text: unknown) =>
 /** Skills or subagents: the user's documents for all projects, with the Markdown beside them. */
 export function documentThings(options: DocumentThingsOptions): FiledThings {
   const { prefix, folder, documents, choices, ids, maxBytes, nameInFolder } = options;
-  const { toolsField, usualTools } = options;
+  const { toolsField, usualTools, replaceFile } = options;
   const idOf = (key: string) => key.slice(prefix.length);
   const tools = HEAD + toolsField;
   const isFolder = ({ path }: ItemDocument) => basename(path) === nameInFolder;
@@ -93,7 +94,8 @@ export function documentThings(options: DocumentThingsOptions): FiledThings {
       // A link gives way: what it leads to may be anybody's.
       const entry = await lstat(path).catch(() => undefined);
       if (entry?.isSymbolicLink()) await rm(path);
-      await replaceFile(path, value);
+      const earlier = entry?.isFile() ? Buffer.from(String(before[member])) : null;
+      await replaceFile(path, earlier, Buffer.from(value));
     }
   }
 
@@ -127,7 +129,7 @@ export function documentThings(options: DocumentThingsOptions): FiledThings {
       );
       if (left) await rename(join(folder, left), own);
     }
-    await replaceFile(path, text);
+    await replaceFile(path, null, Buffer.from(text));
     return { id, path, text };
   }
 
@@ -188,8 +190,10 @@ export function documentThings(options: DocumentThingsOptions): FiledThings {
         const body = String(wanted.text ?? '');
         const text = changeFrontMatter(known?.text ?? '', Object.fromEntries(head), body);
         if (Buffer.byteLength(text) > maxBytes) throw new Error(`longer than ${maxBytes} bytes`);
-        if (known) await documents.change(known, text);
-        else await create(id, text);
+        if (known) {
+          const path = await realpath(known.path);
+          await replaceFile(path, (await contentOf(path)) ?? null, Buffer.from(text));
+        } else await create(id, text);
       }
       const document = await documents.find(id, {});
       if (document && isFolder(document)) {

@@ -1,8 +1,8 @@
-import { rm, stat } from 'node:fs/promises';
+import { realpath, rm, stat } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
-import { replaceFile } from '#node/files';
 import type { Core } from '../../core.ts';
 import type { ProjectGroups } from '../../projects/groups.ts';
+import type { ReplaceFile } from '../../tools/files/replace.ts';
 import type { Members } from '../record.ts';
 import { settingRows } from './application.ts';
 import { isSomethingAt, missingFrom, nameOfFolder, readShared } from './places.ts';
@@ -27,7 +27,12 @@ const WRITING_MS = 60_000;
 /** The user's standing instructions. A project's own file stays with the project. */
 export function instructionThings(
   { database }: Core,
-  { ids, groups, file }: { ids: ProjectIds; groups: ProjectGroups; file: string },
+  {
+    ids,
+    groups,
+    file,
+    replaceFile,
+  }: { ids: ProjectIds; groups: ProjectGroups; file: string; replaceFile: ReplaceFile },
 ): FiledThings {
   const settings = settingRows(database);
   const idOf = (key: string) => key.slice(PREFIX.length);
@@ -44,7 +49,11 @@ export function instructionThings(
     return found({ text: read.text }, nameOfFolder(dirname(file)));
   }
 
-  const writeWhole = (text: string) => replaceFile(file, text);
+  async function writeFile(text: string, now: Standing): Promise<void> {
+    const before = now.is === 'here' ? String(now.members.text) : '';
+    const path = isSomethingAt(file) ? await realpath(file) : undefined;
+    await replaceFile(path ?? file, path ? Buffer.from(before) : null, Buffer.from(text));
+  }
 
   function template(): Members | undefined {
     const isOwn = settings.read('promptEnhancementCustomTemplate');
@@ -86,9 +95,9 @@ export function instructionThings(
       });
     },
     look,
-    async write(key, wanted) {
+    async write(key, wanted, now) {
       const text = typeof wanted?.text === 'string' ? wanted.text : undefined;
-      if (key === GLOBAL) return text ? writeWhole(text) : rm(file, { force: true });
+      if (key === GLOBAL) return text ? writeFile(text, now) : rm(file, { force: true });
       if (key === TEMPLATE) {
         settings.write('promptEnhancementCustomTemplate', wanted?.isOwn);
         settings.write('promptEnhancementUserTemplate', text);
