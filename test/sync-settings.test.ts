@@ -178,14 +178,24 @@ it('lets the user decide what another device has sent, and which of two changes 
   expect(await labelHere()).toBe('Depths here');
 });
 
-it('names what can’t travel, and a preference by the words of its own page', async () => {
+it('names what can’t travel, and preferences and times of tasks by the words of their pages', async () => {
   const folder = join(whole.folder, 'agents', 'skills', 'handbook');
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, 'SKILL.md'), 'Look it up.');
   writeFileSync(join(folder, 'all.md'), 'Long.\n'.repeat(50_000));
   await other.host('settings.set', { defaultPermissionMode: 'auto' });
+  await other.host('scheduled.create', {
+    title: 'Tides',
+    prompt: 'Look the tides up.',
+    cadence: 'weekly',
+    schedule: { hour: 9, minute: 30, weekday: 0, weekdays: [0, 4] },
+    permissionMode: 'ask',
+  });
   await other.host('configSync.syncNow');
   await syncNow();
+  const task = 'Tides\nLook the tides up.\nWeekly · Mon · Fri · 09:30\nPermission mode: ';
+  await see('.sync-approvals .settings-row', task);
+  await decide('Tides', 'Reject');
   await see('.settings-row', 'handbook/all.mdSkills · Too long to sync');
   await decide('Permission mode: Full auto', 'Reject');
   rmSync(folder, { recursive: true });

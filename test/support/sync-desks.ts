@@ -297,8 +297,9 @@ export class Desks {
     this.#places = places;
   }
 
-  /** Where these words came from and went. Some go only when two programs meet by chance. */
-  storyOf(words: readonly string[]): string[] {
+  /** Where the words that are named came from and went. Some go only when programs meet by chance. */
+  storyOf(lost: readonly string[]): string[] {
+    const words = lost.flatMap(wordsIn);
     return this.#story.filter((line) => words.some((word) => line.includes(` ${word} `)));
   }
 

@@ -48,7 +48,7 @@ const LATE_MS = 5 * 60_000;
 /** A run that lies ahead by no more than this has been: the clock was put back since. */
 const CLOCK_CORRECTION_MS = 60 * 60_000;
 
-const taskFields = z.object({
+export const taskFields = z.object({
   title: filledText,
   prompt: filledText,
   cadence: z.enum(['manual', 'hourly', 'daily', 'weekly']).default('manual'),

@@ -1,7 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Database } from 'better-sqlite3';
-import type { ConfigSyncApproval, ConfigSyncCategory, ConfigSyncSides } from '#shared/host';
-import type { Json } from '#shared/values';
+import type { ConfigSyncApproval, ConfigSyncCategory } from '#shared/host';
 import { type Clock, type Here, hereFrom, type SharedRecord } from './record.ts';
 import { type Answer, newestValues } from './settle.ts';
 import { readRecord } from './stored-record.ts';
@@ -16,16 +15,7 @@ export interface Row {
   asked: string | null;
 }
 
-export type Reason = ConfigSyncApproval['reason'];
-
-export interface OpenQuestion {
-  reason: Reason;
-  digest: string;
-  label: string;
-  mappingKey?: string;
-  setting?: { name: string; value: Json };
-  sides?: ConfigSyncSides;
-}
+export type OpenQuestion = Omit<ConfigSyncApproval, 'id'>;
 
 /** The facts that keep a record from taking effect without the user. */
 export interface Asked {

@@ -213,8 +213,7 @@ export class Settler {
     const label = legible(things.label(key, { ...wanted, ...values }));
     if (kind !== 'conflict') {
       const digest = digestOf(key, reason, values);
-      const setting = { name: key.slice(key.indexOf(':') + 1), value: values?.value ?? null };
-      return { reason, digest, label, ...(category === 'application' && { setting }) };
+      return { reason, digest, label, ...things.facts?.(key, { ...wanted, ...values }) };
     }
     // Whoever decides has both sides before them: what was written here since is asked about anew.
     const digest = digestOf(key, reason, values, sorted((values ? mine : wanted) ?? {}));

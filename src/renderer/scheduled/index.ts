@@ -1,1 +1,2 @@
 export { ScheduledPage } from './scheduled-page.tsx';
+export { timesOf } from './task-times.ts';

@@ -7,6 +7,12 @@ const MONDAY = Date.UTC(2026, 8, 21);
 const DAY_MS = 86_400_000;
 const WEEK = [0, 1, 2, 3, 4, 5, 6];
 
+/** Names days by their numbers, 0 for Monday. */
+export function weekdayNames(language: string): (day: number) => string {
+  const names = new Intl.DateTimeFormat(language, { weekday: 'short', timeZone: 'UTC' });
+  return (day) => names.format(MONDAY + day * DAY_MS);
+}
+
 export interface WeekdayPickerProps {
   /** Rising, 0 for Monday. */
   value: readonly number[];
@@ -17,8 +23,7 @@ export interface WeekdayPickerProps {
 export function WeekdayPicker({ value, disabled, onChange }: WeekdayPickerProps) {
   const { t, language } = useTranslator();
   const [isOpen, setOpen] = useState(false);
-  const names = new Intl.DateTimeFormat(language, { weekday: 'short', timeZone: 'UTC' });
-  const nameOf = (day: number) => names.format(MONDAY + day * DAY_MS);
+  const nameOf = weekdayNames(language);
   const label = t('scheduled.weekday');
   const toggle = (day: number) =>
     onChange(WEEK.filter((other) => value.includes(other) !== (other === day)));

@@ -1,4 +1,6 @@
+import type { PermissionMode } from '#shared/chat';
 import type { Json } from '#shared/values';
+import type { ScheduledTask } from './methods.ts';
 
 /**
  * The user's configuration, kept equal on several devices through an encrypted vault in a folder of
@@ -84,6 +86,10 @@ export interface ConfigSyncApproval {
   mappingKey?: string;
   /** A preference that would change: pages have words for it. */
   setting?: { name: string; value: Json };
+  /** When a scheduled task would run, and what it may do. */
+  task?: Pick<ScheduledTask, 'cadence' | 'schedule'> & {
+    permissionMode?: PermissionMode | null | undefined;
+  };
   /** In a conflict: "reject" keeps what is here, "approve" takes what is there. */
   sides?: ConfigSyncSides;
 }

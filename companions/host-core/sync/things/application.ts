@@ -114,6 +114,7 @@ export function applicationThings(database: Database): StoredThings {
     lacks: () => undefined,
     mayYield: () => true,
     label: (key, values) => `${nameOf(key)}: ${JSON.stringify(values.value ?? values)}`,
+    facts: (key, { value = null }) => ({ setting: { name: nameOf(key), value } }),
     guarded: (wanted, _now, key) =>
       SETTINGS[nameOf(key) as keyof AppSettings] === 'asks' ? Object.keys(wanted) : [],
     read: () => names.map((name) => [PREFIX + name, look(PREFIX + name)]),

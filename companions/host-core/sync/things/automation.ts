@@ -1,11 +1,13 @@
 import type { ScheduledTask } from '#shared/host';
 import { type Json, record } from '#shared/values';
-import type { ScheduledTasks } from '../../scheduled/tasks.ts';
+import { type ScheduledTasks, taskFields } from '../../scheduled/tasks.ts';
 import type { Members } from '../record.ts';
 import type { ProjectIds } from './projects.ts';
 import { found, type StoredThings } from './things.ts';
 
 const PREFIX = 'task:';
+
+const taskTimes = taskFields.pick({ cadence: true, schedule: true, permissionMode: true });
 
 /** The account's provider is another one on each device, and a model goes with its provider. */
 const OWN: ReadonlySet<string> = new Set<keyof ScheduledTask>([
@@ -37,8 +39,12 @@ export function automationThings(
   return {
     isStored: true,
     guarded: (wanted, now) => [...new Set([...Object.keys(wanted), ...Object.keys(now ?? {})])],
-    label: (_key, { title, prompt, ...others }) =>
-      [title, prompt, JSON.stringify(others)].filter(Boolean).join('\n'),
+    label: (_key, { title, prompt, project }) =>
+      [title, prompt, project && ids.folderOf(String(project))].filter(Boolean).join('\n'),
+    facts(_key, values) {
+      const { data: task } = taskTimes.safeParse(values);
+      return task ? { task } : {};
+    },
     // A task goes on to work in the folder of a project that was closed.
     lacks(_key, { project }) {
       return !project || ids.folderOf(String(project)) ? undefined : { project: String(project) };

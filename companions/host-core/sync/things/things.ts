@@ -1,4 +1,4 @@
-import type { ConfigSyncCategory, ConfigSyncHindrance } from '#shared/host';
+import type { ConfigSyncApproval, ConfigSyncCategory, ConfigSyncHindrance } from '#shared/host';
 import { cutText } from '#shared/values';
 import type { Members } from '../record.ts';
 
@@ -73,6 +73,8 @@ interface CommonThings {
   needsSecrets?(values: Members): boolean;
   /** Names a thing together with all that would come into force, whatever the user's language. */
   label(key: string, values: Members): string;
+  /** What pages tell of it in the user's language, beside its label. */
+  facts?(key: string, values: Members): Pick<ConfigSyncApproval, 'setting' | 'task'>;
   /**
    * Puts the projects of a thing's scope in force that have their folder only now. The store keeps
    * them, so that this can be done together with other changes there.

@@ -43,9 +43,10 @@ function Sides({ here, there }: ConfigSyncSides) {
 }
 
 function Approval({ sync, approval }: { sync: Sync; approval: ConfigSyncApproval }) {
-  const { t } = useTranslator();
+  const translation = useTranslator();
+  const { t } = translation;
   const { reason, mappingKey, sides } = approval;
-  const name = approvalName(approval, t);
+  const name = approvalName(approval, translation);
   const action = (key: TextKey) => ({
     size: 'sm' as const,
     disabled: sync.busy !== undefined,

@@ -1,4 +1,5 @@
 import type { Translation } from '#renderer/foundation';
+import { timesOf } from '#renderer/scheduled';
 import type { ConfigSyncApproval } from '#shared/host';
 import { legible } from '#shared/legible';
 import type { TextKey } from '#shared/texts';
@@ -30,11 +31,27 @@ const WORDINGS: Readonly<Record<string, Wording>> = {
   pluginMarketCustomUrl: { name: 'settings.marketCustomUrl' },
 };
 
+function settingName(
+  { name, value }: NonNullable<ConfigSyncApproval['setting']>,
+  t: Translation['t'],
+): string | undefined {
+  const { name: nameKey, choices } = WORDINGS[name] ?? {};
+  const chosen = String(record(value)?.mode ?? value ?? '');
+  const choice = choices && Object.hasOwn(choices, chosen) ? choices[chosen] : undefined;
+  return (
+    nameKey &&
+    t('common.labelled', { label: t(nameKey), value: choice ? t(choice) : legible(chosen) })
+  );
+}
+
 /** Names what waits for the user. */
-export function approvalName({ label, setting }: ConfigSyncApproval, t: Translation['t']): string {
-  const { name, choices } = WORDINGS[setting?.name ?? ''] ?? {};
-  if (!setting || !name) return legible(label);
-  const value = String(record(setting.value)?.mode ?? setting.value ?? '');
-  const choice = choices && Object.hasOwn(choices, value) ? choices[value] : undefined;
-  return t('common.labelled', { label: t(name), value: choice ? t(choice) : legible(value) });
+export function approvalName(
+  { label, setting, task }: ConfigSyncApproval,
+  translation: Pick<Translation, 't' | 'language'>,
+): string {
+  const { t } = translation;
+  if (!task) return (setting && settingName(setting, t)) ?? legible(label);
+  const { permissionMode: value } = task;
+  const mode = value && settingName({ name: 'defaultPermissionMode', value }, t);
+  return [legible(label), timesOf(task, translation), mode].filter(Boolean).join('\n');
 }
