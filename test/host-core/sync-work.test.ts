@@ -411,6 +411,25 @@ it('has everything as before, with all keys, after going back and forward again'
   expect(await standing()).toEqual(before);
 });
 
+it('takes nothing away by going back and forward that waits for a decision', async () => {
+  write(skill(one, 'report', 'SKILL.md'), 'Mine.');
+  write(skill(one, 'tidy', 'SKILL.md'), 'Tidy up.');
+  await joinBoth();
+  const withoutSkills = { ...connection.categories, skills: false };
+  await joinVault(other, { ...connection, categories: withoutSkills });
+  rmSync(skill(one, 'report'), { recursive: true });
+  await syncNow(one);
+  await joinVault(other, connection);
+  const { pendingApprovals: asked } = await syncNow(other);
+  expect(asked).toMatchObject([{ reason: 'conflict', sides: { there: null } }]);
+  const revisions = await other.call('configSync.listHistory');
+  for (const { revisionId } of [...revisions].reverse()) {
+    await other.call('configSync.restore', { revisionId, acknowledgePropagation: true });
+    expect(read(skill(other, 'report', 'SKILL.md'))).toContain('Mine.');
+  }
+  expect((await syncBoth()).pendingApprovals).toEqual(asked);
+});
+
 it('asks nobody about what they never had when another device goes back', async () => {
   write(skill(one, 'tidy', 'SKILL.md'), 'Tidy up.');
   await joinVault(one, connection);

@@ -449,7 +449,9 @@ export class Ledger {
       if (!isAlive(old) && (category === 'projects' || owner)) return;
       if (owner && !wasThere(owner(key))) return;
       const row = this.#statements.get.get(key);
-      if ((row && parseAsked(row).isAway) || this.#hindrances.has(key)) return;
+      // What others have deleted is the user's to decide about, who is asked already.
+      const { isAway, isUnshared } = row ? parseAsked(row) : {};
+      if (isAway || isUnshared || this.#hindrances.has(key)) return;
       const isHeld = row?.packs === HELD;
       const { record, here, asked } = row ? this.withoutHeld(row) : NOTHING_YET;
       const { answers: _, isWithdrawn, withdrawnWith = {}, isForeign, ...rest } = asked;
