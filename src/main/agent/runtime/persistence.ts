@@ -79,6 +79,8 @@ export function createEventPersistence(options: EventPersistenceOptions): EventP
   const streaming = new Map<string, TranscriptMessage>();
   /** Replies that the user has cut short. They hold their place in the transcript, even empty. */
   const steeringReplies = new Set<string>();
+  /** The rows that running calls would leave if they were cut off now. */
+  const unfinishedCalls = new Map<string, () => TranscriptMessage>();
 
   const turnOf = ({ sessionId, turnId }: AgentEventEnvelope) =>
     turnId ?? activeTurns.get(sessionId);
@@ -164,7 +166,10 @@ export function createEventPersistence(options: EventPersistenceOptions): EventP
     holdBack(sessionId, interruptedToolRow(toolCallId, start), turnId);
   }
 
-  /** Notes the id of a delegation, without which nobody could let it go on after a crash. */
+  /**
+   * Notes what a call has last shown of its work. The outbox has to know a delegation by its id,
+   * without which nobody could let it go on.
+   */
   function followToolCall(
     envelope: AgentEventEnvelope,
     { toolCallId, partialResult }: EventOf<'tool_update'>,
@@ -172,8 +177,10 @@ export function createEventPersistence(options: EventPersistenceOptions): EventP
     const { sessionId } = envelope;
     const start = activeToolCalls.find(sessionId, toolCallId);
     const shown = record(record(partialResult)?.details);
-    if (!start || !shown?.delegationId) return;
-    holdBack(sessionId, interruptedToolRow(toolCallId, start, shown), start.turnId);
+    if (!start || !shown) return;
+    const row = () => interruptedToolRow(toolCallId, start, shown);
+    unfinishedCalls.set(toolCallId, row);
+    if (shown.delegationId) holdBack(sessionId, row(), start.turnId);
   }
 
   function endToolCall(
@@ -183,6 +190,7 @@ export function createEventPersistence(options: EventPersistenceOptions): EventP
     const { sessionId, ts } = envelope;
     const start = activeToolCalls.find(sessionId, event.toolCallId);
     activeToolCalls.end(sessionId, event.toolCallId);
+    unfinishedCalls.delete(event.toolCallId);
     const row = endedToolRow(event, ts, start);
     // A call belongs to the turn that made it, also when it ends in the next one.
     const turnId = start?.turnId ?? turnOf(envelope);
@@ -289,8 +297,9 @@ export function createEventPersistence(options: EventPersistenceOptions): EventP
       const calls = held.filter(({ message }) => message.role === 'tool');
       const said = held.filter(({ message }) => message.role !== 'tool');
       for (const { sessionId, message, turnId } of [...calls, ...said]) {
-        keep(sessionId, message, turnId);
+        keep(sessionId, unfinishedCalls.get(message.id)?.() ?? message, turnId);
       }
+      unfinishedCalls.clear();
       streaming.clear();
       steeringReplies.clear();
     },
