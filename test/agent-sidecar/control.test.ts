@@ -153,6 +153,13 @@ it('keeps what a command had said by the time that it was stopped', async () => 
   expect(read?.content).toMatch(/^waiting for the lock\n\nThe user stopped this\. It may have/);
 });
 
+it('sends nobody to look for what a stopped question has done', async () => {
+  await phases['asking the user']?.();
+  await abort();
+  const content = [{ text: 'The user stopped this.' }];
+  expect(sidecar.all('tool_end')).toMatchObject([{ result: { content } }]);
+});
+
 it('leaves another turn alone, and refuses a second one beside it', async () => {
   sidecar.model.script(hangs);
   await sidecar.prompt('Go');

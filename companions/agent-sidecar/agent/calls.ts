@@ -1,6 +1,6 @@
 import { cutOffResult } from '#shared/chat';
 import { CodedError, ErrorCodes, messageOf, stableCode } from '#shared/errors';
-import { factsOf } from '#shared/tools';
+import { factsOf, leavesNothing } from '#shared/tools';
 import { record } from '#shared/values';
 import { untilAborted } from '#shared/waiting';
 import type { ToolRequest } from '../context/conversation.ts';
@@ -72,7 +72,7 @@ async function runCall(call: ToolRequest, context: CallsContext): Promise<ToolOu
   } catch (error) {
     const why = events.origin.parentToolCallId ? 'This was stopped.' : 'The user stopped this.';
     outcome = signal.aborted
-      ? { ...cutOffResult({ why, shown, isHarmless: facts.risk === 'low' }), isError: true }
+      ? { ...cutOffResult({ why, shown, isHarmless: leavesNothing(facts) }), isError: true }
       : failed(messageOf(error), stableCode(error) ?? ErrorCodes.TOOL_FAILED);
   }
   events.emit({

@@ -3,7 +3,7 @@ import { ErrorCodes, stableCode } from '#shared/errors';
 import type { ToolCall, ToolPicture } from '#shared/host';
 import { isRpcTimeoutError } from '#shared/rpc';
 import type { LaunchTool, SidecarParams } from '#shared/sidecar';
-import { factsOf } from '#shared/tools';
+import { factsOf, leavesNothing } from '#shared/tools';
 import { record } from '#shared/values';
 import type { Conversation } from '../context/conversation.ts';
 import { newPictureFile } from '../pictures/kept.ts';
@@ -81,7 +81,9 @@ async function execute(
       void host('tools.abort', { sessionId, toolCallId }).catch(() => undefined);
     } else if (wasLost(error)) {
       const why = `The application lost the program that ran ${call.toolName}.`;
-      return { ...cutOffResult({ why, shown, errorCode: stableCode(error) }), isError: true };
+      const isHarmless = leavesNothing(factsOf(call.toolName));
+      const errorCode = stableCode(error);
+      return { ...cutOffResult({ why, shown, isHarmless, errorCode }), isError: true };
     }
     throw error;
   } finally {

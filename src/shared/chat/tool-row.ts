@@ -1,3 +1,4 @@
+import { factsOf, leavesNothing } from '#shared/tools';
 import { record, trimmed } from '#shared/values';
 import type { AgentEvent } from './events.ts';
 import type { TranscriptMessage } from './records.ts';
@@ -101,7 +102,8 @@ export function interruptedToolRow(
   start: ToolStart,
   shown?: unknown,
 ): TranscriptMessage {
-  const { text, ...more } = cutOffResult({ why: INTERRUPTED, shown });
+  const isHarmless = leavesNothing(factsOf(start.toolName));
+  const { text, ...more } = cutOffResult({ why: INTERRUPTED, shown, isHarmless });
   const result = { content: [{ type: 'text', text }], ...more };
   return endedToolRow({ toolCallId, result, isError: true }, start.startedAt, start);
 }

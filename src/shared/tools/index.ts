@@ -4,6 +4,7 @@ export {
   contributedKind,
   disabledIn,
   factsOf,
+  leavesNothing,
   MAX_CONTRIBUTED_TOOLS,
   MAX_TOOLS,
   toolNames,

@@ -36,3 +36,7 @@ export function disabledIn(mode: SessionMode, name: string): ErrorCode | undefin
   if (mode === 'agent' || whilePlanning === 'works') return undefined;
   return mode === 'goal' && planSafeActions ? undefined : whilePlanning;
 }
+
+/** Whether nobody need look for what a call has done that was cut off. */
+export const leavesNothing = ({ risk, does, submits }: ToolFacts): boolean =>
+  risk === 'low' || (does === 'talks to the user' && !submits);
