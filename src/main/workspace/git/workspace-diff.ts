@@ -37,29 +37,33 @@ const LINES = ['--unified=3'];
 const SUMMARY = ['--raw', '--numstat', '-z'];
 
 /**
- * The filter to which a setting of a repository belongs. Large File Storage, which users install for
- * all repositories, has each name further programs.
+ * The filter or hook to which a setting of a repository belongs. Large File Storage, which users
+ * install for all repositories, has each name further programs.
  */
-const filterOf = (setting = '') =>
-  setting.startsWith('lfs.extension.') ? 'filter.lfs' : /^(filter\..*)\.[^.]+$/s.exec(setting)?.[1];
+const ownerOf = (setting = '') =>
+  setting.startsWith('lfs.extension.')
+    ? 'filter.lfs'
+    : /^((?:filter|hook)\..*)\.[^.]+$/s.exec(setting)?.[1];
 
 /**
- * A repository can name programs through which git reads its files. Those of the user's own settings
- * stay. Nothing where not all of them are known.
+ * A repository can name programs through which git reads its files, or which it starts when it has
+ * noted that they are still the same. Those of the user's own settings stay. Nothing where not all
+ * of them are known.
  */
-async function withoutOwnFilters(repository: Repository): Promise<GitRunOptions['config']> {
+async function withoutOwnPrograms(repository: Repository): Promise<GitRunOptions['config']> {
   const args = ['config', '--list', '-z', '--includes', '--show-scope', '--name-only'];
   const { code, isCut, stdout } = await runGit(repository, args, { maxBytes: MAX_LIST_BYTES });
   if (code !== 0 || isCut) return undefined;
   const pieces = stdout.split('\0');
-  return pieces.flatMap((scope, index) => {
-    const name = filterOf(pieces[index + 1]);
+  return pieces.flatMap((scope, index): [string, string][] => {
+    const name = ownerOf(pieces[index + 1]);
     if (index % 2 === 1 || !name || !['local', 'worktree'].includes(scope)) return [];
+    if (name.startsWith('hook.')) return [[`${name}.enabled`, 'false']];
     return [
       [`${name}.clean`, ''],
       [`${name}.process`, ''],
       [`${name}.required`, 'false'],
-    ] as const;
+    ];
   });
 }
 
@@ -112,7 +116,7 @@ export async function collectWorkspaceDiff(
 ): Promise<WorkspaceDiff> {
   const repository = await findRepository(folder);
   if (!repository) return NO_REPOSITORY;
-  const [config, base] = await Promise.all([withoutOwnFilters(repository), baseOf(repository)]);
+  const [config, base] = await Promise.all([withoutOwnPrograms(repository), baseOf(repository)]);
   if (!config) return NO_REPOSITORY;
 
   const files = ['--', ...paths.map((path) => `:(literal)${path}`)];
