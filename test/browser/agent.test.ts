@@ -226,7 +226,7 @@ it('hands a program of the project to the system only when the user says so', as
   opened.mockRestore();
 });
 
-it.each(['for (;;);', `for (;;) alert('again')`])(
+it.each(['for (;;);', `for (;;) alert('again')`, `setInterval(() => alert('again'), 1)`])(
   'gets out of a page that runs %s',
   async (loop) => {
     await writeFile(join(project, 'endless.html'), '<h1>Endless</h1>');

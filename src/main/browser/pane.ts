@@ -65,6 +65,8 @@ const QUESTION_WIDTH = 480;
 const UNSEEN: Rectangle = { x: 0, y: 0, width: 1280, height: 800 };
 const PAPER = '#ffffff';
 const ABORTED = 'ERR_ABORTED';
+/** The page before goes on asking its user, and no other can come in its place. */
+const HELD_BACK = 'held back';
 
 const withoutAnchor = (url: string) => url.replace(/#.*/s, '');
 
@@ -179,7 +181,11 @@ export class BrowserPane {
     this.#options.onChange();
     await this.#endHanging();
     if (this.#phase !== loading) return undefined;
-    const reason = await this.#load(this.#ensureView(), loading);
+    let reason = await this.#load(this.#ensureView(), loading);
+    if (this.#phase === loading && reason === HELD_BACK) {
+      this.#discard();
+      reason = await this.#load(this.#ensureView(), loading);
+    }
     if (this.#phase !== loading) return undefined;
     if (reason !== undefined) return this.#fail(loading.target, reason);
     this.#phase = { name: 'shown' };
@@ -283,7 +289,7 @@ export class BrowserPane {
   /** Takes away a page whose scripts run without an end: no other document could come in its place. */
   async #endHanging(): Promise<void> {
     const { page } = this;
-    if (!page || !this.#hasDocument || (await letsGo(page, SILENCE_MS))) return;
+    if (!page || (await letsGo(page, SILENCE_MS))) return;
     if (this.page === page) this.#discard();
   }
 
@@ -296,11 +302,16 @@ export class BrowserPane {
       resolve = settle;
     });
     loading.end = resolve;
+    const stopHearing = page.onQuestion(({ type }) => {
+      if (type !== 'beforeunload') resolve(HELD_BACK);
+    });
     const listening = [
+      stopHearing,
       page.onRedirected(({ url, isMainFrame }) => {
         if (isMainFrame) places.add(withoutAnchor(url));
       }),
       page.onNavigated(({ url, isMainFrame, isErrorPage }) => {
+        if (isMainFrame) stopHearing();
         if (isMainFrame && !isErrorPage && places.has(withoutAnchor(url))) resolve(undefined);
       }),
     ];
