@@ -24,11 +24,13 @@ const SEVERAL_LINES = /^[|>][-+\d]*$/;
 
 /** Only between double quotes, a backslash begins a sign. */
 function unquote(value: string): string {
-  if (!/^(["']).*\1$/.test(value) || value.length < 2) return value;
+  const [, quote, text = ''] = /^(["'])(.*)\1$/.exec(value) ?? [];
+  if (!quote) return value;
+  if (quote === "'") return text.replaceAll("''", "'");
   try {
-    return value.startsWith('"') ? String(JSON.parse(value)) : value.slice(1, -1);
+    return String(JSON.parse(value));
   } catch {
-    return value.slice(1, -1);
+    return text;
   }
 }
 
@@ -87,12 +89,14 @@ export function parseFrontMatter(document: string): FrontMatter {
   return { fields, body };
 }
 
-/** Other programs read these heads, too, and take such values for something else than a text. */
-const NEEDS_QUOTES = /^[\s"'#&*!|>%@`[\]{},?-]|: |:$| #|^(?:true|false|null|yes|no|~)$|^[\d.]+$/i;
+/** Other programs read these heads, too, by the rules of YAML. There, such a value is no text. */
+const IS_OTHER = /^(?:true|false|null|yes|no|on|off|y|n|~|<<|=|\[.*\]|\{.*\})$|^[-+.]?\d|^[-+]?\./i;
+const IS_MARKED = /^[\s"'#&*!|>%@`[\]{},?-]|: |:$| #/;
 
-function written(value: string): string {
+function written(name: string, value: string): string {
   const line = value.replace(/\s+/g, ' ').trim();
-  if (!NEEDS_QUOTES.test(line)) return line;
+  const isText = name === 'name' || name === 'description';
+  if (IS_OTHER.test(line) ? !isText : !IS_MARKED.test(line)) return line;
   return /["\\]/.test(line) && !line.includes("'") ? `'${line}'` : JSON.stringify(line);
 }
 
@@ -107,7 +111,8 @@ export function changeFrontMatter(
 ): string {
   const { settings } = split(document);
   const known = new Set(settings.map(({ name }) => name));
-  const line = (name: string) => (changes[name] ? [`${name}: ${written(changes[name])}`] : []);
+  const line = (name: string) =>
+    changes[name] ? [`${name}: ${written(name, changes[name])}`] : [];
   const head = [
     ...settings.flatMap(({ name, lines }) => (Object.hasOwn(changes, name) ? line(name) : lines)),
     ...Object.keys(changes).flatMap((name) => (known.has(name) ? [] : line(name))),
