@@ -411,6 +411,37 @@ it('has everything as before, with all keys, after going back and forward again'
   expect(await standing()).toEqual(before);
 });
 
+it('has all memory as before after going back and forward, whoever has written what', async () => {
+  const [here, there] = [one, other].map(({ dataDir }) => join(dataDir, 'harbour')) as [
+    string,
+    string,
+  ];
+  for (const path of [here, there]) mkdirSync(path);
+  await one.call('projects.create', { path: here });
+  const remember = (device: HostCore, path: string, ...ids: string[]) =>
+    device.call('project.memory.set', {
+      path,
+      entries: ids.map((id) => ({ id, title: id, content: `Mind ${id}.` })),
+    });
+  await remember(one, here, 'a', 'b');
+  await joinBoth();
+  const { pendingApprovals: [asked] = [] } = await other.call('configSync.getState');
+  const logicalId = asked?.mappingKey ?? '';
+  await other.call('configSync.mapProject', { logicalId, path: there, paths: [there] });
+  // Neither knows of the other's entry when it tells the order.
+  await remember(one, here, 'a', 'b', 'c');
+  await remember(other, there, 'a', 'b', 'd');
+  await syncBoth();
+  await remember(one, here, 'a', 'b', 'c', 'd', 'e');
+  await syncNow(one);
+  const [newest, older] = await one.call('configSync.listHistory');
+  for (const { revisionId = '' } of [older ?? {}, newest ?? {}] as Partial<ConfigSyncRevision>[]) {
+    await one.call('configSync.restore', { revisionId, acknowledgePropagation: true });
+  }
+  const { memory } = await one.call('project.memory.get', { path: here });
+  expect(memory.entries?.map(({ id }) => id).sort()).toEqual(['a', 'b', 'c', 'd', 'e']);
+});
+
 it('takes nothing away by going back and forward that waits for a decision', async () => {
   write(skill(one, 'report', 'SKILL.md'), 'Mine.');
   write(skill(one, 'tidy', 'SKILL.md'), 'Tidy up.');

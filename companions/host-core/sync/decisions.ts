@@ -81,15 +81,22 @@ export function decided(
   });
 }
 
-/** Whether the record says just what is in force here, and nobody anything else. */
-function isAllHere({ members, gone, floor }: SharedRecord, here: Here | undefined): boolean {
+/**
+ * Whether the record says just what is in force here, and nobody anything else. The same may read
+ * differently once it is here, such as a list in another order; only a refusal keeps something else.
+ */
+function isAllHere(
+  { members, gone, floor }: SharedRecord,
+  here: Here | undefined,
+  hasRefused: boolean,
+): boolean {
   return (
     isWithin(gone, floor) &&
     Object.entries(members).every(
       ([name, versions]) =>
         here !== undefined &&
         versions.every(({ dot }) => covers(here[name]?.stands ?? {}, dot)) &&
-        isSame(newest(versions)?.value, here[name]?.value),
+        (!hasRefused || isSame(newest(versions)?.value, here[name]?.value)),
     )
   );
 }
@@ -105,14 +112,15 @@ export interface Restored {
 /**
  * Brings back an older state of a thing, as a change of today. Nothing where others want something
  * that this device has not: going back replaces what stood here. `withdrawn` is given for a thing that
- * went from here when the user went back before, or that only others had.
+ * went from here when the user went back before, or that only others had. `hasRefused` says that the
+ * user has not allowed a part of it here.
  */
 export function restored(
   record: SharedRecord,
   here: Here | undefined,
   old: SharedRecord,
   changes: Changes,
-  withdrawn?: Clock,
+  { withdrawn, hasRefused }: { withdrawn: Clock | undefined; hasRefused: boolean },
 ): Restored | undefined {
   const members = newestValues(old);
   if (!isAlive(record)) {
@@ -123,7 +131,7 @@ export function restored(
       covers(withdrawn, dot) || isSame(value, members[name]);
     return { record: revive(record, members, changes, isReplaced) };
   }
-  if (!isAllHere(record, here)) return undefined;
+  if (!isAllHere(record, here, hasRefused)) return undefined;
   const names = new Set([...Object.keys(record.members), ...Object.keys(members)]);
   if (!isAlive(old)) {
     // What this deletion has not seen leaves the thing in doubt for all others.

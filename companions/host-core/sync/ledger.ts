@@ -454,10 +454,12 @@ export class Ledger {
       if (isAway || isUnshared || this.#hindrances.has(key)) return;
       const isHeld = row?.packs === HELD;
       const { record, here, asked } = row ? this.withoutHeld(row) : NOTHING_YET;
-      const { answers: _, isWithdrawn, withdrawnWith = {}, isForeign, ...rest } = asked;
+      const { answers = {}, isWithdrawn, withdrawnWith = {}, isForeign, ...rest } = asked;
       const isLeftToOthers = isWithdrawn || (isForeign && isInDoubt(record));
-      const seen = isLeftToOthers ? withdrawnWith : undefined;
-      const next = restored(record, here, old, this.#changes, seen);
+      const next = restored(record, here, old, this.#changes, {
+        withdrawn: isLeftToOthers ? withdrawnWith : undefined,
+        hasRefused: Object.values(answers).includes('reject'),
+      });
       const known = { key, category, state: row?.state ?? '', packs: '' };
       if (!next) {
         if (isHeld) this.save(known, { record, here }, asked);
