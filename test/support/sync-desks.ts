@@ -584,14 +584,25 @@ const ACTS = {
     const after = await desk.texts();
     // What waits to be allowed there is older, too, from then on.
     const waiting = pendingApprovals.flatMap(({ id }) => /^[^#]*:([^#:]+)/.exec(id)?.[1] ?? id);
-    for (const [thing, text] of before) {
-      const name = thing.startsWith('secret/') ? 'secrets' : thing.slice(thing.indexOf('/') + 1);
-      if (waiting.includes(name)) desks.drop(desk, wordsIn(text));
-    }
+    const isWaiting = (thing: string) =>
+      waiting.includes(
+        thing.startsWith('secret/') ? 'secrets' : thing.slice(thing.indexOf('/') + 1),
+      );
+    for (const [thing, text] of before) if (isWaiting(thing)) desks.drop(desk, wordsIn(text));
     const left = everyWord(after);
     const others = new Set<string>();
     for (const other of desks.all) {
-      if (other !== desk) for (const word of everyWord(await other.texts())) others.add(word);
+      if (other === desk) continue;
+      for (const [thing, text] of await other.texts()) {
+        for (const word of wordsIn(text)) others.add(word);
+        // An earlier look back took it from here. Back again as it once was, it is so everywhere.
+        const isBack = !before.has(thing) && (after.has(thing) || isWaiting(thing));
+        if (isBack)
+          desks.drop(
+            desk,
+            wordsIn(text).filter((word) => !left.has(word)),
+          );
+      }
     }
     for (const [thing, text] of before) {
       const gone = wordsIn(text).filter((word) => !left.has(word));
