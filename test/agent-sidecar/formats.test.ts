@@ -416,6 +416,33 @@ it.each(['responses', 'anthropic_messages'] as const)(
   },
 );
 
+it('keeps to its format when the service misses a part of the conversation', async () => {
+  const message = "Item with id 'rs_1' not found. Items are not persisted when `store` is false.";
+  const answers = Array.from({ length: 3 }, () => passesOn('responses'));
+  sidecar.model.script(...answers.slice(0, 2), refuses(404, { message }), ...answers);
+  for (const prompt of ['read a.txt', 'say “one”', 'say “two”']) {
+    await sidecar.prompt(prompt, asking('responses'));
+    expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+  }
+});
+
+it('offers all tools again once there are no more than the service takes', async () => {
+  const pluginTools = Array.from({ length: 50 }, (_, index) => ({
+    name: `mcp_${index}`,
+    description: '',
+    parameters: { type: 'object', properties: {} },
+  }));
+  const message = 'tools: List should have at most 30 items after validation, not 54';
+  const answers = Array.from({ length: 2 }, () => passesOn('responses'));
+  sidecar.model.script(refuses(400, { message }), ...answers);
+  const asked = asking('responses', { modelId: 'gpt-6-luna' });
+  for (const some of [pluginTools, pluginTools.slice(25)]) {
+    await sidecar.prompt('say “hi”', { ...asked, pluginTools: some });
+    expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+  }
+  expect(sidecar.model.calls.map(({ body }) => body.tools?.length)).toEqual([54, 30, 29]);
+});
+
 it('lets a reply go on that the service has paused', async () => {
   const block = {
     type: 'server_tool_use',

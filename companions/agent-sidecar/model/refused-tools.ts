@@ -21,8 +21,8 @@ const ABOUT_OTHERS =
 const TOO_MANY = /\btools\b.*(?:too (?:long|many)|at most|maximum)/i;
 
 /** A tool that is described anew may be taken after all. */
-const keyOf = ({ apiStyle, baseUrl, modelId }: Asked, { name, parameters }: ToolOffer) =>
-  JSON.stringify([apiStyle, baseUrl, modelId, name, parameters]);
+const keyOf = ({ apiStyle, baseUrl, modelId }: Asked, tool?: ToolOffer) =>
+  JSON.stringify([apiStyle, baseUrl, modelId, tool?.name, tool?.parameters]);
 
 /** The place of the tool that a refusal is about: it names that or the tool. */
 function placeIn(refusal: string, sent: readonly JsonRecord[]): number {
@@ -46,14 +46,27 @@ function mostIn(refusal: string, count: number): number {
 export class RefusedTools {
   /** The words of the service, by model and tool. */
   readonly #reasons = new Map<string, string>();
+  /** How many tools a model takes, and the words in which its service has said so. */
+  readonly #limits = new Map<string, { most: number; reason: string }>();
 
-  /** The tools that its service has refused. */
+  /** The tools that its service would refuse. */
   among(tools: readonly ToolOffer[], provider: Asked): LeftOutTool[] {
-    if (this.#reasons.size === 0) return [];
-    return tools.flatMap((tool) => {
-      const reason = this.#reasons.get(keyOf(provider, tool));
-      return reason ? { name: tool.name, modelId: provider.modelId, reason } : [];
-    });
+    if (this.#reasons.size + this.#limits.size === 0) return [];
+    const { modelId } = provider;
+    const refused = new Map(
+      tools.flatMap((tool) => {
+        const reason = this.#reasons.get(keyOf(provider, tool));
+        return reason ? [[tool.name, reason]] : [];
+      }),
+    );
+    const { most, reason } = this.#limits.get(keyOf(provider)) ?? {
+      most: tools.length,
+      reason: '',
+    };
+    const excess = tools.length - refused.size - most;
+    const others = tools.filter(({ name }) => !ours.has(name) && !refused.has(name)).toReversed();
+    for (const { name } of others.slice(0, Math.max(0, excess))) refused.set(name, reason);
+    return [...refused].map(([name, reason]) => ({ name, modelId, reason }));
   }
 
   /**
@@ -71,12 +84,15 @@ export class RefusedTools {
     if (!isRefusal || isAboutLength || ABOUT_OTHERS.test(message)) return false;
     const sent = recordsOf(body.tools);
     const named = tools[placeIn(message, sent)];
-    const excess = sent.length - mostIn(message, sent.length);
-    const refused = (named ? [named] : tools.toReversed())
-      .filter(({ name }) => !ours.has(name))
-      .slice(0, named ? 1 : excess);
     const reason = cutText(message, MAX_REASON);
-    for (const tool of refused) this.#reasons.set(keyOf(provider, tool), reason);
-    return refused.length > 0;
+    if (named) {
+      if (ours.has(named.name)) return false;
+      this.#reasons.set(keyOf(provider, named), reason);
+      return true;
+    }
+    const excess = sent.length - mostIn(message, sent.length);
+    if (excess === 0 || tools.every(({ name }) => ours.has(name))) return false;
+    this.#limits.set(keyOf(provider), { most: tools.length - excess, reason });
+    return true;
   }
 }

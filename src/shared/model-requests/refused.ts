@@ -153,7 +153,7 @@ const CONCESSIONS: Record<RequestFormat, Concession[]> = {
 type Asked = Pick<LaunchProvider, 'baseUrl' | 'modelId' | 'apiStyle'>;
 
 /** A refusal of something that was said, and not of how it is asked. */
-const ABOUT_MESSAGES = /\bmessages\.\d|\binput\[\d/;
+const ABOUT_MESSAGES = /\bmessages\.\d|\binput\[\d|not persisted/;
 
 /** More than any model has to refuse: one that contradicts itself is not asked for ever. */
 const MAX_ADJUSTMENTS = 16;
@@ -178,9 +178,9 @@ export class RefusedMembers {
 
   /** True when the failure is about how `body` asks, and the same can be asked in another way. */
   learn({ errorCode, message, data }: ModelFailure, provider: Asked, body: JsonRecord): boolean {
+    if (errorCode === ErrorCodes.CONTEXT_TOO_LARGE || ABOUT_MESSAGES.test(message)) return false;
     if (data.providerStatus === 404) return this.#doWithoutFormat(provider);
     if (data.providerStatus !== 400 && data.providerStatus !== 422) return false;
-    if (errorCode === ErrorCodes.CONTEXT_TOO_LARGE || ABOUT_MESSAGES.test(message)) return false;
     const key = keyOf(provider);
     const known = this.#adjustments.get(key) ?? [];
     if (known.length >= MAX_ADJUSTMENTS) return false;

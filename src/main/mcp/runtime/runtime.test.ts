@@ -90,6 +90,10 @@ it('says which tools models do without: there are too many, or a service refuses
   expect(onLateChange.mock.calls).toEqual([['small']]);
   const [, told] = await runtime.refreshStatuses(null);
   expect(told?.leftOut).toEqual([{ toolName: 'echo', refusedBy }]);
+  // The next request tells what still holds without that server.
+  runtime.invalidate('large');
+  const [now] = await runtime.refreshStatuses(null);
+  expect(now).not.toHaveProperty('leftOut');
 });
 
 it('leaves a server alone that failed, until the user tests it', async () => {

@@ -337,6 +337,7 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
     },
 
     invalidate(serverId) {
+      refused.clear();
       for (const [project, listed] of lists) {
         lists.set(
           project,
