@@ -10,8 +10,9 @@ const TYPES: ReadonlySet<unknown> = new Set(
 function* namesIn(schema: unknown): Generator<string> {
   if (typeof schema !== 'object' || schema === null) return;
   for (const [keyword, part] of Object.entries(schema)) {
-    if (keyword === 'properties') yield* Object.keys(record(part) ?? {});
-    yield* namesIn(part);
+    const named = keyword === 'properties' && record(part);
+    if (named) yield* Object.keys(named);
+    yield* namesIn(named ? Object.values(named) : part);
   }
 }
 
@@ -118,16 +119,25 @@ export function plainArguments(parameters: JsonRecord): JsonRecord {
   return plainSchema(whole);
 }
 
-/** The arguments of a call under the names that its tool knows. */
+/**
+ * The arguments of a call under the names that its tool knows. Objects within them may have any
+ * names: those of the tool's own arguments mean something else there.
+ */
 export function ownArguments(argumentsText: string, parameters: JsonRecord): string {
   const own = new Map([...sentNames(parameters)].map(([name, sent]) => [sent, name]));
   if (own.size === 0) return argumentsText;
+  const { properties, ...others } = asOneObject(parameters);
+  const inner = new Set(namesIn([others, Object.values(properties ?? {})]));
   try {
-    return JSON.stringify(JSON.parse(argumentsText), (_, value) => {
+    return JSON.stringify(JSON.parse(argumentsText), (place, value) => {
       const members = record(value);
       if (!members) return value;
+      const ownName = (name: string) => {
+        const known = own.get(name);
+        return known && (place === '' || inner.has(known)) ? known : name;
+      };
       return Object.fromEntries(
-        Object.entries(members).map(([name, member]) => [own.get(name) ?? name, member]),
+        Object.entries(members).map(([name, member]) => [ownName(name), member]),
       );
     });
   } catch {
