@@ -340,6 +340,15 @@ it('tells once how a task has ended that was cut off, deleted or refused', async
   await host.call('session.collaboration.settle', failed);
   expect((await notices()).at(-1)).toMatch(/"Failed".*: failed\.\s+The model is overloaded$/);
 
+  // A session must not begin anew what the user has stopped.
+  const stopping = await send('Stopped');
+  const stopped = { sessionId: stopping.targetSessionId, turnId: await stopping.begin() };
+  const begun = message('a2', 'I begin.', { role: 'assistant', status: 'aborted' });
+  await host.call('session.appendMessage', { ...stopped, message: begun });
+  await host.call('session.endTurn', { ...stopped, status: 'aborted', errorCode: 'TURN_ABORTED' });
+  await host.call('session.collaboration.settle', stopped);
+  expect((await notices()).at(-1)).toMatch(/: interrupted\.\s+The user stopped it\.\s+I begin\.$/);
+
   const error = 'AGENT_BUSY: The queue is full';
   await host.call('session.collaboration.fail', { messageId: (await send('Late')).id, error });
   expect((await notices()).at(-1)).toMatch(/"Late".*: failed\.\s+The queue is full$/);
@@ -347,7 +356,7 @@ it('tells once how a task has ended that was cut off, deleted or refused', async
   const { id: messageId } = await send('Refused');
   const refusal = { messageId, error, isKnown: true };
   expect(await host.call('session.collaboration.fail', refusal)).toEqual({ ok: true });
-  expect(await notices()).toHaveLength(5);
+  expect(await notices()).toHaveLength(6);
   await host.call('session.delete', { id: source.id });
 });
 

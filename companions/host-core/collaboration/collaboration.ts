@@ -8,6 +8,7 @@ import { filledText, id, optionalText, permissionMode } from '../server/params.t
 import type { CreateSession } from '../sessions/create.ts';
 import type { SessionRow, Sessions } from '../sessions/sessions.ts';
 import type { Transcript } from '../sessions/transcript.ts';
+import { wasStopped } from '../sessions/turn-ends.ts';
 import {
   type CollaborationMessages,
   collaborationRecord,
@@ -179,7 +180,10 @@ export function createCollaboration(
     const target = sessions.get(message.targetSessionId);
     const error = status === 'completed' ? null : (turn?.errorCode ?? null);
     const { reply, problem } = lastWords(target, turnId);
-    end(message, { status, result: reply ?? null, error }, reply ?? problem ?? '');
+    const isStopped = wasStopped(turn?.status ?? '', turn?.errorCode);
+    const reason = isStopped ? 'The user stopped it.' : problem;
+    const words = [status !== 'completed' && reason, reply].filter(Boolean).join('\n\n');
+    end(message, { status, result: reply ?? null, error }, words);
     return true;
   }
 
