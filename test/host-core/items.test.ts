@@ -233,6 +233,19 @@ it('sends no header to another address that the project names later', async () =
   expect(await activeServers(place.projectPath)).toMatchObject([{ headers: { 'X-Key': '' } }]);
 });
 
+it('keeps what is in the file of a server for other programs, but takes it into no project', async () => {
+  const file = join(agents, 'servers/charts.json');
+  write(file, '{"command":"charts","cwd":"/data","timeout":60}');
+  const server = { id: 'charts', label: 'Charts', transport: 'stdio', command: 'charts' } as const;
+  await host.call('mcp.upsert', { server: { ...server, enabled: true } });
+  const stored = { label: 'Charts', transport: 'stdio', command: 'charts', env: {} };
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({ ...stored, cwd: '/data', timeout: 60 });
+  const projectPath = newProject();
+  await host.call('mcp.transfer', { id: 'charts', from: {}, to: inProject(projectPath) });
+  const moved = readFileSync(join(projectPath, '.agents/servers/charts.json'), 'utf8');
+  expect(JSON.parse(moved)).toEqual(stored);
+});
+
 it('seals the values of variables and headers, and takes them along', async () => {
   const projectPath = newProject();
   const to = inProject(projectPath);

@@ -585,6 +585,9 @@ it('keeps typed values when a server moves, and a server that goes into a projec
     return found?.transport === 'http' ? [found.url, found.headers?.token] : undefined;
   };
   expect(await valueOn(other)).toEqual([server.url, 'very-secret']);
+  // For another program.
+  const file = join(other.dataDir, 'agents', 'servers', 'mail.json');
+  write(file, JSON.stringify({ ...JSON.parse(read(file) ?? ''), timeout: 60 }));
 
   const url = 'https://mcp.test/v2';
   await one.call('mcp.upsert', { server: { ...server, url } });
@@ -594,6 +597,7 @@ it('keeps typed values when a server moves, and a server that goes into a projec
   await approveAll(other);
   expect(await valueOn(one)).toEqual([url, 'very-secret']);
   expect(await valueOn(other)).toEqual([url, 'very-secret']);
+  expect(JSON.parse(read(file) ?? '')).toMatchObject({ url, timeout: 60 });
 
   const projectPath = join(other.dataDir, 'harbour');
   mkdirSync(projectPath);

@@ -99,6 +99,13 @@ function parseDefinition({ id, text }: ItemDocument): { server?: Definition; rea
   }
 }
 
+/** The file of a server. What other programs have written there for themselves stays. */
+function textOf(server: Definition, before = '{}'): string {
+  const known = { ...named, ...stdio, ...http };
+  const others = Object.entries(JSON.parse(before)).filter(([name]) => !Object.hasOwn(known, name));
+  return `${JSON.stringify({ ...server, ...Object.fromEntries(others) }, null, 2)}\n`;
+}
+
 /** The name of a server's values among the secrets. */
 export const secretOf = (id: string, { level, projectPath }: Place): string =>
   `mcp:values:${id}:${level === 'project' ? folderKey(projectPath ?? '') : ''}`;
@@ -167,10 +174,15 @@ export function createMcpServers(
    * Values are sealed first: no moment has them in a file. An empty one is kept only where somebody
    * has emptied it, and not where the server runs something else from now on.
    */
-  async function save(id: string, server: Definition, place: Place, enabled?: boolean) {
+  async function save(
+    id: string,
+    server: Definition,
+    place: Place,
+    { enabled, isMoving = false }: { enabled?: boolean | undefined; isMoving?: boolean } = {},
+  ) {
     const values = Object.entries(valuesOf(server));
     const names = Object.fromEntries(values.map(([name]) => [name, '']));
-    const text = `${JSON.stringify(withValues(server, names), null, 2)}\n`;
+    const bare = withValues(server, names);
     const choice = { enabled, agreedTo: fingerprint(server) };
     const before = secrets.read(secretOf(id, place)) ?? '';
     const known = await servers.find(id, place);
@@ -183,8 +195,13 @@ export function createMcpServers(
     );
     try {
       return known
-        ? await servers.change(id, place, () => text, choice)
-        : await servers.create(id, text, place, choice);
+        ? await servers.change(
+            id,
+            place,
+            ({ text }) => textOf(bare, isMoving ? '{}' : text),
+            choice,
+          )
+        : await servers.create(id, textOf(bare), place, choice);
     } catch (error) {
       secrets.write(secretOf(id, place), before);
       throw error;
@@ -223,7 +240,7 @@ export function createMcpServers(
         return { server: marvaneMcp() };
       }
       const place = placeOf({ level, projectPath });
-      await save(id, given, place, enabled);
+      await save(id, given, place, { enabled });
       return { server: facts(await servers.choose(id, place, { scope: where })) };
     }),
     'mcp.remove': accept(itemAt, async (params) => {
@@ -262,8 +279,8 @@ export function createMcpServers(
         throw new CodedError('PERMISSION_DENIED', `"${id}" is not agreed to yet`);
       }
       const server = definition.parse(found);
-      // The file may hold values that were written by hand.
-      await save(id, server, from);
+      // The file may hold secrets that were written by hand, also in members for other programs.
+      await save(id, server, from, { isMoving: true });
       const moved = await servers.move(id, from, to);
       const choice = { agreedTo: fingerprint(server) };
       return { server: facts(await servers.choose(moved.id, to, choice)) };

@@ -135,11 +135,13 @@ export function serverThings({
       const isProgram = transport === 'stdio';
       const prefix = isProgram ? ENV : HEADER;
       const server = {
+        // What does not travel stays as it is here.
+        ...(known?.transport === transport && known),
         id,
         label,
         enabled,
         scope,
-        ...(description !== undefined && { description }),
+        description,
         ...(isProgram ? { transport, command, args } : { transport, url }),
       } as McpServerRecord;
       const values = valuesFor(server, known);
