@@ -1,6 +1,7 @@
 import { lstat, readdir, realpath, rename, rm, rmdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { changeFrontMatter, parseFrontMatter } from '#shared/documents';
+import { onceReleased } from '#shared/files';
 import type { ConfigSyncHindrance } from '#shared/host';
 import type { Choices } from '../../items/choices.ts';
 import type { Documents, ItemDocument } from '../../items/documents.ts';
@@ -33,6 +34,8 @@ const FILE = 'file:';
 /** Of a folder, all Markdown travels or none. */
 const MAX_FILES = 1000;
 const MARKDOWN = /^[^./\\][^/\\\0]{0,127}\.md$/i;
+
+const removeFile = (path: string) => onceReleased(() => rm(path, { force: true }));
 
 const toolsIn = (text: unknown) =>
   String(text ?? '')
@@ -85,7 +88,7 @@ export function documentThings(options: DocumentThingsOptions): FiledThings {
       if (Object.hasOwn(withheld, member) || isSame(value, before[member])) continue;
       const path = join(own, name);
       if (value === undefined) {
-        await rm(path, { force: true });
+        await removeFile(path);
         continue;
       }
       if (typeof value !== 'string' || Buffer.byteLength(value) > maxBytes) continue;
@@ -111,8 +114,9 @@ export function documentThings(options: DocumentThingsOptions): FiledThings {
       await documents.remove(document);
       return;
     }
+    // First, so that what can't go now is none of a skill that somebody has changed.
+    await removeFile(document.path);
     await writeBeside(own, {}, now);
-    await rm(document.path, { force: true });
     if ((await readdir(own)).length === 0) await rmdir(own);
   }
 

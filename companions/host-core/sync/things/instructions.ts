@@ -1,5 +1,6 @@
 import { realpath, rm, stat } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
+import { onceReleased } from '#shared/files';
 import type { Core } from '../../core.ts';
 import type { ProjectGroups } from '../../projects/groups.ts';
 import type { ReplaceFile } from '../../tools/files/replace.ts';
@@ -97,7 +98,8 @@ export function instructionThings(
     look,
     async write(key, wanted, now) {
       const text = typeof wanted?.text === 'string' ? wanted.text : undefined;
-      if (key === GLOBAL) return text ? writeFile(text, now) : rm(file, { force: true });
+      if (key === GLOBAL && text) return writeFile(text, now);
+      if (key === GLOBAL) return onceReleased(() => rm(file, { force: true }));
       if (key === TEMPLATE) {
         settings.write('promptEnhancementCustomTemplate', wanted?.isOwn);
         settings.write('promptEnhancementUserTemplate', text);
