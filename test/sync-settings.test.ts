@@ -216,6 +216,26 @@ it('gives a shared project its folder here', async () => {
   await see('.settings-row-detail code', here);
 });
 
+it('keeps at once all that was deleted elsewhere by going back', async () => {
+  const [before] = await ask('configSyncListHistory');
+  const skills = ['tides', 'winds'].map((id) => join(whole.folder, 'agents', 'skills', id));
+  for (const skill of skills) {
+    mkdirSync(skill, { recursive: true });
+    writeFileSync(join(skill, 'SKILL.md'), 'Look it up.');
+  }
+  await syncNow();
+  await seeStatus('Up to date');
+  await other.host('configSync.restore', {
+    revisionId: before?.revisionId ?? '',
+    acknowledgePropagation: true,
+  });
+  await syncNow();
+  await see('.sync-approvals .settings-row', 'Deleted on another device: 2');
+  await answer('.sync-approvals .btn', 'Keep all');
+  await waitUntilGone('.sync-approvals');
+  for (const skill of skills) expect(readdirSync(skill)).toEqual(['SKILL.md']);
+});
+
 it('goes back to an older state, and changes the password of the vault', async () => {
   const [before] = await ask('configSyncListHistory');
   await ask('settingsSet', { fontFamily: 'Cantarell' });

@@ -82,6 +82,22 @@ function Approval({ sync, approval }: { sync: Sync; approval: ConfigSyncApproval
   );
 }
 
+/** Somebody who goes back on another device may have deleted dozens there. */
+function DeletedThere({ sync, deleted }: { sync: Sync; deleted: readonly ConfigSyncApproval[] }) {
+  const { t } = useTranslator();
+  const isBusy = sync.busy !== undefined;
+  return (
+    <SettingsRow title={t('settings.configSync.deletedThere', { count: deleted.length })}>
+      <Button size="sm" variant="ghost" disabled={isBusy} onClick={() => sync.deleteAll(deleted)}>
+        {t('settings.configSync.deleteAll')}
+      </Button>
+      <Button size="sm" disabled={isBusy} onClick={() => sync.keepAll(deleted)}>
+        {t('settings.configSync.keepAll')}
+      </Button>
+    </SettingsRow>
+  );
+}
+
 /** Lists the changes of other devices that take effect here only when the user allows them. */
 export function ApprovalsCard(props: { sync: Sync; approvals: readonly ConfigSyncApproval[] }) {
   const { sync, approvals } = props;
@@ -89,12 +105,14 @@ export function ApprovalsCard(props: { sync: Sync; approvals: readonly ConfigSyn
   // Another one may take the place of what the user is about to press.
   const guard = usePressGuard(approvals.map(({ id, digest }) => `${id} ${digest}`).join('\n'));
   if (approvals.length === 0) return null;
+  const deleted = approvals.filter(({ sides }) => sides?.there === null);
   return (
     <SettingsCard
       titleKey="settings.configSync.approvalsTitle"
       description={t('settings.configSync.approvalsDescription')}
     >
       <div className="sync-approvals beyond-themes" {...guard}>
+        {deleted.length > 1 && <DeletedThere sync={sync} deleted={deleted} />}
         {approvals.map((approval) => (
           <Approval key={approval.id} sync={sync} approval={approval} />
         ))}

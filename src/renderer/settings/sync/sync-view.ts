@@ -243,6 +243,14 @@ export function createSyncView() {
     if (path) apply(await api.configSyncMapProject({ logicalId, path, paths }));
   }
 
+  const decideAll = (
+    approvals: readonly ConfigSyncApproval[],
+    decide: typeof api.configSyncApprove,
+  ) =>
+    run('sync', async () => {
+      for (const { id, digest } of approvals) apply(await decide({ approvalId: id, digest }));
+    });
+
   return {
     view,
 
@@ -335,8 +343,10 @@ export function createSyncView() {
         else apply(await api.configSyncApprove({ approvalId: id, digest }));
       }),
 
-    reject: ({ id, digest }: ConfigSyncApproval) =>
-      run('sync', async () => apply(await api.configSyncReject({ approvalId: id, digest }))),
+    reject: (approval: ConfigSyncApproval) => decideAll([approval], api.configSyncReject),
+    keepAll: (deleted: readonly ConfigSyncApproval[]) => decideAll(deleted, api.configSyncReject),
+    deleteAll: (deleted: readonly ConfigSyncApproval[]) =>
+      decideAll(deleted, api.configSyncApprove),
 
     mapFolder: (logicalId: string) => run('map', () => mapFolder(logicalId)),
 
