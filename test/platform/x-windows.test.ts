@@ -463,7 +463,7 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     const afterAWhile = async (change: () => unknown) => {
       vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
       await change();
-      vi.advanceTimersByTime(10_000);
+      vi.advanceTimersByTime(30_000);
       vi.useRealTimers();
     };
     // It does not rest before it has painted.

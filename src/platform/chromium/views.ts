@@ -7,8 +7,11 @@ import { type ChromiumPages, whenPainted } from './pages.ts';
 
 const NOWHERE: Rectangle = { x: 0, y: 0, width: 1, height: 1 };
 
-/** For so long, a page runs at full speed after somebody has seen it or worked in it. */
-const REST_AFTER_MS = 10_000;
+/**
+ * For so long, a page runs at full speed after somebody has seen it or begun to work in it: longer than
+ * a command or a slow server may take.
+ */
+const REST_AFTER_MS = 30_000;
 
 /** A page that windows show over their own. */
 export class ChromiumView implements EmbeddedView {
