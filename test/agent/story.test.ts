@@ -155,6 +155,7 @@ it.each(['sidecar', 'host'] as const)(
     const { messages } = await agent.host().call('session.context', { sessionId });
     expect(messages.findLast(({ role }) => role === 'tool')).toMatchObject({
       toolArgs: { command },
+      toolDurationMs: expect.toSatisfy((duration: number) => duration > 0),
       toolResult: { content: [{ text: expect.stringMatching(/lock 42.*may have taken effect/s) }] },
     });
   },

@@ -96,14 +96,15 @@ export function cutOffResult({ why, shown, isHarmless, errorCode = 'TOOL_ABORTED
 
 const INTERRUPTED = 'This was interrupted when the application lost the agent.';
 
-/** The row of a call whose end nobody will tell. */
+/** The row of a call whose end nobody will tell. Without a time, it may have ended at once. */
 export function interruptedToolRow(
   toolCallId: string,
   start: ToolStart,
   shown?: unknown,
+  endedAt = start.startedAt,
 ): TranscriptMessage {
   const isHarmless = leavesNothing(factsOf(start.toolName));
   const { text, ...more } = cutOffResult({ why: INTERRUPTED, shown, isHarmless });
   const result = { content: [{ type: 'text', text }], ...more };
-  return endedToolRow({ toolCallId, result, isError: true }, start.startedAt, start);
+  return endedToolRow({ toolCallId, result, isError: true }, endedAt, start);
 }

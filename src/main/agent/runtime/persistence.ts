@@ -9,6 +9,7 @@ import {
   interruptedToolRow,
   type MessageUpdateEvent,
   saysNothing,
+  type ToolStart,
   type TranscriptMessage,
 } from '#shared/chat';
 import { messageOf } from '#shared/errors';
@@ -79,8 +80,8 @@ export function createEventPersistence(options: EventPersistenceOptions): EventP
   const streaming = new Map<string, TranscriptMessage>();
   /** Replies that the user has cut short. They hold their place in the transcript, even empty. */
   const steeringReplies = new Set<string>();
-  /** The rows that running calls would leave if they were cut off now. */
-  const unfinishedCalls = new Map<string, () => TranscriptMessage>();
+  /** The rows that running calls leave if they are cut off. */
+  const unfinishedCalls = new Map<string, (endedAt?: number) => TranscriptMessage>();
 
   const turnOf = ({ sessionId, turnId }: AgentEventEnvelope) =>
     turnId ?? activeTurns.get(sessionId);
@@ -149,6 +150,12 @@ export function createEventPersistence(options: EventPersistenceOptions): EventP
     });
   }
 
+  function unfinished(toolCallId: string, start: ToolStart, shown?: unknown) {
+    const row = (endedAt?: number) => interruptedToolRow(toolCallId, start, shown, endedAt);
+    unfinishedCalls.set(toolCallId, row);
+    return row;
+  }
+
   /**
    * Notes a running call as cut off, so that a crash can't have its work done again. The outbox
    * holds the row back until the end of the call takes its place.
@@ -163,7 +170,7 @@ export function createEventPersistence(options: EventPersistenceOptions): EventP
     const start = activeToolCalls.find(sessionId, toolCallId);
     // A call that leaves everything as it is need not be remembered.
     if (!start || does === 'reads') return;
-    holdBack(sessionId, interruptedToolRow(toolCallId, start), turnId);
+    holdBack(sessionId, unfinished(toolCallId, start)(), turnId);
   }
 
   /**
@@ -178,8 +185,7 @@ export function createEventPersistence(options: EventPersistenceOptions): EventP
     const start = activeToolCalls.find(sessionId, toolCallId);
     const shown = record(record(partialResult)?.details);
     if (!start || !shown) return;
-    const row = () => interruptedToolRow(toolCallId, start, shown);
-    unfinishedCalls.set(toolCallId, row);
+    const row = unfinished(toolCallId, start, shown);
     if (shown.delegationId) holdBack(sessionId, row(), start.turnId);
   }
 
@@ -297,7 +303,7 @@ export function createEventPersistence(options: EventPersistenceOptions): EventP
       const calls = held.filter(({ message }) => message.role === 'tool');
       const said = held.filter(({ message }) => message.role !== 'tool');
       for (const { sessionId, message, turnId } of [...calls, ...said]) {
-        keep(sessionId, unfinishedCalls.get(message.id)?.() ?? message, turnId);
+        keep(sessionId, unfinishedCalls.get(message.id)?.(Date.now()) ?? message, turnId);
       }
       unfinishedCalls.clear();
       streaming.clear();
