@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import process from 'node:process';
 import { expect, it } from 'vitest';
-import { redactPath, redactString } from './redaction.ts';
+import { maskSecrets, redactPath, redactString } from './redaction.ts';
 import { redactValue } from './values.ts';
 
 const roots = [
@@ -123,8 +123,15 @@ it.each([
   '\\',
 ])('is done with a long line of %j before anyone notices', (part) => {
   const begun = process.cpuUsage();
-  redactString(part.repeat(100_000), { roots });
+  maskSecrets(part.repeat(100_000));
   expect(process.cpuUsage(begun).user).toBeLessThan(2_000_000);
+});
+
+it('searches no more of a text than anybody will read', () => {
+  const text = '-eyJ'.repeat(5_000_000);
+  const begun = process.cpuUsage();
+  expect(redactString(text)).toBe(`${text.slice(0, 512)}…[truncated 19999488 chars]`);
+  expect(process.cpuUsage(begun).user).toBeLessThan(1_000_000);
 });
 
 it.each([

@@ -15,6 +15,8 @@ export interface RedactionOptions {
 export const MAX_MESSAGE_CHARS = 512;
 export const REDACTED = '***REDACTED***';
 const LOCAL_PATH = '<local-path>';
+/** Far more than is ever written. To search a text takes up to half a second for a million characters. */
+const MAX_SEARCHED_CHARS = 16 * 1024;
 
 const home = homedir();
 export const DEFAULT_ROOTS: RedactionRoot[] = home === '/' ? [] : [{ path: home, label: '<home>' }];
@@ -26,8 +28,9 @@ export function stripAnsi(text: string): string {
   return text.replace(ANSI_ESCAPE, '');
 }
 
-export function truncateText(text: string, maxChars: number): string {
-  const cut = text.length - maxChars;
+/** `omitted` is how much of the text had been left out before. */
+export function truncateText(text: string, maxChars: number, omitted = 0): string {
+  const cut = text.length + omitted - maxChars;
   return cut > 0 ? `${text.slice(0, maxChars)}…[truncated ${cut} chars]` : text;
 }
 
@@ -131,11 +134,12 @@ export function redactString(
   text: string,
   { roots = DEFAULT_ROOTS, maxStringChars = MAX_MESSAGE_CHARS }: RedactionOptions = {},
 ): string {
-  const safe = labelRoots(maskSecrets(stripAnsi(text)), roots).replace(
+  const searched = text.slice(0, MAX_SEARCHED_CHARS);
+  const safe = labelRoots(maskSecrets(stripAnsi(searched)), roots).replace(
     PATH_IN_TEXT,
     `$1${LOCAL_PATH}`,
   );
-  return truncateText(safe, maxStringChars);
+  return truncateText(safe, maxStringChars, text.length - searched.length);
 }
 
 /** `redactString` for a text that is a path, spaces and all. */
