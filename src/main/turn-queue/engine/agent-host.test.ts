@@ -249,6 +249,20 @@ describe('the queue', () => {
     expect(delivered).toEqual(['a', 'b', 'c', 'd']);
     expect(await store.list()).toEqual([]);
   });
+
+  it('goes on by itself once nothing is left of what an earlier run has queued', async () => {
+    const store = memoryStore();
+    const before = setUp(store);
+    for (const text of ['now', 'old']) await before.push(text);
+
+    const { engine, push, end, delivered } = setUp(store);
+    await engine.start();
+    const [old] = engine.queueEntries('s');
+    await engine.cancelTurn(USER, old?.turn.id ?? '');
+    for (const text of ['a', 'b']) await push(text);
+    await end();
+    expect(delivered).toEqual(['a', 'b']);
+  });
 });
 
 it('keeps the limit of a turn that waits across a restart', async () => {

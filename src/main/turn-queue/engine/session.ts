@@ -441,6 +441,8 @@ export class HostedSession {
       throw error;
     });
     turn.isStored = true;
+    // What it stood still for has left the queue.
+    if (this.#queue.length === 0) this.#hold = undefined;
     this.#queue.append(turn);
     this.events.publish('turn.queued', { turn: this.view(turn) });
     this.#queueChanged();
