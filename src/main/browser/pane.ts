@@ -1,4 +1,5 @@
 import { dirname } from 'node:path';
+import { inTime } from '#main/core';
 import type {
   BrowserSession,
   EmbeddedView,
@@ -114,7 +115,7 @@ export class BrowserPane {
   readonly #liveReload = createLiveReload(() => {
     // A reload now would cut off what has just been asked for.
     if (this.#phase.name === 'loading') return false;
-    if (this.page && isFileAddress(this.page.url)) this.page.reload({ ignoreCache: true });
+    if (this.page && isFileAddress(this.page.url)) void this.#reload(this.page);
     return true;
   });
   #view: EmbeddedView | undefined;
@@ -280,9 +281,10 @@ export class BrowserPane {
   }
 
   async #reload(page: Page): Promise<void> {
-    const isFree = await letsGo(page, REST_MS);
+    // One that asks its user something may go on asking.
+    const isCalm = page.question === undefined && (await letsGo(page, REST_MS));
     if (this.page !== page) return;
-    if (isFree) page.reload();
+    if (isCalm) page.reload({ ignoreCache: isFileAddress(page.url) });
     else await this.navigateAndWait(page.url);
   }
 
@@ -417,7 +419,9 @@ export class BrowserPane {
       this.#liveReload.end();
       return;
     }
-    const names = await page.evaluate(FILES_OF_PAGE).catch(() => []);
+    // One that asks its user something tells of its files only after the answer.
+    const telling = page.evaluate(FILES_OF_PAGE).catch(() => []);
+    const names = await inTime(telling, page.question ? 0 : SILENCE_MS);
     if (this.page !== page) return;
     const files = await Promise.all(
       (Array.isArray(names) ? names : []).map((name) => fileWithin(String(name), this.#fileRoot)),
