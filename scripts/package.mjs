@@ -6,13 +6,15 @@ import process from 'node:process';
 import { ensurePackages, ensurePrograms } from './prepare.mjs';
 import { projectRoot, runtime } from './runtime.mjs';
 
+const systems = process.argv.slice(2);
+const isFor = (name) => systems.length === 0 || systems.some((system) => system.startsWith(name));
+
 await ensurePackages();
 await ensurePrograms({
-  'dpkg-deb': 'dpkg',
-  makensis: 'nsis',
-  xz: 'xz-utils',
-  zip: 'zip',
+  ...(isFor('linux') && { 'dpkg-deb': 'dpkg', xz: 'xz-utils' }),
+  ...(isFor('win32') && { makensis: 'nsis', zip: 'zip' }),
+  ...(isFor('darwin') && { zip: 'zip' }),
 });
 const packer = join(projectRoot, 'scripts/package/main.mjs');
-const { status } = spawnSync(runtime(), [packer, ...process.argv.slice(2)], { stdio: 'inherit' });
+const { status } = spawnSync(runtime(), [packer, ...systems], { stdio: 'inherit' });
 process.exitCode = status ?? 1;

@@ -40,12 +40,24 @@ function countPackages(lock) {
   };
 }
 
-/** A minimal Linux may lack a library that our Node.js needs. */
+const isDebian = existsSync('/etc/debian_version');
+
+/** The package of a library that our Node.js needs, and a minimal Debian lacks. */
+const LIBRARY = 'libatomic1';
+const lacksLibrary = () => isDebian && spawnSync('dpkg', ['--status', LIBRARY]).status !== 0;
+
+/** Installs it where that can be done, or names it. */
+async function ensureLibrary() {
+  if (!lacksLibrary()) return;
+  if (!canInstall()) giveUp(`Our Node.js needs a library. As root: apt-get install ${LIBRARY}`);
+  await install('a library for Node.js', LIBRARY);
+}
+
 async function ensureRuntimeStarts() {
   const start = () => spawnSync(runtime(), ['--version'], { encoding: 'utf8' });
   let { status, stderr } = start();
-  if (status !== 0 && canInstall()) {
-    await install('a library for Node.js', 'libatomic1');
+  if (status !== 0) {
+    await ensureLibrary();
     ({ status, stderr } = start());
   }
   if (status === 0) return;
@@ -66,10 +78,15 @@ async function installPackages() {
   const lock = readFileSync(LOCK);
   const hash = createHash('sha256').update(lock).digest('hex');
   if (existsSync(STAMP) && readFileSync(STAMP, 'utf8') === hash) return;
-  // No package has to build or fetch anything: what they need for each system lies in them.
+  // First: nobody should wait for the packages to hear that something else is missing.
+  await ensureLibrary();
+  // No package has to build or fetch anything: what they need for each system lies in them. Without
+  // a network, npm would be silent for a minute and a half.
   const { done, output } = await step(
     'Installing packages, which happens once',
-    run('npm ci --ignore-scripts --no-audit --no-fund --loglevel=error'),
+    run(
+      'npm ci --ignore-scripts --no-audit --no-fund --loglevel=error --fetch-retry-mintimeout=1000 --fetch-retry-maxtimeout=5000',
+    ),
     countPackages(lock),
   );
   if (!done) {
@@ -86,7 +103,7 @@ async function installPackages() {
 }
 
 /** Debian, and somebody who may install there. */
-const canInstall = () => existsSync('/etc/debian_version') && process.getuid?.() === 0;
+const canInstall = () => isDebian && process.getuid?.() === 0;
 
 const install = (title, packages) =>
   step(
@@ -118,7 +135,10 @@ export async function ensurePrograms(programs) {
   if (missing.length > 0) giveUp(`This needs ${missing.join(', ')}, which Debian's packages have.`);
 }
 
-/** Finds the browser; on Debian and as root, installs one that is missing. */
+/**
+ * Finds the browser; on Debian and as root, installs one that is missing. Works before there are any
+ * packages, which take long.
+ */
 export async function ensureBrowser() {
   const found = findBrowser();
   if (found) return found;
@@ -128,7 +148,10 @@ export async function ensureBrowser() {
     if (installed) return installed;
     console.error(output);
   }
+  const packages = lacksLibrary() ? `chromium ${LIBRARY}` : 'chromium';
   return giveUp(
-    'No browser found. Install Chromium, Chrome or Edge, or name one in TESSARY_BROWSER.',
+    `No browser found. Install Chromium, Chrome or Edge, or name one in TESSARY_BROWSER.${
+      isDebian ? ` As root: apt-get install ${packages}` : ''
+    }`,
   );
 }

@@ -3,6 +3,7 @@
 // terminal.
 import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -11,8 +12,8 @@ import { ensureBuilt } from './build.mjs';
 import { ensureBrowser, ensurePackages } from './prepare.mjs';
 import { giveUp, projectRoot, runtime, TRUST, userEnvironment } from './runtime.mjs';
 
-await ensurePackages();
 const browser = await ensureBrowser();
+await ensurePackages();
 await ensureBuilt();
 
 const dataDir = process.env.WEXA_DESKTOP_DATA_DIR || join(homedir(), '.wexa-desktop-dev');
@@ -50,6 +51,7 @@ async function phoneAddress() {
 const isAutomated = Object.entries(process.env).some(
   ([name, value]) => /^WEXA_DESKTOP_(?:\w+_PROBE|CAPTURE)$/.test(name) && value === '1',
 );
+const hasCertificates = process.platform !== 'linux' || existsSync('/etc/ssl/certs');
 const hasDisplay =
   process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
 const showsInTerminal = !hasDisplay && !isAutomated;
@@ -69,8 +71,8 @@ function startApplication() {
   application = spawn(runtime(), [join(projectRoot, 'dist/main/main.mjs')], {
     stdio: 'inherit',
     env: {
-      // As the starters of the packages do.
-      [TRUST]: '1',
+      // As the starters of the packages do. Where the system has none, Node.js would complain of it.
+      ...(hasCertificates && { [TRUST]: '1' }),
       ...userEnvironment(),
       WEXA_DESKTOP_DEV: '1',
       TESSARY_BROWSER: browser,

@@ -26,8 +26,8 @@ const PARTNERS = {
   python3: 'python3',
 };
 
-await ensurePackages();
 process.env.TESSARY_BROWSER = await ensureBrowser();
+await ensurePackages();
 
 const only = process.argv.slice(2);
 if (only.length === 0 && process.platform === 'linux') {

@@ -37,7 +37,7 @@ Architecture: ${architecture}
 Maintainer: Tessary <desktop@tessary.example>
 Installed-Size: ${Math.ceil(size / 1024)}
 Depends: ${BROWSERS}, ${LIBRARIES}
-Recommends: git, xdg-utils, zenity | kdialog
+Recommends: ca-certificates, git, xdg-utils, zenity | kdialog
 Section: devel
 Priority: optional
 Description: ${manifest.description}

@@ -23,7 +23,7 @@ export function openControlServer(
   });
   starting.catch((error) => {
     const data = messageOf(error);
-    logger.app('runtime', 'warn', 'MCP control server failed to start', { data });
+    logger.app('runtime', 'error', 'MCP control server failed to start', { data });
   });
   ends.add('withdrawing from the desktop', () =>
     starting.then(

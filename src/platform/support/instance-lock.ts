@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { mkdirSync, openSync, rmSync } from 'node:fs';
+import { accessSync, constants, mkdirSync, openSync, rmSync } from 'node:fs';
 import { createConnection, createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -135,6 +135,8 @@ export function createInstanceLock(): InstanceLock {
       // Only the user may open the lock, which would let others hold it, or reach the socket, which
       // takes messages.
       mkdirSync(folder, { recursive: true, mode: 0o700 });
+      // Says in words that the folder is not there to be written to, and which one it is.
+      accessSync(folder, constants.W_OK);
       const file = lockFile(join(folder, 'instance.lock'));
       const address = addressOf(folder);
       if (file === 'busy') {

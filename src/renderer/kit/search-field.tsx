@@ -36,7 +36,8 @@ export function SearchField(props: SearchFieldProps) {
           if (event.key !== 'Escape' || value === '' || event.defaultPrevented) return;
           event.preventDefault();
           event.stopPropagation();
-          onChange('');
+          // Then it takes back only the word that is being composed.
+          if (!event.nativeEvent.isComposing) onChange('');
         }}
       />
       {value !== '' && !isBare && (
