@@ -25,6 +25,8 @@ export interface InstanceLock {
 
 const MAX_MESSAGE_BYTES = 1024 * 1024;
 const TELL_TIMEOUT_MS = 2000;
+/** Processes that ask at the same moment are in each other's way for so long at most. */
+const LOCK_TIMEOUT_MS = 100;
 /** Longest path of a socket, on the strictest of the systems. */
 const MAX_SOCKET_PATH_BYTES = 100;
 
@@ -48,8 +50,7 @@ function addressOf(folder: string): string {
 function lockFile(path: string): Database.Database | 'busy' | undefined {
   let file: Database.Database | undefined;
   try {
-    file = new Database(path, { timeout: 0 });
-    file.pragma('locking_mode = EXCLUSIVE');
+    file = new Database(path, { timeout: LOCK_TIMEOUT_MS });
     file.exec('BEGIN EXCLUSIVE');
     return file;
   } catch (error) {
