@@ -1,4 +1,4 @@
-/** The first version of the browser that knows all that pages are written with. */
+/** The oldest version with which the tests of `test/platform` were seen to pass. */
 export const OLDEST_BROWSER: number;
 
 /** Whether the browser is packed so that it reaches only a few of the user's folders. */

@@ -5,8 +5,8 @@ import { homedir } from 'node:os';
 import { basename, delimiter, join } from 'node:path';
 import process from 'node:process';
 
-/** The first version of the browser that knows all that pages are written with. */
-export const OLDEST_BROWSER = 128;
+/** The oldest version with which the tests of `test/platform` were seen to pass. */
+export const OLDEST_BROWSER = 150;
 
 const BROWSERS = {
   linux: [

@@ -97,7 +97,8 @@ export class BrowserProcess {
     const [, major] = /\/(\d+)/.exec(version.product) ?? [];
     if (Number(major) < OLDEST_BROWSER) {
       await browser.close();
-      throw new CodedError('BROWSER_TOO_OLD', `${version.product} is too old`);
+      const needed = `Update the browser: ${OLDEST_BROWSER} is the oldest version that works.`;
+      throw new CodedError('BROWSER_TOO_OLD', `${version.product} is too old. ${needed}`);
     }
     return browser;
   }

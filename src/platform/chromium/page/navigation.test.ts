@@ -29,3 +29,13 @@ it('lets the first page of a window load that opened empty', async () => {
   expect(navigation.allowsDocument('https://other.example/', 'main')).toBe(false);
   expect(refused).toEqual(['https://other.example/']);
 });
+
+it('leaves out the empty page of a new window where another is wanted', () => {
+  const navigation = new PageNavigation();
+  const protocol = { on() {}, post() {} } as unknown as ProtocolSession;
+  navigation.listen(protocol, 'main', BLANK_PAGE);
+  expect(navigation.allowsDocument(BLANK_PAGE, 'main')).toBe(true);
+  void navigation.load('https://first.example/');
+  expect(navigation.allowsDocument(BLANK_PAGE, 'main')).toBe(false);
+  expect(navigation.allowsDocument('https://first.example/', 'main')).toBe(true);
+});

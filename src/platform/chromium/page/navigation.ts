@@ -168,6 +168,8 @@ export class PageNavigation {
   /** Whether a document may load in a frame of the page. */
   allowsDocument(url: string, frameId: string): boolean {
     const isMainFrame = frameId === this.#frameId;
+    // Chromium 150 can lose track of a document that comes right after another.
+    if (isMainFrame && url === BLANK_PAGE && this.#loading) return false;
     if (isMainFrame && this.#isOwn) return true;
     return emitRefusable(this.willNavigate, { url, isMainFrame });
   }
