@@ -121,6 +121,19 @@ describe('the dialog programs of Linux', () => {
   });
 });
 
+it('has a browser that is too old say so itself, in any script', async () => {
+  on('linux');
+  vi.stubEnv('TESSARY_BROWSER', '');
+  programs.add('xmessage');
+  for (const code of [0, 1]) {
+    programs.add('chromium', { code });
+    await tellWithoutBrowser('오래된 <b>', ['Close']);
+  }
+  const runs = programs.runs();
+  expect(runs.map(({ program }) => program)).toEqual(['chromium', 'chromium', 'xmessage']);
+  expect(decodeURIComponent(runs[0]?.args.at(-1) ?? '')).toContain('오래된 &lt;b&gt;');
+});
+
 describe('opening things outside', () => {
   it('tells what went wrong, and nothing when it went well', async () => {
     on('linux');
