@@ -1,7 +1,18 @@
+import { cutText, textOf } from '#shared/values';
 import { invalid } from './api-error.ts';
 
 /** No system knows longer paths. */
 export const MAX_PATH_LENGTH = 4096;
+
+/** More than a list can show. */
+export const MAX_LABEL_LENGTH = 500;
+
+/**
+ * What a plugin calls something, as far as it can be read. A copy: a mere piece of a text would keep all
+ * of it in memory.
+ */
+export const shortText = (value: unknown): string =>
+  JSON.parse(JSON.stringify(cutText(textOf(value), MAX_LABEL_LENGTH)));
 
 /** An argument that has to be text. */
 export function requireText(value: unknown, name: string): string {

@@ -1,7 +1,12 @@
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { expect, it, vi } from 'vitest';
 import { createContributions } from '#main/contributions';
 import type { HostCall } from './handler.ts';
 import { createRegistrationHandlers } from './registrations.ts';
+
+setFlagsFromString('--expose-gc');
+const gc: () => void = runInNewContext('gc');
 
 function setUp() {
   const contributions = createContributions();
@@ -42,6 +47,16 @@ it('lets no plugin put its tool in the place of another', () => {
     'plugin_a_b_read belongs to another plugin: a.b',
   );
   expect(find('plugin_a_b_read')?.pluginId).toBe('a.b');
+});
+
+it('keeps no more of a title than can be read', () => {
+  const { handlers, plugin } = setUp();
+  const before = process.memoryUsage().heapUsed;
+  for (let n = 0; n < 50; n++) {
+    handlers['commands.register'](plugin('a'), { id: `c${n}`, title: 'x'.repeat(1e7) });
+  }
+  gc();
+  expect(process.memoryUsage().heapUsed - before).toBeLessThan(5e7);
 });
 
 const schema = { type: 'object', properties: { action: { enum: ['list', 'read', 'delete'] } } };

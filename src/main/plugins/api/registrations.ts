@@ -1,8 +1,9 @@
 import type { Contributions, PluginTool } from '#main/contributions';
 import { pluginToolName } from '#shared/plugins';
 import type { ContributedFacts } from '#shared/tools';
-import { cutText, record, textOf } from '#shared/values';
+import { record, textOf } from '#shared/values';
 import { apiError, denied, invalid } from './api-error.ts';
+import { MAX_LABEL_LENGTH, shortText } from './arguments.ts';
 import type { Handlers } from './handler.ts';
 
 const texts = (value: unknown) =>
@@ -40,9 +41,7 @@ function assertActionAllowed(name: string, actions: string[], args: unknown, mod
 
 /** More than anybody could choose from. No permission holds them back. */
 const MAX_COMMANDS = 500;
-const MAX_TEXT = 500;
 const MAX_KEYWORDS = 50;
-const short = (given: unknown) => cutText(textOf(given), MAX_TEXT);
 
 /**
  * Characters of all tools of a plugin together, as JSON: as many as an MCP server may have. They go
@@ -66,19 +65,11 @@ export function createRegistrationHandlers({
     throw apiError('CONFLICT', `${toolName} belongs to another plugin: ${owner}`);
   }
 
-  function assertRoom(
-    tool: Pick<PluginTool, 'fullName' | 'description' | 'schema'>,
-    pluginId: string,
-  ) {
+  function assertRoom(tool: PluginTool) {
     const others = contributions
       .list('tools')
-      .filter((other) => other.pluginId === pluginId && other.fullName !== tool.fullName);
-    const all = [...others, tool].map(({ fullName, description, schema }) => [
-      fullName,
-      description,
-      schema,
-    ]);
-    if (JSON.stringify(all).length <= MAX_TOOLS_LENGTH) return;
+      .filter(({ pluginId, fullName }) => pluginId === tool.pluginId && fullName !== tool.fullName);
+    if (JSON.stringify([...others, tool]).length <= MAX_TOOLS_LENGTH) return;
     const limit = `at most ${MAX_TOOLS_LENGTH} characters`;
     throw apiError('LIMIT_EXCEEDED', `a plugin may describe its tools in ${limit}`);
   }
@@ -88,7 +79,7 @@ export function createRegistrationHandlers({
       const { id: givenId, title, category, keywords } = record(given) ?? {};
       const id = textOf(givenId);
       if (!id) throw invalid('command.id is required');
-      if (id.length > MAX_TEXT) throw invalid('command.id is too long');
+      if (id.length > MAX_LABEL_LENGTH) throw invalid('command.id is too long');
       const own = contributions.list('commands').filter(({ pluginId }) => pluginId === run.id);
       if (own.length >= MAX_COMMANDS && !own.some((command) => command.id === id)) {
         throw apiError('LIMIT_EXCEEDED', `a plugin may have at most ${MAX_COMMANDS} commands`);
@@ -98,9 +89,9 @@ export function createRegistrationHandlers({
       contributions.add('commands', run, {
         pluginId: run.id,
         id,
-        title: short(title) || id,
-        ...(textOf(category) && { category: short(category) }),
-        keywords: texts(keywords).slice(0, MAX_KEYWORDS).map(short),
+        title: shortText(title) || id,
+        ...(textOf(category) && { category: shortText(category) }),
+        keywords: texts(keywords).slice(0, MAX_KEYWORDS).map(shortText),
         async run() {
           await run.ask('command.run', { id });
         },
@@ -123,8 +114,7 @@ export function createRegistrationHandlers({
       const actions = normalizePlanSafeActions(name, planSafeActions, schema);
       const fullName = pluginToolName(run.id, name);
       assertFree(fullName, run.id);
-      assertRoom({ fullName, description, schema }, run.id);
-      contributions.add('tools', run, {
+      const added: PluginTool = {
         pluginId: run.id,
         fullName,
         description,
@@ -135,7 +125,9 @@ export function createRegistrationHandlers({
           assertActionAllowed(name, actions, args, session.mode);
           return run.runTool(name, args, session, signal);
         },
-      });
+      };
+      assertRoom(added);
+      contributions.add('tools', run, added);
       return done;
     },
     'agent.unregisterTool'({ run }, name) {

@@ -12,6 +12,7 @@ import {
 } from '#shared/speech';
 import { record, trimmed } from '#shared/values';
 import { apiError, invalid } from './api-error.ts';
+import { shortText } from './arguments.ts';
 import type { Handlers } from './handler.ts';
 
 const isSpeechRole = (value: unknown): value is SpeechRole =>
@@ -74,7 +75,7 @@ export function createSpeechHandlers({
       contributions.add('speechAdapters', run, {
         pluginId: run.id,
         protocol,
-        label: trimmed(label) ?? protocol,
+        label: trimmed(shortText(label)) ?? protocol,
         roles,
         handle: async (role, job) =>
           parseSpeechAdapterReply(await run.ask('speech.handle', { ...job, protocol, role })),

@@ -20,6 +20,7 @@ import { record, trimmed } from '#shared/values';
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import type { ThemeAssets } from '../surfaces/theme-assets.ts';
 import { apiError, invalid, notFound } from './api-error.ts';
+import { shortText } from './arguments.ts';
 import { type Audit, createSkipped } from './audit.ts';
 import type { Handlers } from './handler.ts';
 import type { PluginSettings } from './settings/settings.ts';
@@ -214,7 +215,7 @@ export function createPluginThemes(options: PluginThemesOptions): PluginThemes {
           enter(run, {
             id,
             pluginId: run.id,
-            label: trimmed(label) ?? themeId,
+            label: trimmed(shortText(label)) ?? themeId,
             base: base === 'light' ? 'light' : 'dark',
             css: clean,
             ...(before?.windowBackground && { windowBackground: before.windowBackground }),
