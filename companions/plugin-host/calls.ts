@@ -1,5 +1,10 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
-import type { HostApiCall, PluginHostCancel, PluginHostResult } from '#shared/plugins';
+import {
+  type HostApiCall,
+  MAX_UNANSWERED_WEIGHT,
+  type PluginHostCancel,
+  type PluginHostResult,
+} from '#shared/plugins';
 import type { Port } from './port.ts';
 
 /** More calls than these wait here until one is answered. */
@@ -19,6 +24,10 @@ interface Waiting {
   reject(error: unknown): void;
 }
 
+interface Sent extends Waiting {
+  weight: number;
+}
+
 type Cancel = Pick<PluginHostCancel, 'invocationId' | 'reason'>;
 
 /** The calls of the plugin's code to the application. */
@@ -34,16 +43,21 @@ export interface Calls {
 }
 
 export function createCalls(port: Port): Calls {
-  const waiting = new Map<string, Waiting>();
+  const waiting = new Map<string, Sent>();
   const invocations = new Map<string, Invocation>();
   const context = new AsyncLocalStorage<Invocation | undefined>();
   const queue: (() => void)[] = [];
   let next = 1;
+  let weight = 0;
 
-  function take(id: string): Waiting | undefined {
+  const maySend = () => waiting.size < MAX_CALLS_AT_ONCE && weight < MAX_UNANSWERED_WEIGHT;
+
+  function take(id: string): Sent | undefined {
     const found = waiting.get(id);
-    if (found) waiting.delete(id);
-    if (found && queue.length > 0) queue.shift()?.();
+    if (!found) return undefined;
+    waiting.delete(id);
+    weight -= found.weight;
+    while (queue.length > 0 && maySend()) queue.shift()?.();
     return found;
   }
 
@@ -59,17 +73,17 @@ export function createCalls(port: Port): Calls {
       const { aborted, reason } = invocation.controller.signal;
       const finished = coded('PLUGIN_TOOL_ABORTED', 'Plugin tool invocation finished');
       call.reject(aborted ? reason : finished);
-      queue.shift()?.();
       return;
     }
     const id = `c${next++}`;
     const message: HostApiCall = { t: 'call', id, api, args };
     if (invocation) message.invocationId = invocation.id;
-    waiting.set(id, call);
     try {
-      port.send(message);
+      const sent = { ...call, weight: port.send(message) };
+      waiting.set(id, sent);
+      weight += sent.weight;
     } catch (error) {
-      take(id)?.reject(error);
+      call.reject(error);
     }
   }
 
@@ -86,7 +100,7 @@ export function createCalls(port: Port): Calls {
     call: (api, ...args) =>
       new Promise((resolve, reject) => {
         const call = { invocation: context.getStore(), resolve, reject };
-        if (waiting.size < MAX_CALLS_AT_ONCE) send(api, args, call);
+        if (maySend()) send(api, args, call);
         else queue.push(() => send(api, args, call));
       }),
 

@@ -6,7 +6,7 @@ import { Readable } from 'node:stream';
 import v8 from 'node:v8';
 import { createCopies } from '#shared/copies';
 import type { MessageFromPlugin, MessageToPlugin, PluginHostLog } from '#shared/plugins';
-import { isTooHeavy, readNdjsonLines } from '#shared/rpc';
+import { readNdjsonLines, weightOf } from '#shared/rpc';
 
 /** Where the main process reads. A stream would need the permission for the network. */
 const OUTPUT = 3;
@@ -17,8 +17,8 @@ const LOG_LINE_LIMIT = 8000;
 
 /** The way to the main process, taken out of the reach of the plugin's code. */
 export interface Port {
-  /** Fails when the message is too large for the main process. */
-  send(message: MessageFromPlugin): void;
+  /** Answers what the message weighs. Fails when it is too large for the main process. */
+  send(message: MessageFromPlugin): number;
   /** Hears of every message, each in a turn of its own: what an answer sets off comes before the next. */
   listen(onMessage: (message: MessageToPlugin) => void): void;
   log(level: PluginHostLog['level'], text: unknown): void;
@@ -65,13 +65,15 @@ export function openPort(): Port {
   let second = 0;
   let lines = 0;
 
-  function send(message: MessageFromPlugin): void {
+  function send(message: MessageFromPlugin): number {
     const line = copies.encode(message);
-    if (isTooHeavy(line)) {
+    const weight = weightOf(line);
+    if (weight === undefined) {
       throw Object.assign(new Error('too much for one call'), { code: 'LIMIT_EXCEEDED' });
     }
     const bytes = Buffer.from(`${line}\n`);
     for (let from = 0; from < bytes.length; ) from += writeSync(OUTPUT, bytes, from);
+    return weight;
   }
 
   return {

@@ -29,6 +29,8 @@ export interface UtilityProcess {
   /** Ends it at once, whatever it is at, with all that it has started. */
   kill(): void;
   readonly onMessage: Event<unknown>;
+  /** What all of its messages weigh, up to the one that is being announced: its characters and more. */
+  readonly received: number;
   readonly onStdout: Event<string>;
   readonly onStderr: Event<string>;
   /** Why this side has ended it by itself: it sent what no script may send. */

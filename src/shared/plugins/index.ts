@@ -55,6 +55,7 @@ export { type PluginMcpServer, resolveMcpRefs, validateMcpServer } from './mcp-s
 export {
   type BusMessage,
   type HostApiCall,
+  MAX_UNANSWERED_WEIGHT,
   type MessageFromPlugin,
   type MessageToPlugin,
   PLUGIN_CALL_TIMEOUTS_MS,

@@ -140,6 +140,12 @@ export interface HostApiCall {
   invocationId?: unknown;
 }
 
+/**
+ * The plugin's process holds back further calls while those without an answer weigh more: all of them
+ * lie in the memory of the main process.
+ */
+export const MAX_UNANSWERED_WEIGHT = 128 * 1024 * 1024;
+
 export interface PluginHostLog {
   t: 'log';
   level: 'info' | 'warn' | 'error';

@@ -1,4 +1,4 @@
 export type * from './call.ts';
 export * from './lines.ts';
 export * from './timeouts.ts';
-export { isTooHeavy } from './weight.ts';
+export { weightOf } from './weight.ts';

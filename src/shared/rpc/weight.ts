@@ -10,9 +10,11 @@ const MAX_WEIGHT = MAX_NDJSON_FRAME_BYTES / 3;
 const PART_WEIGHT = 64;
 const COMMA_WEIGHT = 16;
 
-/** Whether reading a line would take too long. Each character counts, and signs outside of texts more. */
-export function isTooHeavy(line: string): boolean {
-  if (line.length * (PART_WEIGHT + 1) <= MAX_WEIGHT) return false;
+/**
+ * What reading a line takes; nothing for one that takes too much. Each character counts, and signs
+ * outside of texts more.
+ */
+export function weightOf(line: string): number | undefined {
   let weight = line.length;
   let isInText = false;
   for (let at = 0; at < line.length && weight <= MAX_WEIGHT; at += 1) {
@@ -23,5 +25,5 @@ export function isTooHeavy(line: string): boolean {
     else if (sign === ',') weight += COMMA_WEIGHT;
     else if (sign === '[' || sign === '{' || sign === ':') weight += PART_WEIGHT;
   }
-  return weight > MAX_WEIGHT;
+  return weight > MAX_WEIGHT ? undefined : weight;
 }

@@ -9,11 +9,14 @@ afterEach(() => vi.useRealTimers());
 /** A process that answers as long as `isWell`. */
 function setUp() {
   const messages = new Emitter<unknown>();
-  const state = { isWell: true, lost: '' };
+  const state = { isWell: true, lost: '', received: 0 };
   const silent = new Emitter<never>().event;
   const process: UtilityProcess = {
     pid: 1,
     isBehind: false,
+    get received() {
+      return state.received;
+    },
     postMessage(message) {
       const { id, t } = record(message) ?? {};
       if (state.isWell && t === 'call') messages.emit({ t: 'res', id, ok: true, value: null });
@@ -27,14 +30,31 @@ function setUp() {
   const channel = createChannel({
     process,
     pluginId: 'a',
-    answer: () => null,
+    answer: ({ api }) => (api === 'slow' ? new Promise(() => {}) : null),
     log() {},
     onLost: (reason) => {
       state.lost = reason;
     },
   });
-  return { channel, state };
+  /** Messages of a weight that only texts of so many characters have. */
+  function call(api: string, times: number) {
+    for (let n = 0; n < times; n++) {
+      state.received += 1e6;
+      messages.emit({ t: 'call', id: 'x', api, args: [] });
+    }
+  }
+  return { channel, state, call };
 }
+
+it('keeps no more calls than the memory has room for', () => {
+  const { channel, state, call } = setUp();
+  call('quick', 1000);
+  call('slow', 200);
+  expect(state.lost).toBe('');
+  call('slow', 200);
+  expect(state.lost).toBe('it floods the application with calls');
+  channel.close(new Error('over'));
+});
 
 it('gives up a plugin whose code loops, also when nobody asks it anything', async () => {
   const { channel, state } = setUp();

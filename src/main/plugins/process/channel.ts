@@ -2,6 +2,7 @@ import type { UtilityProcess } from '#platform';
 import { CodedError, stableCode } from '#shared/errors';
 import {
   type HostApiCall,
+  MAX_UNANSWERED_WEIGHT,
   PLUGIN_CALL_TIMEOUTS_MS,
   PLUGIN_LOAD_TIMEOUT_MS,
   type PluginHostCall,
@@ -19,6 +20,8 @@ import { createPace } from './pace.ts';
  * tampered with.
  */
 const MAX_WAITING = 5000;
+/** Nor does it let calls weigh so much, whose tool may just have ended. */
+const MAX_WEIGHT = 2 * MAX_UNANSWERED_WEIGHT;
 /** Most messages in one second that nobody waits for, such as lines of the log. */
 const MAX_STRAY = 5000;
 /** A process that has not read its messages for so long will not do so any more. */
@@ -70,6 +73,8 @@ export function createChannel(options: ChannelOptions): Channel {
   let isLooking = false;
   let second = 0;
   let stray = 0;
+  let received = 0;
+  let unanswered = 0;
 
   function countStray(): void {
     const now = Math.floor(performance.now() / 1000);
@@ -84,7 +89,7 @@ export function createChannel(options: ChannelOptions): Channel {
   }
 
   /** Most answers are there at once, and wait for nothing. */
-  function answer(call: HostApiCall): void {
+  function answer({ call, weight }: { call: HostApiCall; weight: number }): void {
     const { id } = call;
     const refuse = (error: unknown) => {
       try {
@@ -94,17 +99,26 @@ export function createChannel(options: ChannelOptions): Channel {
       }
     };
     const succeed = (value: unknown) => send({ t: 'res', id, ok: true, value: value ?? null });
+    const forget = () => {
+      unanswered -= weight;
+    };
     try {
       const result = options.answer(call);
-      if (result instanceof Promise) result.then(succeed).catch(refuse);
-      else succeed(result);
+      if (result instanceof Promise) {
+        result.then(succeed).catch(refuse).finally(forget);
+        return;
+      }
+      succeed(result);
     } catch (error) {
       refuse(error);
     }
+    forget();
   }
 
-  const stopListening = process.onMessage((received) => {
-    const message = readPluginMessage(received);
+  const stopListening = process.onMessage((given) => {
+    const weight = process.received - received;
+    received += weight;
+    const message = readPluginMessage(given);
     if (closed) return;
     if (!message) return countStray();
     if (message.t === 'log') {
@@ -113,7 +127,11 @@ export function createChannel(options: ChannelOptions): Channel {
       return log({ api: 'plugin.log', level, message: text });
     }
     if (message.t === 'call') {
-      if (calls.add(message) > MAX_WAITING) options.onLost('it floods the application with calls');
+      unanswered += weight;
+      const waitingCalls = calls.add({ call: message, weight });
+      if (waitingCalls > MAX_WAITING || unanswered > MAX_WEIGHT) {
+        options.onLost('it floods the application with calls');
+      }
       return;
     }
     const settle = waiting.get(message.id);

@@ -6,7 +6,7 @@ import process from 'node:process';
 import type { Readable } from 'node:stream';
 import type { UtilityProcess, UtilityProcesses, UtilityProcessOptions } from '#platform';
 import { createCopies } from '#shared/copies';
-import { isTooHeavy, MAX_NDJSON_FRAME_BYTES, readNdjsonLines } from '#shared/rpc';
+import { MAX_NDJSON_FRAME_BYTES, readNdjsonLines, weightOf } from '#shared/rpc';
 import { Emitter } from '../../support/emitter.ts';
 import { createUtilityGuard } from './utility-guard.ts';
 
@@ -31,7 +31,7 @@ const copies = createCopies();
  */
 function readMessages(
   input: Readable,
-  onMessage: (message: unknown) => void,
+  onMessage: (message: unknown, weight: number) => void,
   onMisuse: (reason: string) => void,
 ): void {
   let from = 0;
@@ -45,14 +45,15 @@ function readMessages(
   const read = (line: string) => {
     // The process has ended within the line.
     if (input.readableEnded) return;
-    if (isTooHeavy(line)) return refuse('it sends more than it may at once');
+    const weight = weightOf(line);
+    if (weight === undefined) return refuse('it sends more than it may at once');
     let message: unknown;
     try {
       message = copies.decode(line);
     } catch {
       return refuse('it sends something unreadable');
     }
-    onMessage(message);
+    onMessage(message, weight);
   };
 
   input.on('data', () => {
@@ -101,6 +102,7 @@ class ChildScript implements UtilityProcess {
   readonly #exit = new Emitter<number | null>();
 
   #misuse: string | undefined;
+  #received = 0;
 
   readonly onMessage = this.#message.event;
   readonly onStdout = this.#stdout.event;
@@ -114,7 +116,10 @@ class ChildScript implements UtilityProcess {
     hear(child.stderr, this.#stderr);
     readMessages(
       messages,
-      (message) => this.#message.emit(message),
+      (message, weight) => {
+        this.#received += weight;
+        this.#message.emit(message);
+      },
       (reason) => {
         this.#misuse = reason;
         this.kill();
@@ -130,6 +135,10 @@ class ChildScript implements UtilityProcess {
 
   get misuse(): string | undefined {
     return this.#misuse;
+  }
+
+  get received(): number {
+    return this.#received;
   }
 
   get pid(): number | undefined {
