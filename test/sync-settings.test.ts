@@ -193,8 +193,9 @@ it('names what can’t travel, and preferences and times of tasks by the words o
   });
   await other.host('configSync.syncNow');
   await syncNow();
-  const task = 'Tides\nLook the tides up.\nWeekly · Mon · Fri · 09:30\nPermission mode: ';
-  await see('.sync-approvals .settings-row', task);
+  const task = 'Tides\nLook the tides up.\nWeekly · Mon · Fri · 9:30';
+  for (const words of [task, 'Permission mode: '])
+    await see('.sync-approvals .settings-row', words);
   await decide('Tides', 'Reject');
   await see('.settings-row', 'handbook/all.mdSkills · Too long to sync');
   await decide('Permission mode: Full auto', 'Reject');

@@ -27,7 +27,7 @@ const twoDigits = (number: number) => String(number).padStart(2, '0');
 
 /** The draft that a form begins with. A new task has the defaults of its surroundings. */
 export function draftOf(
-  task: Partial<ScheduledTask> | undefined,
+  task: ScheduledTask | undefined,
   defaults: { workspacePath: string; model: TaskModel },
 ): TaskDraft {
   const { title = '', prompt = '', cadence = 'manual', schedule, workspacePath } = task ?? {};

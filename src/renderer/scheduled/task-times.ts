@@ -1,6 +1,5 @@
 import type { Translation } from '#renderer/foundation';
 import type { ScheduledTask } from '#shared/host';
-import { draftOf } from './task-draft.ts';
 import { CADENCE_KEYS } from './task-form.tsx';
 import { weekdayNames } from './weekday-picker.tsx';
 
@@ -9,13 +8,12 @@ export function timesOf(
   { cadence, schedule }: Pick<ScheduledTask, 'cadence' | 'schedule'>,
   { t, language }: Pick<Translation, 't' | 'language'>,
 ): string {
-  const { weekdays, time } = draftOf({ schedule }, { workspacePath: '', model: {} });
+  const { hour = 0, minute = 0, weekday = 0, weekdays = [weekday] } = schedule ?? {};
   const isAtTime = schedule && (cadence === 'daily' || cadence === 'weekly');
+  const time = new Date(2026, 0, 1, hour, minute);
   return [
     t(CADENCE_KEYS[cadence]),
     ...(isAtTime && cadence === 'weekly' ? weekdays.map(weekdayNames(language)) : []),
-    isAtTime && time,
-  ]
-    .filter(Boolean)
-    .join(' · ');
+    ...(isAtTime ? [time.toLocaleTimeString(language, { timeStyle: 'short' })] : []),
+  ].join(' · ');
 }

@@ -88,11 +88,11 @@ function DeletedThere({ sync, deleted }: { sync: Sync; deleted: readonly ConfigS
   const isBusy = sync.busy !== undefined;
   return (
     <SettingsRow title={t('settings.configSync.deletedThere', { count: deleted.length })}>
-      <Button size="sm" variant="ghost" disabled={isBusy} onClick={() => sync.deleteAll(deleted)}>
-        {t('settings.configSync.deleteAll')}
-      </Button>
-      <Button size="sm" disabled={isBusy} onClick={() => sync.keepAll(deleted)}>
+      <Button size="sm" variant="ghost" disabled={isBusy} onClick={() => sync.keepAll(deleted)}>
         {t('settings.configSync.keepAll')}
+      </Button>
+      <Button size="sm" disabled={isBusy} onClick={() => sync.deleteAll(deleted)}>
+        {t('settings.configSync.deleteAll')}
       </Button>
     </SettingsRow>
   );
