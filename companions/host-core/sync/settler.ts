@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { Database } from 'better-sqlite3';
 import { messageOf, stableCode } from '#shared/errors';
 import type { ConfigSyncApproval, ConfigSyncCategory } from '#shared/host';
@@ -102,8 +103,9 @@ export class Settler {
           try {
             await things.write(key, plan.wanted, now);
           } catch (error) {
-            // Somebody has saved it in this very moment: the next look takes that up.
-            if (stableCode(error) === 'CONFLICT') continue;
+            // Somebody has saved it in this very moment: the next run takes that up.
+            const isOther = !isDeepStrictEqual(await things.look(key, known), now);
+            if (isOther && stableCode(error) === 'CONFLICT') continue;
             this.#fail(plan, error);
           }
         }
