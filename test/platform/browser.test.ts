@@ -185,6 +185,14 @@ it('tells keys as they are written on the keyboard', async () => {
 it.each([
   ['keeps them to itself', 'const keep = (event) => event.stopPropagation();'],
   [
+    'keeps them from its parts',
+    `const keep = () => {};
+    document.addEventListener('keydown', (event) => {
+      window.pressed = event;
+      event.stopPropagation();
+    }, true);`,
+  ],
+  [
     'has written itself anew',
     'document.open(); document.write("<title>New</title><body>"); document.close(); keep = () => {};',
   ],

@@ -23,16 +23,20 @@ export function makeAppLike(
   post: (message: PageMessage) => void,
   keepsKey: (key: KeyPress) => boolean,
 ): void {
+  const BUBBLING = 3;
   const refuse = (event: PageEvent) => event.preventDefault();
   // Also where the page lets an event go no further: then its last listeners are those of an element.
   const last = (type: string, listener: (event: never) => void) => {
     const hear = (event: PageEvent) => {
-      if (event.cancelBubble || event.currentTarget === window) listener(event as never);
+      const isLast = event.currentTarget === window && event.eventPhase === BUBBLING;
+      if (event.cancelBubble || isLast) listener(event as never);
     };
     const follow = (event: PageEvent) => {
       for (const node of event.composedPath()) {
-        node.removeEventListener(type, hear);
-        node.addEventListener(type, hear);
+        for (const capture of [true, false]) {
+          node.removeEventListener(type, hear, { capture });
+          node.addEventListener(type, hear, { capture });
+        }
       }
     };
     window.addEventListener(type, follow, { capture: true });

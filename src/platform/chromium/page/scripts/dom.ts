@@ -9,6 +9,7 @@ export interface PageEvent {
   /** A listener keeps it from going on to the next element. */
   readonly cancelBubble: boolean;
   readonly currentTarget: unknown;
+  readonly eventPhase: number;
   preventDefault(): void;
   stopImmediatePropagation(): void;
   composedPath(): PageElement[];
@@ -84,7 +85,11 @@ export interface PageNode {
     options?: ListenerOptions,
   ): void;
   addEventListener(type: string, listener: (event: never) => void, options?: ListenerOptions): void;
-  removeEventListener(type: string, listener: (event: never) => void): void;
+  removeEventListener(
+    type: string,
+    listener: (event: never) => void,
+    options?: ListenerOptions,
+  ): void;
   dispatchEvent(event: object): boolean;
 }
 
