@@ -96,6 +96,15 @@ it('says which tools models do without: there are too many, or a service refuses
   expect(now).not.toHaveProperty('leftOut');
 });
 
+it('counts only the tools of servers that are not one too many themselves', async () => {
+  const server = await startWeb();
+  const servers = Array.from({ length: 17 }, (_, index) => at(`server-${index}`, server));
+  runtime.setRecords(servers, null);
+  expect(await namesFor(null)).toHaveLength(16 * 6);
+  await runtime.test(at('server-16', server));
+  expect((await runtime.refreshStatuses(null)).filter(({ leftOut }) => leftOut)).toEqual([]);
+});
+
 it('leaves a server alone that failed, until the user tests it', async () => {
   const server = await startWeb();
   const { url } = server;

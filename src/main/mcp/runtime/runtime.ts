@@ -232,7 +232,8 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
   /** The status of each server of the project, with the tools that models don't get. */
   function statusesOf(projectPath: string | null): McpServerStatus[] {
     const listed = lists.get(projectPath ?? '') ?? [];
-    const found = activeIn(projectPath).map((server) => {
+    const admitted = activeIn(projectPath).slice(0, MAX_ACTIVE_SERVERS);
+    const found = admitted.map((server) => {
       const { status, discoveredTools } = entryOf(server);
       return { server, tools: status.state === 'ready' ? discoveredTools : [] };
     });
