@@ -135,7 +135,9 @@ export function PasteServersSheet(props: {
                 const { inputType } = nativeEvent as InputEvent;
                 setFailure(undefined);
                 setText(
-                  inputType === 'insertFromPaste' ? tidyPastedServers(target.value) : target.value,
+                  /^insertFrom(?:Paste|Drop)/.test(inputType)
+                    ? tidyPastedServers(target.value)
+                    : target.value,
                 );
               }}
             />
