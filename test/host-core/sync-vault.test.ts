@@ -23,6 +23,7 @@ import {
   startDevice,
   startQuietDevice,
   startVault,
+  syncNow,
 } from '#test/sync-devices';
 import { removeServers, startServerProxy } from '#test/webdav-servers';
 import { readKeyFile, unwrapKey } from '../../companions/host-core/sync/vault/key-file.ts';
@@ -41,8 +42,6 @@ const SERVER: McpServerRecord = {
   enabled: true,
   scope: { mode: 'global', projects: [] },
 };
-
-const syncNow = (device: HostCore) => device.call('configSync.syncNow');
 
 async function decide(
   device: HostCore,

@@ -1,7 +1,11 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import type { ConfigSyncConnectionInput, ConfigSyncRemoteMode } from '#shared/host';
+import { dirname, join } from 'node:path';
+import type {
+  ConfigSyncConnectionInput,
+  ConfigSyncRemoteMode,
+  ConfigSyncState,
+} from '#shared/host';
 import { CATEGORIES } from '../../companions/host-core/sync/categories.ts';
 import { HostCore, type HostCoreOptions } from './host-core.ts';
 import { type ServerName, startWebDavServer } from './webdav-servers.ts';
@@ -89,3 +93,33 @@ export const PROVIDER = {
   models: [{ id: 'm' }],
   secretValue: 'very-secret-key',
 } as const;
+
+export const syncNow = (device: HostCore) => device.call('configSync.syncNow');
+
+/** Each twice, so that both have seen what came of it. */
+export async function syncTwice(one: HostCore, other: HostCore): Promise<ConfigSyncState> {
+  for (const device of [one, other, one]) await syncNow(device);
+  return syncNow(other);
+}
+
+/** Allows all that could do harm. What two devices disagree about stays open. */
+export async function approveAll(device: HostCore): Promise<void> {
+  for (let round = 0; round < 5; round += 1) {
+    const { pendingApprovals = [] } = await device.call('configSync.getState');
+    for (const { id, digest, reason } of pendingApprovals) {
+      if (reason === 'conflict' || reason === 'mapping') continue;
+      await device.call('configSync.approve', { approvalId: id, digest });
+    }
+  }
+}
+
+/** A file of a skill. */
+export const skill = (device: HostCore, ...names: string[]) =>
+  join(device.dataDir, 'agents', 'skills', ...names);
+
+export function write(path: string, text: string | Buffer): void {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, text);
+}
+
+export const read = (path: string) => (existsSync(path) ? readFileSync(path, 'utf8') : undefined);

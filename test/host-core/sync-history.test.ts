@@ -1,0 +1,257 @@
+import { mkdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeEach, expect, it } from 'vitest';
+import type { ConfigSyncConnectionInput, ConfigSyncRevision, ConfigSyncState } from '#shared/host';
+import type { HostCore } from '#test/host-core';
+import {
+  approveAll,
+  endAll,
+  joinVault,
+  PROVIDER,
+  read,
+  skill,
+  startQuietDevice,
+  startVault,
+  syncNow,
+  syncTwice,
+  write,
+} from '#test/sync-devices';
+import { removeServers } from '#test/webdav-servers';
+
+// Two devices of one person, who goes back to an older state on one of them, and forward again.
+
+let one: HostCore;
+let other: HostCore;
+let connection: ConfigSyncConnectionInput;
+
+beforeEach(async () => {
+  ({ connection } = await startVault());
+  [one, other] = [startQuietDevice(), startQuietDevice()];
+});
+afterEach(endAll);
+afterAll(removeServers);
+
+const joinBoth = async () => {
+  for (const device of [one, other]) await joinVault(device, connection);
+};
+const syncBoth = () => syncTwice(one, other);
+
+it('asks on each device before going back deletes something there', async () => {
+  const own = await one.call('providers.create', { ...PROVIDER, models: [{ id: 'm' }] });
+  const withoutSecrets = { ...connection, includeSecrets: false };
+  await joinVault(one, withoutSecrets);
+  const [first] = await one.call('configSync.listHistory');
+  const { provider } = await other.call('providers.create', { ...PROVIDER, models: [{ id: 'm' }] });
+  await joinVault(other, withoutSecrets);
+  await syncNow(one);
+  const { revisionId = '' } = first ?? {};
+  await one.call('configSync.restore', { revisionId, acknowledgePropagation: true });
+  const idsOn = async (device: HostCore) =>
+    (await device.call('providers.list', {})).providers.map(({ id }) => id);
+  expect(await idsOn(one)).toEqual([own.provider.id]);
+  const asked = await syncNow(other);
+  expect(asked.pendingApprovals).toMatchObject([{ reason: 'conflict', sides: { there: null } }]);
+  const { id } = provider;
+  expect(await other.call('providers.getSecret', { id })).toEqual({ value: 'very-secret-key' });
+  const [{ id: approvalId = '', digest = '' } = {}] = asked.pendingApprovals ?? [];
+  await other.call('configSync.approve', { approvalId, digest });
+  expect((await syncBoth()).pendingApprovals).toEqual([]);
+  expect(await idsOn(other)).toEqual([own.provider.id]);
+});
+
+it('has everything as before, with all keys, after going back and forward again', async () => {
+  const saveServer = (id: string) =>
+    one.call('mcp.upsert', {
+      server: {
+        id,
+        label: id,
+        transport: 'http',
+        url: 'https://mcp.test/v1',
+        headers: { token: 'very-secret' },
+      },
+    });
+  const { task } = await one.call('scheduled.create', { title: 'Look', prompt: 'Look.' });
+  await one.call('providers.create', { ...PROVIDER, models: [{ id: 'm' }] });
+  await saveServer('files');
+  await joinVault(one, { ...connection, includeSecrets: false });
+  write(skill(one, 'report', 'SKILL.md'), '---\nname: Report\n---\n\nWrite.\n');
+  await syncNow(one);
+  write(skill(one, 'report', 'SKILL.md'), '---\nname: Report\n---\n\nWrite well.\n');
+  await one.call('providers.create', {
+    ...PROVIDER,
+    models: [{ id: 'm' }],
+    headers: { 'x-team': 'blue' },
+  });
+  await saveServer('mail');
+  await one.call('scheduled.update', { id: task.id, prompt: 'Look twice.' });
+  const standing = async () => {
+    const { providers } = await one.call('providers.list', {});
+    const keys = providers.map(({ id }) => one.call('providers.getSecret', { id }));
+    return {
+      skill: read(skill(one, 'report', 'SKILL.md')),
+      providers: providers.map(({ updatedAt: _, ...provider }) => provider),
+      keys: await Promise.all(keys),
+      servers: (await one.call('mcp.list')).servers,
+      tasks: (await one.call('scheduled.list')).tasks.map(({ prompt }) => prompt),
+    };
+  };
+  const before = await standing();
+  const history = () => one.call('configSync.listHistory');
+  const goTo = async (revision?: ConfigSyncRevision) => {
+    const { revisionId = '' } = revision ?? {};
+    await one.call('configSync.restore', { revisionId, acknowledgePropagation: true });
+  };
+  await goTo((await history()).at(-1));
+  // What was not shared yet when somebody went back can be had again, too.
+  const [, newest, middle] = await history();
+  for (const revision of [middle, newest]) await goTo(revision);
+  // Only what could do harm is asked about, and nothing about the time between.
+  const { pendingApprovals = [] } = await one.call('configSync.getState');
+  expect(pendingApprovals).toMatchObject([{ id: expect.stringMatching(/^server:mail#/) }]);
+  await approveAll(one);
+  expect(await standing()).toEqual(before);
+});
+
+it('has all memory as before after going back and forward, whoever has written what', async () => {
+  const [here, there] = [one, other].map(({ dataDir }) => join(dataDir, 'harbour')) as [
+    string,
+    string,
+  ];
+  for (const path of [here, there]) mkdirSync(path);
+  await one.call('projects.create', { path: here });
+  const remember = (device: HostCore, path: string, ...ids: string[]) =>
+    device.call('project.memory.set', {
+      path,
+      entries: ids.map((id) => ({ id, title: id, content: `Mind ${id}.` })),
+    });
+  await remember(one, here, 'a', 'b');
+  await joinBoth();
+  const { pendingApprovals: [asked] = [] } = await other.call('configSync.getState');
+  const logicalId = asked?.mappingKey ?? '';
+  await other.call('configSync.mapProject', { logicalId, path: there, paths: [there] });
+  // Neither knows of the other's entry when it tells the order.
+  await remember(one, here, 'a', 'b', 'c');
+  await remember(other, there, 'a', 'b', 'd');
+  await syncBoth();
+  await remember(one, here, 'a', 'b', 'c', 'd', 'e');
+  await syncNow(one);
+  const [newest, older] = await one.call('configSync.listHistory');
+  for (const { revisionId = '' } of [older ?? {}, newest ?? {}] as Partial<ConfigSyncRevision>[]) {
+    await one.call('configSync.restore', { revisionId, acknowledgePropagation: true });
+  }
+  const { memory } = await one.call('project.memory.get', { path: here });
+  expect(memory.entries?.map(({ id }) => id).sort()).toEqual(['a', 'b', 'c', 'd', 'e']);
+});
+
+it('takes nothing away by going back and forward that waits for a decision', async () => {
+  write(skill(one, 'report', 'SKILL.md'), 'Mine.');
+  write(skill(one, 'tidy', 'SKILL.md'), 'Tidy up.');
+  await joinBoth();
+  const withoutSkills = { ...connection.categories, skills: false };
+  await joinVault(other, { ...connection, categories: withoutSkills });
+  rmSync(skill(one, 'report'), { recursive: true });
+  await syncNow(one);
+  await joinVault(other, connection);
+  const { pendingApprovals: asked } = await syncNow(other);
+  expect(asked).toMatchObject([{ reason: 'conflict', sides: { there: null } }]);
+  const revisions = await other.call('configSync.listHistory');
+  for (const { revisionId } of [...revisions].reverse()) {
+    await other.call('configSync.restore', { revisionId, acknowledgePropagation: true });
+    expect(read(skill(other, 'report', 'SKILL.md'))).toContain('Mine.');
+  }
+  expect((await syncBoth()).pendingApprovals).toEqual(asked);
+});
+
+it('asks nobody about what they never had when another device goes back', async () => {
+  write(skill(one, 'tidy', 'SKILL.md'), 'Tidy up.');
+  await joinVault(one, connection);
+  const newest = async () => (await one.call('configSync.listHistory'))[0]?.revisionId ?? '';
+  const without = await newest();
+  write(skill(one, 'report', 'SKILL.md'), 'Mine.');
+  await syncNow(one);
+  const withIt = await newest();
+  const goTo = (device: HostCore, revisionId: string) =>
+    device.call('configSync.restore', { revisionId, acknowledgePropagation: true });
+  await goTo(one, without);
+  await joinVault(other, connection);
+  expect((await syncBoth()).pendingApprovals).toEqual([]);
+  expect(read(skill(other, 'report', 'SKILL.md'))).toBeUndefined();
+  // They can have it all the same.
+  await goTo(other, withIt);
+  await syncBoth();
+  expect(read(skill(one, 'report', 'SKILL.md'))).toContain('Mine.');
+});
+
+it('replaces nothing by what is made anew after going back to a time without it', async () => {
+  write(skill(one, 'tidy', 'SKILL.md'), 'Tidy up.');
+  await joinVault(one, connection);
+  const [first] = await one.call('configSync.listHistory');
+  write(skill(other, 'report', 'SKILL.md'), 'Mine.');
+  await joinVault(other, connection);
+  await syncNow(one);
+  const { revisionId = '' } = first ?? {};
+  await one.call('configSync.restore', { revisionId, acknowledgePropagation: true });
+  expect(read(skill(one, 'report', 'SKILL.md'))).toBeUndefined();
+  write(skill(one, 'report', 'SKILL.md'), 'Another one.');
+  expect((await syncBoth()).status).toBe('conflict');
+  expect(read(skill(other, 'report', 'SKILL.md'))).toBe('Mine.');
+});
+
+it('brings back no older value of a server that was not there then', async () => {
+  const save = (token: string) =>
+    one.call('mcp.upsert', {
+      server: {
+        id: 'mail',
+        label: 'Mail',
+        transport: 'http',
+        url: 'https://mcp.test/v1',
+        headers: { token },
+      },
+    });
+  async function share(): Promise<string> {
+    for (const device of [one, other]) {
+      await approveAll(device);
+      await syncBoth();
+    }
+    return (await one.call('configSync.listHistory'))[0]?.revisionId ?? '';
+  }
+  const goBackTo = (revisionId: string) =>
+    one.call('configSync.restore', { revisionId, acknowledgePropagation: true });
+  await save('first');
+  await joinBoth();
+  const withIt = await share();
+  await one.call('mcp.remove', { id: 'mail' });
+  const without = await share();
+  await goBackTo(withIt);
+  await share();
+  await save('second');
+  await share();
+  await goBackTo(without);
+  await share();
+  const { servers } = await other.call('mcp.list');
+  expect(servers.find(({ id }) => id === 'mail')).toMatchObject({ headers: { token: 'second' } });
+});
+
+it('leaves with others what was refused here, also when it is refused once more', async () => {
+  await joinVault(one, connection);
+  await other.call('mcp.upsert', {
+    server: { id: 'files', label: 'Files', transport: 'stdio', command: 'files', enabled: true },
+  });
+  await joinVault(other, connection);
+  const reject = async (state: ConfigSyncState) => {
+    for (const { id, digest } of state.pendingApprovals ?? []) {
+      await one.call('configSync.reject', { approvalId: id, digest });
+    }
+  };
+  await reject(await syncNow(one));
+  const [revision] = await one.call('configSync.listHistory');
+  await other.call('mcp.upsert', {
+    server: { id: 'files', label: 'Files', transport: 'stdio', command: 'more', enabled: true },
+  });
+  await syncNow(other);
+  await reject(await syncNow(one));
+  const { revisionId = '' } = revision ?? {};
+  await reject(await one.call('configSync.restore', { revisionId, acknowledgePropagation: true }));
+  await syncBoth();
+  expect((await other.call('mcp.list')).servers.map(({ id }) => id)).toContain('files');
+});
