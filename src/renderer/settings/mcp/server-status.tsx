@@ -4,6 +4,7 @@ import { type Status, StatusMark, scaledIcon } from '#renderer/kit';
 import { isBuiltinMarvaneMcp, type McpServerRecord } from '#shared/host';
 import type { McpServerStatus } from '#shared/ipc';
 import { legibleName } from '#shared/legible';
+import type { LeftOutTool } from '#shared/sidecar';
 import { MAX_TOOLS } from '#shared/tools';
 import type { Entry } from '../capabilities/use-capability-data.ts';
 
@@ -53,22 +54,22 @@ export function signInOf(
   };
 }
 
-/** Which of a server's tools models don't get, and why. */
+/** Which of a server's tools models don't get, and why. A reason may hold for many of them. */
 export function notesOn({ leftOut = [] }: McpServerStatus): string[] {
   const { t } = translator;
-  const crowdedOut = leftOut.flatMap(({ toolName, refusedBy }) => (refusedBy ? [] : toolName));
-  const refused = leftOut.flatMap(({ toolName: tool, refusedBy }) =>
-    refusedBy
-      ? t('extensions.mcp.toolRefused', {
-          tool,
-          model: refusedBy.modelId,
-          reason: refusedBy.reason,
-        })
-      : [],
-  );
-  if (crowdedOut.length === 0) return refused;
-  const tools = crowdedOut.join(', ');
-  return [t('extensions.mcp.toolsCrowdedOut', { most: MAX_TOOLS, tools }), ...refused];
+  const notes = new Map<string, { refusedBy: LeftOutTool | undefined; tools: string[] }>();
+  for (const { toolName, refusedBy } of leftOut) {
+    const key = `${refusedBy?.modelId} ${refusedBy?.reason}`;
+    const note = notes.get(key) ?? { refusedBy, tools: [] };
+    notes.set(key, note);
+    note.tools.push(toolName);
+  }
+  return [...notes.values()].map(({ refusedBy, tools: names }) => {
+    const tools = names.join(', ');
+    if (!refusedBy) return t('extensions.mcp.toolsCrowdedOut', { most: MAX_TOOLS, tools });
+    const { modelId: model, reason } = refusedBy;
+    return t('extensions.mcp.toolsRefused', { model, reason, tools });
+  });
 }
 
 const MARKS: Record<Exclude<McpServerStatus['state'], 'idle'>, Status> = {
