@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import process from 'node:process';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { Page } from '#platform';
+import { isAlive } from '#test/alive';
 import { eventually } from '#test/eventually';
 import { type PlayedPhone, preparePhone } from '#test/played-phone';
 import { canSpeak } from '#test/virtual-microphone';
@@ -216,7 +217,7 @@ it('lets go of a connector that hangs', async () => {
   process.kill(pid, 'SIGSTOP');
   await press('.phone-actions .btn:enabled');
   await see('.phone-status', 'Not connected');
-  await eventually(() => expect(() => process.kill(pid, 0)).toThrow());
+  await eventually(() => expect(isAlive(pid)).toBe(false));
 });
 
 it('is given up with the account', async () => {

@@ -1,5 +1,6 @@
 import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { type ChildExitInfo, HostProcess, type HostProcessOptions } from '#main/children';
+import { isAlive } from '#test/alive';
 import { scriptedChild } from '#test/scripted-child';
 
 afterEach(() => {
@@ -17,14 +18,6 @@ async function startHost(script: string, options: Partial<HostProcessOptions> = 
   const exit = new Promise<ChildExitInfo>((resolve) => host.onExit(resolve));
   return { host, exit };
 }
-
-const isAlive = (pid: number) => {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-};
 
 const ECHO =
   'function receive({ id, method, params }) { send({ id, result: { method, params } }); }';

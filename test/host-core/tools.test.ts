@@ -5,6 +5,7 @@ import process from 'node:process';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import type { PermissionMode } from '#shared/chat';
 import { record } from '#shared/values';
+import { isAlive } from '#test/alive';
 import { type HostCore, message, startHostCore, temporaryFolder } from '#test/host-core';
 
 /** The real program with a session in a project that has one file. */
@@ -150,7 +151,7 @@ it.skipIf(process.platform === 'win32')('leaves no command behind when it ends',
   });
   await host.end();
   expect(await outcome).toMatchObject({ errorCode: 'TOOL_ABORTED' });
-  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow());
+  await vi.waitFor(() => expect(isAlive(pid)).toBe(false));
   expect(existsSync(join(projectPath, 'survived'))).toBe(false);
 });
 

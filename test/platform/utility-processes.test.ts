@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { UtilityProcess } from '#platform';
+import { isAlive } from '#test/alive';
 import { createUtilityProcesses } from '../../src/platform/chromium/system/utility-processes.ts';
 
 /** How a script hears and speaks. */
@@ -124,14 +125,6 @@ it('announces the end after the last message and the last output', async () => {
   expect(await next(child.onExit)).toBe(7);
   expect([messages, output]).toEqual([500, 200_000]);
 });
-
-const isAlive = (pid: number) => {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-};
 
 it('leaves no process behind when the application is killed, not even one that loops', async () => {
   const layer = join(process.cwd(), 'src/platform/chromium/system/utility-processes.ts');

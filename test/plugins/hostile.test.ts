@@ -2,6 +2,7 @@ import { existsSync, readdirSync } from 'node:fs';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, it, vi } from 'vitest';
+import { isAlive } from '#test/alive';
 import { createPluginBench, type PluginBench } from '#test/plugin';
 
 /** The hostile code of each plugin, which runs from its start on. */
@@ -21,14 +22,6 @@ const DEEDS = {
   dies: 'process.abort();',
   'ignores its end': `for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(signal, () => {});
     setInterval(() => {}, 1000);`,
-};
-
-const alive = (pid: number) => {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
 };
 
 /** How long the good plugin takes to answer, in milliseconds: the median of a second. */
@@ -65,7 +58,7 @@ it.each(Object.entries(DEEDS))(
     expect(bench.contributions.list('commands').length).toBeLessThan(1000);
 
     await bench.runtime.unload('a.bad');
-    await vi.waitFor(() => expect(alive(pid)).toBe(false));
+    await vi.waitFor(() => expect(isAlive(pid)).toBe(false));
     await bench.end();
   },
 );

@@ -4,6 +4,7 @@ import type { InvokeInternal } from '#main/core';
 import { CodedError, rpcErrorFromWire } from '#shared/errors';
 import type { HostMethods } from '#shared/host';
 import type { Call } from '#shared/rpc';
+import { isAlive } from '#test/alive';
 import type { News, Order } from './desktop-program.ts';
 import type { RunningService } from './service.ts';
 import { createSourceProgram } from './source-program.ts';
@@ -38,14 +39,6 @@ export interface DesktopOptions {
 }
 
 const LAST_WORDS_LENGTH = 2000;
-
-const isRunning = (pid: number) => {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-};
 
 export interface DesktopProgram {
   start(options: DesktopOptions): DesktopProcess;
@@ -122,12 +115,12 @@ export async function createDesktopProgram(): Promise<DesktopProgram> {
           name === 'main'
             ? child.pid
             : children.findLast((one) => one.name.includes(`${name}.mjs`))?.pid;
-        if (!pid || !isRunning(pid)) return false;
+        if (!pid || !isAlive(pid)) return false;
         return process.kill(pid, 'SIGKILL');
       },
       quit: () => void send({ quit: true } as Omit<Order, 'id'>).catch(() => {}),
       exited,
-      leftovers: () => children.filter(({ pid }) => isRunning(pid)).map(({ name }) => name),
+      leftovers: () => children.filter(({ pid }) => isAlive(pid)).map(({ name }) => name),
     };
   }
 

@@ -1,16 +1,9 @@
 import { once } from 'node:events';
 import process from 'node:process';
 import { expect, it } from 'vitest';
+import { isAlive } from '#test/alive';
 import { eventually } from '#test/eventually';
 import { createSourceProgram } from '#test/source-program';
-
-const isAlive = (pid: number) => {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-};
 
 it.skipIf(process.platform === 'win32').each(['kill', 'exit'])(
   'ends a program that ignores its end with this one (%s)',

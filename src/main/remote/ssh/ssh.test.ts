@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path';
 import process from 'node:process';
 import { pathToFileURL } from 'node:url';
 import { afterAll, describe, expect, it, vi } from 'vitest';
+import { isAlive } from '#test/alive';
 import { temporaryFolder } from '#test/host-core';
 import { createSshAskpass } from './askpass.ts';
 import { createSshBootstrap } from './bootstrap.ts';
@@ -142,7 +143,7 @@ describe.runIf(process.platform === 'linux')('the script that installs the progr
     const pidFile = join(first.home, '.wexa-desktop/wexa-host/.bootstrap/wexa-host.pid');
     const former = Number(readFileSync(pidFile, 'utf8'));
     expect(run('good', { host }).status).toBe(0);
-    expect(() => process.kill(former, 0)).toThrow();
+    expect(isAlive(former)).toBe(false);
     process.kill(Number(readFileSync(pidFile, 'utf8')));
   });
 
