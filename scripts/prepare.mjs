@@ -143,7 +143,8 @@ export async function ensureBrowser() {
   const found = findBrowser();
   if (found) return found;
   if (canInstall()) {
-    const { output } = await install('Chromium', 'chromium');
+    // Some systems let an ordinary user start it only with its sandbox.
+    const { output } = await install('Chromium', 'chromium chromium-sandbox');
     const installed = findBrowser();
     if (installed) return installed;
     console.error(output);

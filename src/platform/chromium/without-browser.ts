@@ -66,5 +66,6 @@ export async function tellWithoutBrowser(message: string, buttons: string[]): Pr
   }
   const isTold =
     (await speak(SPEAKERS, message)) || (await speakInBrowser(message).catch(() => false));
-  if (!isTold) await speak(LAST_SPEAKERS, message);
+  // The first of these breaks no lines.
+  if (!isTold) await speak(LAST_SPEAKERS, message.replace(/(?=.{81}).{0,80} /g, '$&\n'));
 }

@@ -92,7 +92,9 @@ export class BrowserProcess {
     const browser = new BrowserProcess(child, path, folder);
     browser.#profiles.add(firstProfile.profile);
     const version = await browser.connection.browser.send('Browser.getVersion').catch(() => {
-      throw new CodedError('BROWSER_FAILED', `the browser did not start: ${complaints.trim()}`);
+      // Without the place in the browser's own code that each of them begins with.
+      const reasons = complaints.replace(/^\[[^\]]*\] /gm, '').trim();
+      throw new CodedError('BROWSER_FAILED', `the browser did not start: ${reasons}`);
     });
     const [, major] = /\/(\d+)/.exec(version.product) ?? [];
     if (Number(major) < OLDEST_BROWSER) {
