@@ -353,20 +353,24 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     await eventually(async () => expect(await fields()).toEqual(['', 'view']));
     await type('page', window, '150', '130');
     await eventually(async () => expect(await fields()).toEqual(['page', 'view']));
+    // The pointer rests on the view while somebody types into the window's page.
+    x('mousemove', '250', '230');
+    x('type', 's');
+    await eventually(async () => expect(await fields()).toEqual(['pages', 'view']));
     // Here a menu of the window lies over the view.
     await window.page.evaluate(
       `field.style.cssText = 'position: fixed; top: 110px; left: 110px'; field.blur()`,
     );
     view.setHoles([{ x: 110, y: 110, width: 200, height: 30 }]);
     await type(' menu', window, '250', '205');
-    await eventually(async () => expect(await fields()).toEqual(['page menu', 'view']));
+    await eventually(async () => expect(await fields()).toEqual(['pages menu', 'view']));
     // Who works in the view through the protocol takes no keys from the user.
     for (const press of ['mousePressed', 'mouseReleased']) {
       const place = { x: 30, y: 50, button: 'left', clickCount: 1 };
       await view.page.debugger.send('Input.dispatchMouseEvent', { type: press, ...place });
     }
     x('type', '!');
-    await eventually(async () => expect(await fields()).toEqual(['page menu!', 'view']));
+    await eventually(async () => expect(await fields()).toEqual(['pages menu!', 'view']));
     view.destroy();
     window.destroy();
   });

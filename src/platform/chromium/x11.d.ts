@@ -60,7 +60,7 @@ declare module 'x11' {
       depth: number,
       windowClass: number,
       visual: number,
-      values: { eventMask?: number; overrideRedirect?: boolean },
+      values: { eventMask?: number; overrideRedirect?: boolean; doNotPropagateMask?: number },
     ): void;
     ChangeWindowAttributes(
       window: number,
@@ -159,6 +159,7 @@ declare module 'x11' {
     | 'ButtonPress'
     | 'FocusChange'
     | 'KeyPress'
+    | 'KeyRelease'
     | 'PropertyChange'
     | 'StructureNotify'
     | 'SubstructureNotify'
@@ -167,6 +168,13 @@ declare module 'x11' {
   >;
   export function createClient(answer: Answer<XDisplay>): XClient;
 
-  const x11: { createClient: typeof createClient; eventMask: typeof eventMask };
+  /** The class of a window that nobody sees. */
+  export const InputOnly: number;
+
+  const x11: {
+    createClient: typeof createClient;
+    eventMask: typeof eventMask;
+    InputOnly: typeof InputOnly;
+  };
   export default x11;
 }

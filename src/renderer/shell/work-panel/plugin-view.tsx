@@ -146,13 +146,6 @@ export function PluginViewTab({ tab, isLeaving }: PluginViewTabProps) {
   }, [pluginId, viewId]);
 
   const surface = useViewPlace(state === 'shown');
-  const isEmptyBrowser = isBrowserTab(tab) && !location;
-  useEffect(() => {
-    if (state !== 'shown' || !isEmptyBrowser) return;
-    // Whoever has just opened an empty browser goes on by typing an address.
-    const isInPanel = surface.current?.closest('.work-panel')?.contains(document.activeElement);
-    if (isInPanel) api.pluginViewFocus(pluginId, viewId).catch(() => {});
-  }, [state, isEmptyBrowser, pluginId, viewId, surface]);
   useEffect(() => {
     if (!isThere || isBlocked) return;
     show();
@@ -160,6 +153,16 @@ export function PluginViewTab({ tab, isLeaving }: PluginViewTabProps) {
       api.pluginViewSetVisible(pluginId, viewId, false).catch(() => {});
     };
   }, [isThere, isBlocked, pluginId, viewId]);
+
+  const isEmptyBrowser = isBrowserTab(tab) && !location;
+  useEffect(() => {
+    if (state !== 'shown' || !isEmptyBrowser) return;
+    // Whoever has just opened an empty browser goes on by typing an address.
+    const { activeElement, body } = document;
+    const isInPanel = surface.current?.closest('.work-panel')?.contains(activeElement);
+    // What was pressed for it may be gone already.
+    if (isInPanel || activeElement === body) api.pluginViewFocus(pluginId, viewId).catch(() => {});
+  }, [state, isEmptyBrowser, pluginId, viewId, surface]);
 
   const note = NOTES[state];
   if (!note) {

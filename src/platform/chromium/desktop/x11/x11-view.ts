@@ -49,7 +49,23 @@ export class X11View implements NativeView {
     server.listen(id, (event) => this.#hear(event));
     client.ReparentWindow(id, this.#frame, 0, 0);
     client.MapWindow(id);
+    this.#keepKeysAway();
     focusOnPress(this.#frame, id);
+  }
+
+  /**
+   * The server gives a key to whatever stands under the pointer within the window that has the
+   * keyboard. This window lets none through, and so the key goes where the keyboard is.
+   */
+  #keepKeysAway(): void {
+    const { client } = this.#server;
+    const { KeyPress, KeyRelease } = x11.eventMask;
+    const shield = client.AllocID();
+    const { width, height } = WHOLE;
+    client.CreateWindow(shield, this.#id, 0, 0, width, height, 0, 0, x11.InputOnly, 0, {
+      doNotPropagateMask: KeyPress | KeyRelease,
+    });
+    client.MapWindow(shield);
   }
 
   setBackgroundColor(color: string): void {
