@@ -162,6 +162,32 @@ it('takes nothing away by going back and forward that waits for a decision', asy
   expect((await syncBoth()).pendingApprovals).toEqual(asked);
 });
 
+it('keeps for others what waits here to become an older one', async () => {
+  const create = (title: string) => one.call('scheduled.create', { title, prompt: 'Look.' });
+  const { task } = await create('First');
+  await joinVault(one, connection);
+  const [{ revisionId: first = '' } = {}] = await one.call('configSync.listHistory');
+  await one.call('scheduled.update', { id: task.id, prompt: 'Look twice.' });
+  await syncNow(one);
+  const goTo = (revisionId: string) =>
+    one.call('configSync.restore', { revisionId, acknowledgePropagation: true });
+  expect((await goTo(first)).pendingApprovals).toHaveLength(1);
+  // Whatever is put up meanwhile is put together with what is small.
+  for (const title of ['Second', 'Third']) {
+    await create(title);
+    await syncNow(one);
+  }
+  await joinVault(other, connection);
+  await approveAll(other);
+  const prompts = async (device: HostCore) =>
+    (await device.call('scheduled.list')).tasks.map(({ prompt }) => prompt).sort();
+  const before = await prompts(other);
+  expect(before).toEqual(['Look twice.', 'Look.', 'Look.']);
+  const [newest] = await one.call('configSync.listHistory');
+  expect((await goTo(newest?.revisionId ?? '')).pendingApprovals).toEqual([]);
+  expect(await prompts(one)).toEqual(before);
+});
+
 it('asks nobody about what they never had when another device goes back', async () => {
   write(skill(one, 'tidy', 'SKILL.md'), 'Tidy up.');
   await joinVault(one, connection);

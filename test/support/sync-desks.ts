@@ -414,8 +414,8 @@ const ACTS = {
   async writeServer(desks, desk, [which = 0, where = 0]) {
     if (desk.halves.size > 0) return;
     const id = which % 2 ? 'files' : 'mail';
-    // What was typed there for one whose file is away gives way to what is typed now.
-    if (desk.awayFolder) desks.dropSecrets(id, desk);
+    // What was typed for one whose file is away gives way to what is typed now.
+    if (desk.awayFolder) desks.dropSecrets(id);
     await desks.dropping(
       desk,
       (thing) => thing === `servers/${id}` || thing === `secret/${id}`,

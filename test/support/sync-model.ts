@@ -96,8 +96,7 @@ class History {
     for (let round = 0; round < 4; round += 1) {
       for (const machine of machines) await machine.synchronise();
     }
-    // What was restored there travels once it is allowed.
-    this.compareStates((key) => !key.startsWith('mcp:'));
+    this.compareStates();
     const [first] = machines;
     // What others have deleted stays where somebody had it, until they decide.
     const standing = new Set([
@@ -140,11 +139,10 @@ class History {
     ok(requests <= 8, `${requests} requests for one change`);
   }
 
-  compareStates(isMeant: (key: string) => boolean = () => true): void {
+  compareStates(): void {
     const [first] = this.machines;
     for (const machine of this.machines) {
       for (const [key, state] of machine.states()) {
-        if (!isMeant(key)) continue;
         deepStrictEqual(state, first?.states().get(key), `histories of ${key} differ`);
       }
     }

@@ -325,6 +325,8 @@ export const MIGRATIONS: readonly string[] = [
   UPDATE sync_folders SET project_group =
     (SELECT group_id FROM project_group_roots r WHERE r.key = sync_folders.key AND r.position = 0);
   `,
+  // Older states that waited to be allowed were kept in the place of what others know.
+  "UPDATE sync_records SET packs = '' WHERE packs = 'held'",
 ];
 
 /**

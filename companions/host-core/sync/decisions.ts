@@ -148,14 +148,3 @@ export function restored(
     record: replaceMembers(record, new Map(changed.map((name) => [name, members[name]])), changes),
   };
 }
-
-/** Returns to the state in force here, after a restored one was not allowed or is not wanted. */
-export function takenBack(
-  record: SharedRecord,
-  here: Here | undefined,
-  changes: Changes,
-): SharedRecord {
-  if (!here) return deleted(record);
-  const names = Object.keys(record.members);
-  return replaceMembers(record, new Map(names.map((name) => [name, here[name]?.value])), changes);
-}

@@ -3,14 +3,13 @@ import { CodedError } from '#shared/errors';
 import type { ConfigSyncCategory, ConfigSyncLeftOut } from '#shared/host';
 import { legible } from '#shared/legible';
 import { record as objectOf } from '#shared/values';
-import { restored, takenBack } from './decisions.ts';
+import { restored } from './decisions.ts';
 import { createMemory, type Memory, type Remembered } from './memory.ts';
 import {
   type Changes,
   deleted,
   first,
   type Here,
-  hereFrom,
   inForce,
   isAlive,
   isInDoubt,
@@ -18,7 +17,6 @@ import {
   join,
   type Members,
   NEVER,
-  type Noted,
   note,
   replaceMembers,
   type SharedRecord,
@@ -26,7 +24,6 @@ import {
 } from './record.ts';
 import {
   type Asked,
-  HELD,
   type OpenQuestion,
   parseAsked,
   parseHere,
@@ -51,8 +48,8 @@ export interface LedgerOptions {
 
 type Begun = (category: ConfigSyncCategory, record: PackRecord) => void;
 
-/** What is known of a thing that was never shared. */
-const NOTHING_YET = { record: NEVER, here: undefined, asked: {} as Asked };
+/** Of a thing that was never shared. */
+const NOTHING_YET = { state: '{}', packs: '', here: null, asked: null };
 
 const MAX_RECORD_BYTES = 1024 * 1024;
 export const MAX_RECORDS = 100_000;
@@ -259,7 +256,7 @@ export class Ledger {
     if (!owner || isSame(found, valuesOf(before))) return;
     const row = this.#statements.get.get(owner(key));
     // What was not put up yet is news by itself.
-    if (!row?.packs || row.packs === HELD) return;
+    if (!row?.packs || parseAsked(row).older) return;
     const here = parseHere(row);
     const member = namedBy?.(key).find((name) => here?.[name]);
     if (!here || !member) return;
@@ -404,7 +401,7 @@ export class Ledger {
   ): Map<ConfigSyncCategory, string[]> {
     const left = new Map<ConfigSyncCategory, string[]>();
     for (const { category, packs } of this.#statements.places.all()) {
-      if (!categories.includes(category) || packs === HELD) continue;
+      if (!categories.includes(category)) continue;
       if (packs.split(' ').some(isListed)) continue;
       const keys = this.#statements.keysIn.all(category, packs);
       left.set(category, [...(left.get(category) ?? []), ...keys]);
@@ -418,7 +415,7 @@ export class Ledger {
     isListed: (pack: string) => boolean,
   ): boolean {
     for (const { category, packs } of this.#statements.places.all()) {
-      if (!packs || packs === HELD) continue;
+      if (!packs) continue;
       if (categories.includes(category) && !packs.split(' ').some(isListed)) return true;
     }
     return false;
@@ -448,47 +445,30 @@ export class Ledger {
       // A project stays where its folder is, and a secret goes with what it belongs to.
       if (!isAlive(old) && (category === 'projects' || owner)) return;
       if (owner && !wasThere(owner(key))) return;
-      const row = this.#statements.get.get(key);
+      const row = this.#statements.get.get(key) ?? { ...NOTHING_YET, key, category };
+      const { older, ...known } = parseAsked(row);
       // What others have deleted is the user's to decide about, who is asked already.
-      const { isAway, isUnshared } = row ? parseAsked(row) : {};
-      if (isAway || isUnshared || this.#hindrances.has(key)) return;
-      const isHeld = row?.packs === HELD;
-      const { record, here, asked } = row ? this.withoutHeld(row) : NOTHING_YET;
-      const { answers = {}, isWithdrawn, withdrawnWith = {}, isForeign, ...rest } = asked;
+      if (known.isAway || known.isUnshared || this.#hindrances.has(key)) return;
+      const { open: _, answers = {}, isWithdrawn, withdrawnWith = {}, isForeign, ...rest } = known;
+      const record = readRecord(row.state);
+      const here = parseHere(row);
       const isLeftToOthers = isWithdrawn || (isForeign && isInDoubt(record));
       const next = restored(record, here, old, this.#changes, {
         withdrawn: isLeftToOthers ? withdrawnWith : undefined,
         hasRefused: Object.values(answers).includes('reject'),
       });
-      const known = { key, category, state: row?.state ?? '', packs: '' };
       if (!next) {
-        if (isHeld) this.save(known, { record, here }, asked);
+        if (older) this.save(row, { record, here }, known);
         return;
       }
       const { withdrawn } = next;
-      this.save(
-        { ...known, packs: HELD, state: writeRecord(next.record) },
-        { record: next.record, here },
-        {
-          ...rest,
-          ...(withdrawn && { isWithdrawn: true, withdrawnWith: withdrawn }),
-          ...(!here && { before: { state: writeRecord(record), asked: textOfAsked(asked) } }),
-        },
-      );
+      const asked = textOfAsked({
+        ...rest,
+        ...(withdrawn && { isWithdrawn: true, withdrawnWith: withdrawn }),
+      });
+      const to = { state: writeRecord(next.record), asked };
+      this.save(row, { record, here }, { ...known, older: to });
     });
-  }
-
-  /** A thing without the restored state that waits to be allowed here: no other device knows of that. */
-  withoutHeld(row: Row): Noted & { asked: Asked } {
-    const { before, ...asked } = parseAsked(row);
-    const noted = { record: readRecord(row.state), here: parseHere(row) };
-    if (row.packs !== HELD) return { ...noted, asked };
-    if (!noted.here && before) {
-      return { record: readRecord(before.state), here: undefined, asked: parseAsked(before) };
-    }
-    const record = takenBack(noted.record, noted.here, this.#changes);
-    const values = valuesOf(noted.here);
-    return { record, here: values && hereFrom(record, values), asked };
   }
 
   /**

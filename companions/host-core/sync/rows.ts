@@ -38,8 +38,11 @@ export interface Asked {
   isWithdrawn?: true;
   /** What was known of it then. All that others have made of it since is news here. */
   withdrawnWith?: Clock;
-  /** The record before a restored state that waits to be allowed, of a thing that is not here. */
-  before?: Pick<Row, 'state' | 'asked'>;
+  /**
+   * The record with an older state that the user has gone back to, and has yet to allow here. No other
+   * device knows of it.
+   */
+  older?: Pick<Row, 'state' | 'asked'>;
   answers?: Record<string, Answer>;
   open?: OpenQuestion[];
 }
@@ -49,9 +52,6 @@ export const textOfAsked = (asked: Asked): string | null =>
 
 /** Stands for a thing that is here just as its record says, as nearly all of them are. */
 export const WHOLE = '=';
-
-/** Stands for the packs of a restored record that the user has to allow here before it travels. */
-export const HELD = 'held';
 
 const wholeHere = (record: SharedRecord): Here | undefined =>
   hereFrom(record, newestValues(record));

@@ -14,6 +14,7 @@ import {
   isAlive,
   isInDoubt,
   isSame,
+  join,
   type Members,
   revive,
   type SharedRecord,
@@ -21,7 +22,6 @@ import {
 } from './record.ts';
 import {
   type Asked,
-  HELD,
   type OpenQuestion,
   parseAsked,
   parseHere,
@@ -32,7 +32,7 @@ import {
 import { type Answer, type Question, type SettleOptions, settle } from './settle.ts';
 import { sidesOf } from './sides.ts';
 import { inSlices } from './slices.ts';
-import { readRecord, sorted } from './stored-record.ts';
+import { readRecord, sorted, writeRecord } from './stored-record.ts';
 import type { AllThings, Standing, Things } from './things/things.ts';
 
 export interface SettlerOptions {
@@ -135,14 +135,15 @@ export class Settler {
     // The user may have changed it a moment ago.
     const isCompared = this.#ledger.take(category, key, standing);
     const row = this.#ledger.row(key);
-    const record = readRecord(row.state);
     const before = parseHere(row);
-    const { open: _, ...asked } = parseAsked(row);
+    const older = olderOf(row);
+    const record = readRecord((older ?? row).state);
+    const { open: _, older: __, ...asked } = parseAsked(older ?? row);
     if (!isInDoubt(record)) {
       delete asked.isWithdrawn;
       delete asked.withdrawnWith;
     }
-    const plan = { row, record, asked, open: [] as OpenQuestion[], isChange: false };
+    const plan = { row, record, asked, older, open: [] as OpenQuestion[], isChange: false };
     const found = standing.is === 'here' ? standing.members : undefined;
 
     // Nothing comes into force over what was not compared.
@@ -160,6 +161,10 @@ export class Settler {
     });
     const wanted = valuesOf(result.here);
     plan.open.push(...result.questions.map((question) => this.#ask(row, question, wanted)));
+    // Of an older state, no part comes back without the others.
+    if (older && result.questions.some(({ kind }) => kind === 'guarded')) {
+      return { ...plan, here: before, wanted };
+    }
     const lacking = wanted && !before ? things.lacks(key, wanted) : undefined;
     if (lacking) return { ...this.#waitFor(lacking, plan, wanted), here: before, wanted };
     const hasFailed = this.#hasFailed(key, wanted);
@@ -230,7 +235,7 @@ export class Settler {
   }
 
   #finish(plan: Plan, standing: Standing): void {
-    const { row, record, asked, open, isChange } = plan;
+    const { row, record, asked, older, open, isChange } = plan;
     const { key } = row;
     const hasFailed = this.#hasFailed(key, plan.wanted);
     const before = parseHere(row);
@@ -253,13 +258,17 @@ export class Settler {
     } else if (isNameTaken) {
       this.#ledger.unusable.set(key, { digest: '', why: 'something else has this name here' });
     } else if (!hasFailed) this.#ledger.unusable.delete(key);
-    const isHeld = row.packs === HELD && legibleOnes.some(({ reason }) => reason !== 'conflict');
-    const packs = row.packs === HELD && !isHeld ? '' : row.packs;
-    if (!isHeld) delete next.before;
-    const texts = { here: textOfHere(here, record), asked: textOfAsked(next) };
-    if (texts.here !== row.here || packs !== row.packs || texts.asked !== row.asked) {
-      this.#ledger.put({ ...row, ...texts, packs });
-    }
+    const waits = plan.isWaiting || open.some(({ reason }) => reason !== 'conflict');
+    const after: Row =
+      older && waits
+        ? { ...row, asked: textOfAsked({ ...parseAsked(row), open: next.open }) }
+        : {
+            ...row,
+            ...(older && { state: older.state, packs: '' }),
+            here: textOfHere(here, record),
+            asked: textOfAsked(next),
+          };
+    if (!isDeepStrictEqual(after, row)) this.#ledger.put(after);
     this.#ledger.compared(key, standing);
     if (!plan.isWaiting) this.#ledger.unsettled.delete(key);
   }
@@ -294,15 +303,21 @@ export class Settler {
 
   #answer(key: string, question: OpenQuestion, answer: Answer): void {
     const row = this.#ledger.row(key);
-    const { isUnshared, ...asked } = parseAsked(row);
+    const { isUnshared, older, ...asked } = parseAsked(row);
     const here = parseHere(row);
     const record = readRecord(row.state);
-    const answers = Object.entries({ ...asked.answers, [question.digest]: answer });
-    const next: Asked = { ...asked, answers: Object.fromEntries(answers.slice(-MAX_ANSWERS)) };
     if (question.reason !== 'conflict') {
-      const isTakenBack = answer === 'reject' && row.packs === HELD;
-      const stands = isTakenBack ? this.#ledger.withoutHeld(row) : { record, here, asked: next };
-      this.#ledger.save(row, stands, { ...stands.asked, answers: next.answers });
+      const withAnswer = (to: Asked): Asked => {
+        const answers = Object.entries({ ...to.answers, [question.digest]: answer });
+        return { ...to, answers: Object.fromEntries(answers.slice(-MAX_ANSWERS)) };
+      };
+      const allowed = older && { ...older, asked: textOfAsked(withAnswer(parseAsked(older))) };
+      const next = !older
+        ? withAnswer(asked)
+        : answer === 'approve'
+          ? { ...asked, older: allowed }
+          : asked;
+      this.#ledger.save(row, { record, here }, next);
       return;
     }
     const things = this.#things[row.category];
@@ -339,6 +354,14 @@ export class Settler {
   }
 }
 
+/** The older state that the user has gone back to, unless somebody has changed the thing since. */
+function olderOf(row: Row): Asked['older'] {
+  const { older } = parseAsked(row);
+  if (!older) return undefined;
+  const joined = join(readRecord(row.state), readRecord(older.state));
+  return writeRecord(joined) === older.state ? older : undefined;
+}
+
 /** What a category says about changes of its things. */
 const rulesOf = (things: Things, key: string): Omit<SettleOptions, 'answerTo'> => ({
   mayYield: (member) => things.mayYield?.(member) ?? false,
@@ -372,6 +395,7 @@ function add(lists: Map<ConfigSyncCategory, string[]>, category: ConfigSyncCateg
 
 interface Plan {
   row: Row;
+  older: Asked['older'];
   record: SharedRecord;
   asked: Asked;
   open: OpenQuestion[];
