@@ -27,13 +27,20 @@ function ProjectFiles({ named, hasProject }: { named?: string | undefined; hasPr
     setFile(isFolder ? undefined : { path, mimeType });
   }, [request, named, hasProject, reveal]);
 
-  if (file) return <FileViewer file={file} onBack={() => setFile(undefined)} />;
-  if (hasProject) return <ProjectTree tree={tree} onSelect={(path) => setFile({ path })} />;
   return (
-    <WorkTabEmptyState
-      title={t('panel.files.noWorkspace')}
-      body={t('panel.files.noWorkspaceHint')}
-    />
+    <>
+      {file && <FileViewer file={file} onBack={() => setFile(undefined)} />}
+      {/* Who comes back from a file finds the list where it was. */}
+      {hasProject && (
+        <ProjectTree tree={tree} isHidden={!!file} onSelect={(path) => setFile({ path })} />
+      )}
+      {!file && !hasProject && (
+        <WorkTabEmptyState
+          title={t('panel.files.noWorkspace')}
+          body={t('panel.files.noWorkspaceHint')}
+        />
+      )}
+    </>
   );
 }
 

@@ -62,10 +62,11 @@ export function useProjectTree(hasProject: boolean) {
 
 export interface ProjectTreeProps {
   tree: ReturnType<typeof useProjectTree>;
+  isHidden: boolean;
   onSelect(path: string): void;
 }
 
-export function ProjectTree({ tree, onSelect }: ProjectTreeProps) {
+export function ProjectTree({ tree, isHidden, onSelect }: ProjectTreeProps) {
   const { t } = useTranslator();
   const { listings, expanded, toggle } = tree;
 
@@ -86,7 +87,7 @@ export function ProjectTree({ tree, onSelect }: ProjectTreeProps) {
     });
   };
   return (
-    <div className="project-tree" data-scroll-owner="">
+    <div className="project-tree" hidden={isHidden} data-scroll-owner="">
       <Tree
         label={t('panel.tabs.file')}
         items={itemsOf('')}
