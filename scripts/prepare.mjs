@@ -105,14 +105,18 @@ async function installPackages() {
 /** Debian, and somebody who may install there. */
 const canInstall = () => isDebian && process.getuid?.() === 0;
 
-const install = (title, packages) =>
-  step(
+async function install(title, packages) {
+  // Where the lists can't be fetched, neither can the packages, and trying again takes minutes.
+  const { output } = await step(
     `Installing ${title}, which happens once`,
     run(
-      // Another program may be installing something just now.
-      `apt-get update -qq; apt-get install -y -qq -o DPkg::Lock::Timeout=300 --no-install-recommends ${packages}`,
+      `apt-get update -qq -o APT::Update::Error-Mode=any || retries=0
+      apt-get install -y -qq -o Acquire::Retries=\${retries:-3} --no-install-recommends ${packages}`,
     ),
   );
+  // Of all the files that it can't fetch, one says enough.
+  return output.replace(/^(E: Failed to fetch .*\n)+/gm, '$1');
+}
 
 /**
  * Installs programs that are missing, where that can be done, and names those that still are. Takes
@@ -144,10 +148,11 @@ export async function ensureBrowser() {
   if (found) return found;
   if (canInstall()) {
     // Some systems let an ordinary user start it only with its sandbox.
-    const { output } = await install('Chromium', 'chromium chromium-sandbox');
+    const output = await install('Chromium', 'chromium chromium-sandbox');
     const installed = findBrowser();
     if (installed) return installed;
     console.error(output);
+    giveUp('Chromium could not be installed; apt says why above. Chrome and Edge do as well.');
   }
   const packages = lacksLibrary() ? `chromium ${LIBRARY}` : 'chromium';
   return giveUp(
