@@ -400,6 +400,22 @@ describe('completion', () => {
     await vi.waitFor(async () => expect(await names()).toEqual(['board.ts']));
   });
 
+  it('follows a Korean word letter by letter', async () => {
+    const session = await gallery.page.createCDPSession();
+    const compose = (text: string) =>
+      session.send('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 });
+    const isOffered = (offered: boolean) =>
+      vi.waitFor(async () =>
+        expect((await gallery.page.$('.composer-ac-item')) !== null).toBe(offered),
+      );
+    await type('@');
+    await isOffered(true);
+    await compose('ㅎ');
+    await isOffered(false);
+    await compose('');
+    await isOffered(true);
+  });
+
   it('takes what answers to the last letter, however fast one types', async () => {
     await type('@');
     await gallery.page.waitForSelector('.composer-ac-item');

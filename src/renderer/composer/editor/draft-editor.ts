@@ -66,6 +66,12 @@ export function pastedText(plain: string): string {
 
 const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' };
 
+/**
+ * Whether what an input method is putting together stands there as it will stay. Korean does, letter by
+ * letter; others write down sounds first.
+ */
+const isAsMeant = (composed: string | null) => /^\p{Script=Hangul}*$/u.test(composed ?? '');
+
 /** Text for the browser's own commands. */
 function markupOf(text: string): string {
   const known = new Set(filesIn(text).map(({ token }) => token));
@@ -111,7 +117,9 @@ export class DraftEditor implements DraftField {
       listener: (event: HTMLElementEventMap[Type]) => void,
     ) => element.addEventListener(type, listener, { signal });
     listen('beforeinput', (event) => this.#beforeInput(event as InputEvent));
-    listen('input', () => this.#read());
+    listen('input', (event) => {
+      this.#read(!this.#isComposing || isAsMeant((event as InputEvent).data));
+    });
     listen('compositionstart', () => {
       this.#isComposing = true;
     });
@@ -275,12 +283,12 @@ export class DraftEditor implements DraftField {
     this.replace({ start: at, end: at }, text);
   }
 
-  #read(): void {
+  #read(knowsCaret = !this.#isComposing): void {
     if (this.#element.querySelector('div, p')) this.#flatten();
     const text = readEditorText(this.#element);
     this.#element.toggleAttribute('data-empty', text === '');
     this.#fit();
-    setDraftText(this.#key, text, this.#isComposing ? undefined : this.#readSelection(text));
+    setDraftText(this.#key, text, knowsCaret ? this.#readSelection(text) : undefined);
     if (this.#isComposing) return;
     const isMeantAsSlash = this.#wasEmpty && normalizeSlashPrefix(text) !== text;
     this.#wasEmpty = text === '';
