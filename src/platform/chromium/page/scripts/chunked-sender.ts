@@ -17,7 +17,7 @@ export function createChunkedSender(
   wait: (next: () => void) => void,
   isPatient = false,
 ): ChunkedSender {
-  const TOGETHER = (isPatient ? 256 : 32) * 1024;
+  const TOGETHER = (isPatient ? 2048 : 32) * 1024;
   const PIECE = 256 * 1024;
   const TURN = 2 * 1024 * 1024;
   let messages: string[] = [];
