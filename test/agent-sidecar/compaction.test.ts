@@ -193,3 +193,14 @@ it('compacts when the user wants it, between two turns', async () => {
   await sidecar.ended();
   expect(lastMessages()?.[1]).toContain('They told a story.');
 });
+
+it('notes the last row that a summary covers, also behind replies that have left none', async () => {
+  sidecar.model.script(says('A story.'), says(''), says(''), says('They told a story.'));
+  for (const content of ['Tell me a story', 'Another']) {
+    await sidecar.prompt(content);
+    await sidecar.ended();
+  }
+  await sidecar.call('agent.compact', sidecar.launch());
+  const stored = sidecar.asked.find(({ method }) => method === 'session.appendCompaction');
+  expect(stored?.params).toMatchObject({ compaction: { throughMessageId: 'user-2' } });
+});

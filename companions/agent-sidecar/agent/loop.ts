@@ -106,10 +106,12 @@ export class AgentLoop {
     const { conversation } = this.work;
     const { text, thinking, replay, usage, searched } = reply;
     const { told } = conversation;
-    conversation.add({ role: 'assistant', id: message.id, text, toolCalls, replay });
+    const silent = !text && !thinking && !searched && toolCalls.length === 0;
+    // It leaves no row in the transcript.
+    const id = silent ? '' : message.id;
+    conversation.add({ role: 'assistant', id, text, toolCalls, replay });
     if (usage && !searched) conversation.count(usage, setupTokens(setup));
     this.work.replied?.(usage);
-    const silent = !text && !thinking && !searched && toolCalls.length === 0;
     // The thoughts of a chat completion are of no use after the turn, so nobody keeps them.
     const lasting = replay?.format === 'chat_completions' ? undefined : replay;
     const remembered = {

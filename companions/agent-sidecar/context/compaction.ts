@@ -152,10 +152,6 @@ function forgottenSkills(gone: readonly ContextEntry[], kept: readonly ContextEn
     : '';
 }
 
-/** Replies that said nothing leave no row in the transcript. */
-const isStored = (entry: ContextEntry) =>
-  Boolean(entry.id) && (entry.role !== 'assistant' || entry.text || entry.toolCalls.length > 0);
-
 export interface CompactionOptions {
   target: ModelTarget;
   signal: AbortSignal;
@@ -200,7 +196,7 @@ export async function compact(
   }
   const gone = entries.slice(0, cut);
   const kept = entries.slice(cut);
-  record.throughMessageId = gone.findLast(isStored)?.id;
+  record.throughMessageId = gone.findLast(({ id }) => id)?.id;
   summary += forgottenSkills(gone, kept);
   const requests = openRequests(conversation.requestsBeside(kept), room);
   record.summary = summary + requests;
