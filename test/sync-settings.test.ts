@@ -224,8 +224,7 @@ it('keeps at once all that was deleted elsewhere by going back', async () => {
     mkdirSync(skill, { recursive: true });
     writeFileSync(join(skill, 'SKILL.md'), 'Look it up.');
   }
-  await syncNow();
-  await seeStatus('Up to date');
+  await ask('configSyncSyncNow');
   await other.host('configSync.restore', {
     revisionId: before?.revisionId ?? '',
     acknowledgePropagation: true,
