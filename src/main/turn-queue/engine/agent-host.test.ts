@@ -4,7 +4,7 @@ import { CodedError } from '#shared/errors';
 import type { QueueRecord } from '#shared/host';
 import type { RacpCursor, RacpEvent, RacpPrincipal, RacpRole } from '#shared/racp';
 import { AgentHost, type AgentHostOptions } from './agent-host.ts';
-import type { PromptRequest, QueueStore } from './ports.ts';
+import type { PromptRequest, QueueStore, SessionSummary } from './ports.ts';
 
 const USER: RacpPrincipal = { subject: 'user', roles: ['owner'], pairedDevice: true };
 
@@ -72,14 +72,16 @@ function setUp(queueStore = memoryStore()) {
       respondInput: vi.fn(async () => {}),
     },
     sessions: {
-      get: vi.fn(async (id: string) => ({
-        id,
-        title: id,
-        mode: 'agent' as const,
-        ...session,
-        createdAt: '',
-        updatedAt: '',
-      })),
+      get: vi.fn(
+        async (id: string): Promise<SessionSummary> => ({
+          id,
+          title: id,
+          mode: 'agent' as const,
+          ...session,
+          createdAt: '',
+          updatedAt: '',
+        }),
+      ),
     },
     approvals: {
       resolveTool: vi.fn(async () => {}),
@@ -228,6 +230,23 @@ describe('the queue', () => {
     expect(delivered).toEqual(['now']);
     await engine.prioritizeTurn(USER, id);
     await vi.waitFor(() => expect(delivered).toEqual(['now', 'later']));
+  });
+
+  it('goes on in an archived session with what the user writes there, and nothing else', async () => {
+    const { options, push, end, waiting, delivered } = setUp();
+    await push('now');
+    await push('old');
+    const summary = await options.sessions.get('s');
+    options.sessions.get.mockResolvedValue({ ...summary, isArchived: true });
+    await end();
+    await push('again');
+    await push('and more');
+    await push('report', { messageId: 'm' });
+    for (let turn = 0; turn < 3; turn += 1) await end();
+    expect([delivered, waiting()]).toEqual([
+      ['now', 'again', 'and more'],
+      ['old', 'report'],
+    ]);
   });
 
   it('stands still after a restart until one of its turns is moved, and loses nothing', async () => {

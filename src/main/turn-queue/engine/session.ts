@@ -28,6 +28,8 @@ interface AdmittedTurn extends HostedTurn {
   priority?: number;
   isStored?: boolean;
   mayWait?: boolean;
+  /** The user has written it in the archived session, where they go on. */
+  isForArchived?: boolean;
   /** The turn could not start, and its text may or may not have reached the transcript. */
   isInDoubt?: boolean;
 }
@@ -157,6 +159,7 @@ export class HostedSession {
       const repeated = this.turns.repeated(request);
       if (repeated) return repeated;
 
+      const isOfUser = input.sessionMessageId === undefined;
       const turn: AdmittedTurn = {
         id: randomUUID(),
         sessionId: this.id,
@@ -164,13 +167,13 @@ export class HostedSession {
         ...(input.messageId && { messageId: input.messageId }),
         input,
         mayWait,
+        isForArchived: isOfUser && summary.isArchived === true,
         limit: permissionMode,
         permissionMode:
           (principal.pairedDevice && stricterPermission(summary.permissionMode, permissionMode)) ||
           'ask',
       };
       const wait = () => this.#enqueue(turn, principal, request);
-      const isOfUser = input.sessionMessageId === undefined;
       const mayBegin = isOfUser || !(summary.isArchived || this.#isLeftToUser(turn));
       // A queue that stands still keeps only those who join it.
       const isNext = mayWait ? this.#queue.length === 0 : !this.#due(summary);
@@ -183,7 +186,7 @@ export class HostedSession {
       }
       this.turns.add(turn.id, turn);
       this.turns.remember(request, turn);
-      if (isOfUser && this.#leftToUser) {
+      if (isOfUser && (this.#leftToUser || summary.isArchived)) {
         this.#leftToUser = undefined;
         void this.deliverNext();
       }
@@ -374,11 +377,13 @@ export class HostedSession {
 
   /**
    * The waiting turn that starts as soon as the session is free. In an archived one, only what the
-   * user has moved to the front does.
+   * user has written there since, or moved to the front, does.
    */
   #due({ isArchived }: SessionSummary): AdmittedTurn | undefined {
-    const next = this.#next;
-    return this.#hold || (isArchived && next?.priority === undefined) ? undefined : next;
+    if (this.#hold) return undefined;
+    const mayBegin = ({ isForArchived, priority }: AdmittedTurn) =>
+      !isArchived || isForArchived || priority !== undefined;
+    return this.#queue.all.find((turn) => !this.#isLeftToUser(turn) && mayBegin(turn));
   }
 
   #isOccupied({ planningState }: SessionSummary): boolean {
