@@ -144,7 +144,7 @@ export function createStore(
 
   const indexing = createIndexing(core);
   const sessions = createSessions(core, indexing);
-  groups.onNamed(sessions.takeNameOf);
+  groups.onNamed(sessions.takeNamesOf);
   const transcript = createTranscript(core, indexing);
   const compactions = createCompactions(core);
   const revisions = createRevisions(core, { sessions, transcript, compactions });

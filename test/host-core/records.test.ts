@@ -484,6 +484,11 @@ it('finds the sessions of a project by the name that its user has given it', asy
   await host.call('project.group.rename', { groupId: group.id, name: 'Pantry' });
   expect(await hits('kitchen')).toEqual([]);
   expect(await hits('pantry')).toMatchObject([{ projectName: 'Pantry' }]);
+
+  const rest = { groupId: group.id, name: 'Pantry', folders: ['/work/shelves'] };
+  await host.call('project.group.update', rest);
+  expect(await hits('pantry')).toEqual([]);
+  expect(await hits('recipes')).toMatchObject([{ session: { id }, projectName: 'recipes' }]);
 });
 
 it('finds words in titles and messages, newest session first, page by page', async () => {

@@ -16,8 +16,8 @@ export interface ProjectGroups {
   forget(path: string): void;
   /** The folders of the group that holds this one; none without a group. */
   rootsOf(path: string): string[];
-  /** Told of each group that gets a name or other folders. */
-  onNamed(listener: (groupId: string) => void): void;
+  /** Told of the folders, by their keys, whose project has another name from now on. */
+  onNamed(listener: (keys: readonly string[]) => void): void;
   handlers: StoreHandlers<
     | 'project.groups.list'
     | 'project.group.create'
@@ -79,10 +79,11 @@ export function createProjectGroups({ database, now }: Core): ProjectGroups {
     'DELETE FROM project_group_roots WHERE group_id = ?',
   );
 
-  const namedListeners: ((groupId: string) => void)[] = [];
-  const tellNamed = (groupId: string) => {
-    for (const listener of namedListeners) listener(groupId);
+  const namedListeners: ((keys: readonly string[]) => void)[] = [];
+  const tellNamed = (keys: readonly string[]) => {
+    for (const listener of namedListeners) listener(keys);
   };
+  const keysOf = (groupId: string) => roots.all(groupId).map(({ path }) => folderKey(path));
 
   const get = (id: string): GroupRow => {
     const group = byId.get(id);
@@ -146,8 +147,11 @@ export function createProjectGroups({ database, now }: Core): ProjectGroups {
     forget(path) {
       const key = folderKey(path);
       const found = owner.get(key);
-      if (found?.position === 0) remove.run(found.groupId);
+      if (!found) return;
+      const left = keysOf(found.groupId);
+      if (found.position === 0) remove.run(found.groupId);
       else removeRoot.run(key);
+      tellNamed(left);
     },
     rootsOf(path) {
       const found = owner.get(folderKey(path));
@@ -163,7 +167,7 @@ export function createProjectGroups({ database, now }: Core): ProjectGroups {
           insert.run(id, name, now().getTime());
           setRoots(id, folders);
           takeOverMemory(id, folders);
-          tellNamed(id);
+          tellNamed(keysOf(id));
           return { group: record(get(id)) };
         },
       ),
@@ -172,19 +176,19 @@ export function createProjectGroups({ database, now }: Core): ProjectGroups {
         ({ groupId, name, folders }) => {
           get(groupId);
           rename.run(name, groupId);
-          const before = new Set(roots.all(groupId).map(({ path }) => folderKey(path)));
+          const before = new Set(keysOf(groupId));
           setRoots(groupId, folders);
           takeOverMemory(
             groupId,
             folders.filter((path) => !before.has(folderKey(path))),
           );
-          tellNamed(groupId);
+          tellNamed([...before, ...keysOf(groupId)]);
           return { group: record(get(groupId)) };
         },
       ),
       'project.group.rename': accept(groupId.extend({ name: filledText }), ({ groupId, name }) => {
         rename.run(name, groupId);
-        tellNamed(groupId);
+        tellNamed(keysOf(groupId));
         return { group: record(get(groupId)) };
       }),
       'project.group.context': accept(z.object({ path: filledText }), ({ path }) => {

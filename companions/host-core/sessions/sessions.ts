@@ -53,8 +53,8 @@ export interface Sessions {
     session: SessionFields & Pick<SessionRow, 'id' | 'source' | 'createdAt' | 'updatedAt'>,
   ): SessionRow;
   change(number: number, fields: Partial<SessionFields>): void;
-  /** Lets the sessions of a project be found by its new name. */
-  takeNameOf(groupId: string): void;
+  /** Lets the sessions in some folders be found by the new name of their project. */
+  takeNamesOf(folderKeys: readonly string[]): void;
   /** Takes the session away with everything that belongs to it. */
   remove(number: number): void;
   /** Notes that one session began as a copy of the other. */
@@ -103,7 +103,9 @@ export function createSessions({ database }: Core, indexing: Indexing): Sessions
       ${newestFirst} LIMIT ? OFFSET ?
     ) ${newestFirst}`,
   );
-  const ofGroup = database.prepare<[string], SessionRow>(`${SELECT} WHERE r.group_id = ?`);
+  const inFolders = database.prepare<[string], SessionRow>(
+    `${SELECT} WHERE p.key IN (SELECT value FROM json_each(?))`,
+  );
   const insert = database.prepare(`
     INSERT INTO sessions (id, title, project, mode, permission_mode, planning_state, provider_id,
       model_id, thinking_level, source, created_at, updated_at)
@@ -172,8 +174,8 @@ export function createSessions({ database }: Core, indexing: Indexing): Sessions
         indexTitle(byNumber.get(number));
       }
     },
-    takeNameOf(groupId) {
-      for (const session of ofGroup.all(groupId)) indexTitle(session);
+    takeNamesOf(folderKeys) {
+      for (const session of inFolders.all(JSON.stringify(folderKeys))) indexTitle(session);
     },
     remove(number) {
       const [from, to] = [messageKey(number, 0), messageKey(number + 1, 0)];
