@@ -42,7 +42,12 @@ function QueuedPrompt({ item }: { item: QueuedPromptItem }) {
   return (
     <li data-testid="queued-prompt" data-priority={isNext}>
       {isNext ? <QueuedNextIcon size={14} /> : <QueuedIcon size={14} />}
-      <span className="queued-prompt-text truncate" title={text}>
+      <span
+        className="queued-prompt-text truncate"
+        onPointerEnter={({ currentTarget: line }) => {
+          line.title = line.scrollWidth > line.clientWidth ? text : '';
+        }}
+      >
         {text}
       </span>
       {isPending || isNext ? (
