@@ -128,14 +128,14 @@ export class Conversation {
   }
 
   /** Nobody works on it any more. */
-  rest(): void {
-    if (!noteCutOff(this.entries)) return;
+  rest(next?: UserEntry): void {
+    if (!noteCutOff(this.entries, next)) return;
     for (const request of this.requests) request.cutOff = true;
   }
 
   /** A turn begins with this. */
   begin(request: UserEntry): void {
-    this.rest();
+    this.rest(request);
     if (this.summary) {
       const { text, requests = '', generation } = this.summary;
       this.summary = { text: text + requests, generation };

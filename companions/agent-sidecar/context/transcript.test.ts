@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import process from 'node:process';
 import { expect, it, onTestFinished } from 'vitest';
-import type { TranscriptMessage } from '#shared/chat';
+import { submissionText, type TranscriptMessage } from '#shared/chat';
 import { Conversation } from './conversation.ts';
 import { contextFromTranscript } from './transcript.ts';
 
@@ -13,6 +13,9 @@ const row = (
   id: string,
   more: Partial<TranscriptMessage>,
 ): TranscriptMessage => ({ role, id, content: '', createdAt: '', status: 'complete', ...more });
+
+const artifact = { relativePath: 'plan.md', sha256: '', sizeBytes: 0 };
+const APPROVED = submissionText({ artifact, status: 'approved' });
 
 it('says which pictures the agent has seen and no longer has, and names files as it knows them', async () => {
   const attachments = [
@@ -53,6 +56,11 @@ it.each<[string, TranscriptMessage[], boolean]>([
   ['a call', [row('assistant', 'a', {}), row('tool', 'c', { toolName: 'Bash' })], true],
   ['half a sentence', [row('assistant', 'a', { content: 'I', status: 'aborted' })], true],
   ['a plan', [row('assistant', 'a', {}), row('tool', 'c', { toolName: 'SubmitPlan' })], false],
+  [
+    'a plan that was approved, and stopped before its first step',
+    [row('assistant', 'a', {}), row('tool', 'c', { toolName: 'SubmitPlan', content: APPROVED })],
+    true,
+  ],
   ['its last word', [row('assistant', 'a', { content: 'Done.' })], false],
 ])('knows of work that has ended with %s whether it was cut off', async (_, rows, isCutOff) => {
   const content = 'Tidy up';

@@ -173,7 +173,7 @@ export async function contextFromTranscript(
     const approval = approvalBetween(rows[index - 1], row);
     if (approval) {
       reply = undefined;
-      noteCutOff(entries);
+      noteCutOff(entries, approval);
       entries.push(approval);
     }
     if (row.role === 'user') {

@@ -11,7 +11,7 @@ export {
 export * from './modes.ts';
 export type * from './prompts.ts';
 export type * from './records.ts';
-export { submissionText } from './submission.ts';
+export { saysApproved, submissionText } from './submission.ts';
 export {
   callMembers,
   cutOffResult,

@@ -20,3 +20,6 @@ export const submissionText = ({
   status,
 }: Pick<PlanProposal, 'artifact' | 'status'>): string =>
   `Submitted as ${artifact.relativePath}. ${OUTCOMES[status]}`;
+
+export const saysApproved = (submissionText: string): boolean =>
+  submissionText.endsWith(OUTCOMES.approved);
