@@ -22,7 +22,7 @@ bridgeHost.expose('pluginBridge', {
     bridgeHost.invoke(invoke, [channel, payload]),
   /** For pages that do not wait: the call is on its way, and a failure shows in the log alone. */
   send(channel: unknown, payload: unknown = {}) {
-    bridgeHost.send(send, [channel, payload]);
+    void bridgeHost.invoke(send, [channel, payload]);
     return { ok: true, accepted: true };
   },
   on: (event: unknown, handler: (payload: unknown) => void) =>

@@ -528,6 +528,30 @@ it('carries large values both ways', async () => {
   stop();
 });
 
+it('has a page wait that asks for more than there is room for', async () => {
+  const { page } = await open();
+  let asked = 0;
+  let answer = () => {};
+  const answered = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  const stop = shell.requests.handle('much', async () => {
+    asked += 1;
+    await answered;
+  });
+  await page.evaluate(`{
+    const asking = Array.from({ length: 5000 }, () => bridge.invoke('much'));
+    globalThis.all = Promise.all(asking).then((answers) => answers.length);
+    null;
+  }`);
+  await eventually(() => expect(asked).toBe(1000));
+  await page.evaluate('new Promise((done) => setTimeout(done, 100))');
+  expect(asked).toBe(1000);
+  answer();
+  expect(await page.evaluate('all')).toBe(5000);
+  stop();
+});
+
 it('hears when the displays change', async () => {
   const { page } = await open();
   const changed = vi.fn();

@@ -95,10 +95,11 @@ export function createPluginPages(options: PluginPagesOptions): PluginPages {
   }
 
   requests.handle(PLUGIN_PAGE_CHANNELS.invoke, (sender, ...args) => call(sender, args, true));
-  requests.listen(PLUGIN_PAGE_CHANNELS.send, (sender, ...args) => {
+  // Answered all the same: a page holds back what it sends while much of it is under way.
+  requests.handle(PLUGIN_PAGE_CHANNELS.send, async (sender, ...args) => {
     const surface = surfaces.get(sender.page);
     if (!surface) return;
-    call(sender, args, false).catch((error) =>
+    await call(sender, args, false).catch((error) =>
       options.onBridgeError(surface.run.id, String(args[0] ?? ''), error),
     );
   });

@@ -73,7 +73,16 @@ export function pageScript(
   const sender = tools.createChunkedSender(binding, (next) => setTimeout(next));
   const post = (message: PageMessage) => sender.post(copies.encode(message));
 
-  const requests = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+  // A page may belong to anybody. What it asks lies in the memory of the main process, up to the answer.
+  const MAX_REQUESTS = 1000;
+  const MAX_LENGTH = 64 * 1024 * 1024;
+  const requests = new Map<
+    number,
+    { length: number; resolve(value: unknown): void; reject(error: Error): void }
+  >();
+  let held: (() => void)[] = [];
+  let length = 0;
+  const mayAsk = () => requests.size < MAX_REQUESTS && length < MAX_LENGTH;
   const listeners = new Map<string, Set<{ call(payload: unknown): void }>>();
   let lastRequest = 0;
   let asksForKeys = false;
@@ -118,9 +127,13 @@ export function pageScript(
       }
       const request = requests.get(key);
       requests.delete(key);
+      length -= request?.length ?? 0;
       if (kind === 'answer') request?.resolve(value);
       else request?.reject(new Error(value));
     }
+    let sent = 0;
+    for (; sent < held.length && mayAsk(); sent += 1) held[sent]?.();
+    if (sent > 0) held = held.slice(sent);
   });
 
   post(['hello']);
@@ -196,8 +209,15 @@ export function pageScript(
     invoke: (channel, args) =>
       new Promise((resolve, reject) => {
         lastRequest += 1;
-        requests.set(lastRequest, { resolve, reject });
-        post(['request', lastRequest, channel, args]);
+        const id = lastRequest;
+        const message = copies.encode(['request', id, channel, args]);
+        const ask = () => {
+          requests.set(id, { length: message.length, resolve, reject });
+          length += message.length;
+          sender.post(message);
+        };
+        if (held.length === 0 && mayAsk()) ask();
+        else held.push(ask);
       }),
     send: (channel, args) => post(['send', channel, args]),
     on(channel, listener) {
