@@ -45,7 +45,7 @@ export function readForeignServer(id: string, entry: JsonRecord): McpServerRecor
   const command = trimmed(entry.command);
   const kind = [entry.type, entry.transport].find((value) => typeof value === 'string') ?? '';
   if (url || /http|sse/i.test(kind)) {
-    if (!url || !/^https?:/i.test(url) || !URL.canParse(url)) return 'noAddress';
+    if (!url) return 'noAddress';
     const headers = record(entry.headers) && stringMap(entry.headers);
     return { ...common, transport: 'http', url, ...(headers && { headers }) };
   }
@@ -58,6 +58,13 @@ export function readForeignServer(id: string, entry: JsonRecord): McpServerRecor
     args: stringList(args),
     env: stringMap(env),
   };
+}
+
+function readPasted(id: string, entry: JsonRecord): McpServerRecord | Reason {
+  if (entry.disabled === true) return 'disabled';
+  const read = readForeignServer(id, entry);
+  if (typeof read === 'string' || read.transport !== 'http') return read;
+  return /^https?:/i.test(read.url) && URL.canParse(read.url) ? read : 'noAddress';
 }
 
 const isServerLike = (value: JsonRecord) =>
@@ -96,7 +103,7 @@ export function parseMcpImport(text: string): McpImportResult {
       continue;
     }
     const id = mcpImportId(key, index);
-    const read = entry.disabled === true ? 'disabled' : readForeignServer(id, entry);
+    const read = readPasted(id, entry);
     if (typeof read === 'string') result.skipped.push({ id, code: read, reason: REASONS[read] });
     else result.servers.push(read);
   }
