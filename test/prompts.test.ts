@@ -184,6 +184,10 @@ it('tells the second of two equal prompts from the first when the page is lost',
 
 it('takes over what an earlier version was sending when it ended', async () => {
   await newTask();
+  // The task before may be on the screen for a moment more.
+  await vi.waitFor(async () =>
+    expect(await js(`!document.querySelector('.assistant-turn-fragment')`)).toBe(true),
+  );
   await js(`new Promise((resolve) => {
     indexedDB.open('wexa.desktop.drafts').onsuccess = ({ target: { result } }) => {
       const writing = result.transaction('drafts', 'readwrite');
