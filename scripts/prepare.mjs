@@ -106,12 +106,13 @@ async function installPackages() {
 const canInstall = () => isDebian && process.getuid?.() === 0;
 
 async function install(title, packages) {
-  // Where the lists can't be fetched, neither can the packages, and trying again takes minutes.
+  // Where the lists can't be fetched, neither can the packages, and trying again takes minutes. Another
+  // program that is installing something just now will be done.
   const { output } = await step(
     `Installing ${title}, which happens once`,
     run(
       `apt-get update -qq -o APT::Update::Error-Mode=any || retries=0
-      apt-get install -y -qq -o Acquire::Retries=\${retries:-3} --no-install-recommends ${packages}`,
+      apt-get install -y -qq -o Acquire::Retries=\${retries:-3} -o DPkg::Lock::Timeout=300 --no-install-recommends ${packages}`,
     ),
   );
   // Of all the files that it can't fetch, one says enough.
