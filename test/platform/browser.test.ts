@@ -205,6 +205,20 @@ it.each([
   await eventually(async () => expect(page.title).toBe(await page.evaluate('document.title')));
 });
 
+it('keeps nothing of the keys that were pressed', async () => {
+  const { page } = await open();
+  const grown = async () => {
+    await page.evaluate(`for (let i = 0; i < 20_000; i++) {
+      document.body.dispatchEvent(new KeyboardEvent('keydown', { bubbles: true, code: 'KeyA' }));
+      seen = [];
+    }`);
+    await page.debugger.send('HeapProfiler.collectGarbage');
+    return ((await page.debugger.send('Runtime.getHeapUsage')) as { usedSize: number }).usedSize;
+  };
+  const before = await grown();
+  expect((await grown()) - before).toBeLessThan(1_000_000);
+});
+
 it('believes no key and no address that a script has made up', async () => {
   const { page } = await open();
   const heard = vi.fn();
@@ -483,6 +497,24 @@ it('takes texts that are dropped into a field, and no other page in its own plac
   const written = `document.querySelector('textarea')?.value`;
   await eventually(async () => expect(await page.evaluate(written)).toBe('words'));
   expect(page.url).toBe(address);
+});
+
+it('tells a page that drags something where nobody takes it', async () => {
+  const { page } = await open();
+  await page.evaluate(`{
+    effects = [];
+    document.body.innerHTML = '<div style="position:fixed;inset:0 0 auto;height:200px">';
+    document.body.firstChild.ondragover = (event) => event.preventDefault();
+    addEventListener('dragover', ({ dataTransfer }) =>
+      setTimeout(() => effects.push(dataTransfer.dropEffect)));
+  }`);
+  const data = { items: [{ mimeType: 'text/plain', data: 'card' }], dragOperationsMask: 1 };
+  for (const y of [100, 300]) {
+    for (const type of ['dragEnter', 'dragOver', 'dragCancel']) {
+      await page.debugger.send('Input.dispatchDragEvent', { type, x: 100, y, data });
+    }
+  }
+  await eventually(async () => expect(await page.evaluate('effects')).toEqual(['copy', 'none']));
 });
 
 it('follows the theme that the application sets', async () => {

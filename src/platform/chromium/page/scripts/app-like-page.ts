@@ -45,8 +45,13 @@ export function makeAppLike(
   last('contextmenu', refuse);
   // Dropped files and links would take the place of the page. A field takes texts.
   const refuseDrop = (event: PageDragEvent) => {
+    const { dataTransfer, defaultPrevented } = event;
     const isField = event.composedPath()[0]?.matches?.(':read-write');
-    if (!isField || event.dataTransfer?.types.includes('Files')) event.preventDefault();
+    if (defaultPrevented || !dataTransfer) return;
+    if (isField && !dataTransfer.types.includes('Files')) return;
+    event.preventDefault();
+    // Whoever prevents the default takes what is dragged, unless they say this.
+    dataTransfer.dropEffect = 'none';
   };
   last('dragover', refuseDrop);
   last('drop', refuseDrop);

@@ -31,7 +31,7 @@ export interface PageKeyEvent extends PageEvent {
 }
 
 export interface PageDragEvent extends PageEvent {
-  readonly dataTransfer: { readonly types: readonly string[] } | null;
+  readonly dataTransfer: { readonly types: readonly string[]; dropEffect: string } | null;
 }
 
 export interface PageNavigateEvent extends PageEvent {

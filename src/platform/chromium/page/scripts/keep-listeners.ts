@@ -5,17 +5,22 @@ import type { PageWindow } from './dom.ts';
  * takes all of them away. Runs in pages as source text.
  */
 export function keepListeners(window: PageWindow): void {
-  const added: (() => void)[] = [];
   for (const node of [window, window.document]) {
     const add = node.addEventListener.bind(node);
+    const kept: Parameters<typeof add>[] = [];
     node.addEventListener = (...listener: Parameters<typeof add>) => {
-      if (!listener[2]?.once) added.push(() => add(...listener));
+      const [type, hear, options] = listener;
+      // Some are taken away and added again with each event.
+      const isKept = kept.some(
+        (other) => other[0] === type && other[1] === hear && other[2]?.capture === options?.capture,
+      );
+      if (!isKept && !options?.once) kept.push(listener);
       add(...listener);
     };
+    const rewritten = new window.MutationObserver(() => {
+      // One that is still there is not added a second time.
+      for (const listener of kept) add(...listener);
+    });
+    rewritten.observe(window.document, { childList: true });
   }
-  const rewritten = new window.MutationObserver(() => {
-    // One that is still there is not added a second time.
-    for (const add of added) add();
-  });
-  rewritten.observe(window.document, { childList: true });
 }
