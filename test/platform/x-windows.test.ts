@@ -371,6 +371,22 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     }
     x('type', '!');
     await eventually(async () => expect(await fields()).toEqual(['pages menu!', 'view']));
+    // Whoever comes back from another window goes on where they were.
+    const comeBack = async () => {
+      const other = await open();
+      await eventually(() => expect(other.isFocused).toBe(true));
+      window.focus();
+      await eventually(() => expect(window.isFocused).toBe(true));
+      other.destroy();
+    };
+    await type('s', view, '250', '230');
+    await comeBack();
+    x('type', '!');
+    await eventually(async () => expect(await fields()).toEqual(['pages menu!', 'views!']));
+    await type('!', window, '350', '205');
+    await comeBack();
+    x('type', '!');
+    await eventually(async () => expect(await fields()).toEqual(['pages menu!!!', 'views!']));
     view.destroy();
     window.destroy();
   });

@@ -5,6 +5,8 @@ declare module 'x11' {
   export interface XEvent {
     name: string;
     time: number;
+    /** Where the keyboard came from, or went. */
+    detail: number;
     keycode: number;
     buttons: number;
     rootx: number;
@@ -113,7 +115,10 @@ declare module 'x11' {
     AllowEvents(mode: number, time: number): void;
     UngrabKey(window: number, keycode: number, modifiers: number): void;
     GetKeyboardMapping(first: number, count: number, answer: Answer<number[][]>): void;
-    QueryPointer(window: number, answer: Answer<{ rootX: number; rootY: number }>): void;
+    QueryPointer(
+      window: number,
+      answer: Answer<{ rootX: number; rootY: number; keyMask: number }>,
+    ): void;
     SetSelectionOwner(owner: number, selection: number, time?: number): void;
     GetSelectionOwner(selection: number, answer: Answer<number>): void;
     ConvertSelection(

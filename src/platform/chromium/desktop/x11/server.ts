@@ -34,6 +34,10 @@ export type AtomName = (typeof ATOMS)[number];
 const { eventMask } = x11;
 const CONFIGURE_NOTIFY = 22;
 const CLIENT_MESSAGE = 33;
+const ANY_BUTTON = 0x1f00;
+
+/** Where a window has the keyboard from; other events of this kind only pass it by. */
+export const FOCUS_FROM = { parent: 0, child: 2, elsewhere: 3 };
 
 /** The X server, in the words that this folder needs. Nothing here fails: windows come and go. */
 export class XServer {
@@ -109,6 +113,15 @@ export class XServer {
 
   forget(window: number): void {
     this.#listeners.delete(window);
+  }
+
+  /** Whether a button of the mouse is held down. */
+  isPressing(): Promise<boolean> {
+    return new Promise((resolve) => {
+      this.client.QueryPointer(this.root, (error, pointer) =>
+        resolve(!error && (pointer.keyMask & ANY_BUTTON) !== 0),
+      );
+    });
   }
 
   property(window: number, name: AtomName): Promise<Buffer> {

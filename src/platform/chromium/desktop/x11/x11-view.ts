@@ -3,7 +3,7 @@ import type { Unsubscribe } from '../../../contract/events.ts';
 import { type Rectangle, uncoveredParts } from '../../../contract/geometry.ts';
 import type { NativeWindow } from '../../../support/native-window.ts';
 import type { NativeView } from '../window-system.ts';
-import type { XServer } from './server.ts';
+import { FOCUS_FROM, type XServer } from './server.ts';
 import { X11Window } from './x11-window.ts';
 
 /** Larger than any window. */
@@ -95,6 +95,7 @@ export class X11View implements NativeView {
     );
     if (parent !== this.#parent) {
       this.#unfollow();
+      if (this.#parent?.typedInto === this.#id) this.#parent.typedInto = undefined;
       this.#parent = parent;
       const { x, y } = this.#place;
       client.ReparentWindow(this.#frame, parent?.id ?? this.#limbo, parent ? x : 0, parent ? y : 0);
@@ -121,8 +122,11 @@ export class X11View implements NativeView {
     this.#server.setWords(this.#id, '_NET_WM_STATE', 'ATOM', states);
   }
 
-  #hear({ name }: XEvent): void {
+  #hear({ name, detail }: XEvent): void {
     const { client } = this.#server;
+    if (name === 'FocusIn' && this.#parent && Object.values(FOCUS_FROM).includes(detail)) {
+      this.#parent.typedInto = this.#id;
+    }
     // A page that wants another place or size is told again which it has.
     if (name === 'ConfigureRequest') this.#tellPlace();
     // A window manager that has taken the window for one of its own hides it when it lets go.

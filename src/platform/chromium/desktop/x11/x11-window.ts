@@ -5,7 +5,7 @@ import { Emitter } from '../../../support/emitter.ts';
 import type { NativeWindow, WindowReport, WindowState } from '../../../support/native-window.ts';
 import type { ChromiumPage } from '../../page/page.ts';
 import { opaqueParts } from './opaque-parts.ts';
-import type { AtomName, XServer } from './server.ts';
+import { type AtomName, FOCUS_FROM, type XServer } from './server.ts';
 
 export interface X11WindowOptions {
   server: XServer;
@@ -73,6 +73,8 @@ export class X11Window implements NativeWindow {
   #everywhere = false;
   #frame = 0;
   #lastReading = 0;
+  /** The view in it that has the keyboard, also while another program has it. */
+  typedInto: number | undefined;
 
   constructor(options: X11WindowOptions) {
     this.#with = options;
@@ -197,6 +199,7 @@ export class X11Window implements NativeWindow {
   /** The user works with the window's own page: views in it have the keyboard no longer. */
   takeKeys(): void {
     const { server, id } = this.#with;
+    this.typedInto = undefined;
     if (this.#isShown) server.client.SetInputFocus(id, 2);
   }
 
@@ -313,7 +316,17 @@ export class X11Window implements NativeWindow {
     server.client.SendEvent(server.root, 0, 0x180000, event);
   }
 
-  #hear({ name, atom, parent }: XEvent): void {
+  /** Window managers know nothing of the views: one that had the keyboard gets it back. */
+  async #passKeysOn(detail: number): Promise<void> {
+    const { server } = this.#with;
+    if (detail === FOCUS_FROM.child) this.typedInto = undefined;
+    else if (detail !== FOCUS_FROM.parent && detail !== FOCUS_FROM.elsewhere) return;
+    // Whoever comes back by a press says with it where they go on.
+    if (this.typedInto === undefined || (await server.isPressing())) return;
+    if (this.typedInto !== undefined) server.client.SetInputFocus(this.typedInto, 2);
+  }
+
+  #hear({ name, atom, parent, detail }: XEvent): void {
     const { server, id, onGone } = this.#with;
     if (name === 'DestroyNotify') {
       server.forget(id);
@@ -332,6 +345,7 @@ export class X11Window implements NativeWindow {
     } else if (name === 'ConfigureNotify') this.#readBounds();
     else if (name === 'FocusIn' || name === 'FocusOut') {
       if (!server.hasManager) this.setActive(name === 'FocusIn');
+      if (name === 'FocusIn') this.#passKeysOn(detail);
     } else if (
       name === 'PropertyNotify' &&
       (atom === server.atom('WM_STATE') || atom === server.atom('_NET_WM_STATE'))
