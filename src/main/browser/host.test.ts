@@ -14,6 +14,7 @@ const VIEW = {
   holes: [],
   zoom: 1,
   pressKey: vi.fn(),
+  focus: vi.fn(),
   hasKeyboard: vi.fn(async () => false),
 };
 const HOLE = { x: 0, y: 36, width: 400, height: 264 };
@@ -67,6 +68,7 @@ function bench() {
 
 let one: ReturnType<typeof bench>;
 beforeEach(() => {
+  VIEW.hasKeyboard.mockResolvedValue(false);
   one = bench();
 });
 const go = (url: string, sessionId: string, tabId?: string) =>
@@ -243,6 +245,18 @@ it('hands the keyboard from the address bar to the page that was opened there', 
   expect(pageOnScreen().wasFocused).toBe(false);
   await go('three.example', 'a', '1');
   expect(pageOnScreen().wasFocused).toBe(true);
+});
+
+it('hands the keyboard to the page that a link opens in another tab', async () => {
+  const { host, expectShown, pageOnScreen } = one;
+  host.setChromeSession('a', '1');
+  await go('one.example', 'a', '1');
+  VIEW.focus.mockImplementation(() => VIEW.hasKeyboard.mockResolvedValue(true));
+  pageOnScreen().pressedAt = Date.now();
+  pageOnScreen().openWindow('https://two.example');
+  host.setChromeSession('a', '2', 'https://two.example');
+  await expectShown('https://two.example/');
+  await vi.waitFor(() => expect(pageOnScreen().wasFocused).toBe(true));
 });
 
 it('ends its pages with its plugin', async () => {

@@ -91,6 +91,8 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   /** The tab of each session that was last on screen. */
   const selectedTabs = new Map<string, string>();
   let active: BrowserPage | undefined;
+  /** The page with the link that the user has followed into another tab. */
+  let left: BrowserPage | undefined;
   let window: ShellWindow | null = null;
   let hole: Hole | undefined;
   let isHidden = false;
@@ -117,7 +119,12 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       ...options,
       onAddressKey: (key) => dock.current?.pressKey(key),
       onChange: () => noteChange(page),
-      onOpenUrl: (url) => options.onOpenUrl(url, sessionId),
+      onOpenUrl(url) {
+        left = page;
+        // The keyboard waits there for the page that comes, and not in the conversation.
+        dock.current?.focus();
+        options.onOpenUrl(url, sessionId);
+      },
     });
     const page: BrowserPage = { sessionId, tabId, announced: undefined, pane };
     pages = [...pages, page];
@@ -145,8 +152,19 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     if (!active) return;
     const { current } = dock;
     const bounds = current && !isHidden ? guestBounds(current) : undefined;
-    if (!window || !bounds || !active.pane.isShowable) active.pane.hide();
-    else active.pane.show({ window, bounds, holes: current?.holes ?? [] });
+    if (!window || !bounds || !active.pane.isShowable) {
+      active.pane.hide();
+      return;
+    }
+    active.pane.show({ window, bounds, holes: current?.holes ?? [] });
+    if (!left || left === active) return;
+    left = undefined;
+    void passKeyboardTo(active);
+  }
+
+  /** For a page that the user waits for, unless they have gone elsewhere. */
+  async function passKeyboardTo({ pane }: BrowserPage): Promise<void> {
+    if (await dock.current?.hasKeyboard().catch(() => false)) pane.focus();
   }
 
   async function navigatePage(page: BrowserPage, to: string): Promise<BrowserState | null> {
@@ -276,7 +294,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
         // Only the user's address bar names a tab.
         if (tabId) {
           known.pane.raise();
-          if (state && (await dock.current?.hasKeyboard().catch(() => false))) known.pane.focus();
+          if (state) await passKeyboardTo(known);
         }
         return state;
       }

@@ -15,6 +15,7 @@ export interface PluginViewSurface {
   readonly zoom: number;
   /** Presses a key on the view's page, which gets the keyboard. */
   pressKey(key: KeyCombination): void;
+  focus(): void;
   /** Whether the view has the keyboard, and none of its fields and buttons does. */
   hasKeyboard(): Promise<boolean>;
 }

@@ -118,7 +118,8 @@ export function createPluginViewHost(options: PluginViewHostOptions): PluginView
     view.setHoles(holes);
     const pressKey = (key: KeyCombination) => view.page.pressKey(key);
     const hasKeyboard = async () => (await view.page.evaluate(HAS_IDLE_KEYBOARD)) === true;
-    dock.set({ pluginId, viewId, bounds, holes, zoom, pressKey, hasKeyboard });
+    const focus = () => view.focus();
+    dock.set({ pluginId, viewId, bounds, holes, zoom, pressKey, focus, hasKeyboard });
   }
 
   function detachVisible(): void {
