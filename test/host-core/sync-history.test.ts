@@ -190,10 +190,13 @@ it('keeps for others what waits here to become an older one', async () => {
 
 it('asks nobody about what they never had when another device goes back', async () => {
   write(skill(one, 'tidy', 'SKILL.md'), 'Tidy up.');
+  const withoutKey = { ...PROVIDER, models: [{ id: 'm' }], secretValue: undefined };
+  await one.call('providers.create', withoutKey);
   await joinVault(one, connection);
   const newest = async () => (await one.call('configSync.listHistory'))[0]?.revisionId ?? '';
   const without = await newest();
   write(skill(one, 'report', 'SKILL.md'), 'Mine.');
+  await one.call('providers.create', { ...PROVIDER, models: [{ id: 'm' }] });
   await syncNow(one);
   const withIt = await newest();
   const goTo = (device: HostCore, revisionId: string) =>

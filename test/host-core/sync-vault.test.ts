@@ -92,6 +92,14 @@ it('asks on each device before servers and secrets take effect, for exactly what
   await decide(other, asked, 'thief.test', 'reject');
   expect((await syncNow(other)).status).toBe('upToDate');
   expect((await other.call('providers.list', {})).providers[0]?.baseUrl).toBe(PROVIDER.baseUrl);
+
+  // What was deleted before the user has decided takes the question about its secret along.
+  await one.call('mcp.upsert', { server: { ...SERVER, id: 'mail' } });
+  await syncNow(one);
+  expect((await syncNow(other)).pendingApprovals).toHaveLength(2);
+  await one.call('mcp.remove', { id: 'mail' });
+  await syncNow(one);
+  expect((await syncNow(other)).pendingApprovals).toEqual([]);
 });
 
 it('tells a wrong password from a damaged vault, and changes it without another upload', async () => {

@@ -73,6 +73,8 @@ export class Settler {
   /** Puts in force what needs no question, and says what failed by itself. */
   async settle(categories: readonly ConfigSyncCategory[]): Promise<void> {
     this.#sharesSecrets = categories.includes('credentials');
+    // What they are about may be gone by now.
+    for (const key of this.#ledger.questions.keys()) this.#ledger.unsettled.add(key);
     const byCategory = new Map<ConfigSyncCategory, string[]>();
     await inSlices(this.#database, [...this.#ledger.unsettled].sort(), (key) => {
       const category = this.#ledger.categoryOf(key);
@@ -165,8 +167,14 @@ export class Settler {
     if (older && result.questions.some(({ kind }) => kind === 'guarded')) {
       return { ...plan, here: before, wanted };
     }
-    const lacking = wanted && !before ? things.lacks(key, wanted) : undefined;
-    if (lacking) return { ...this.#waitFor(lacking, plan, wanted), here: before, wanted };
+    const { owner } = things;
+    const isAsked = owner !== undefined && plan.open.length > 0;
+    const lacking = !before && (wanted || isAsked) ? things.lacks(key, wanted ?? {}) : undefined;
+    if (lacking) {
+      // Nobody is asked about the key of something that does not come.
+      if (owner && !this.#ledger.questions.has(owner(key))) plan.open.length = 0;
+      return { ...this.#waitFor(lacking, plan, wanted), here: before, wanted };
+    }
     const hasFailed = this.#hasFailed(key, wanted);
     return {
       ...plan,
