@@ -113,6 +113,18 @@ it("hears what a plugin's page says as its window closes", async () => {
   await whole.application.plugins.unload('demo.farewell');
 });
 
+const press = (name: string) =>
+  vi.waitFor(async () => {
+    const isThere = await page.evaluate(`{
+      const found = [...document.querySelectorAll('button')].find((one) =>
+        (one.ariaLabel ?? one.textContent).startsWith('${name}'));
+      found?.focus();
+      found?.click();
+      !!found;
+    }`);
+    expect(isThere).toBe(true);
+  });
+
 it('lays a view into the work panel, and takes it off for a dialog', async () => {
   await load('demo.view', {
     permissions: ['ui.view'],
@@ -121,12 +133,6 @@ it('lays a view into the work panel, and takes it off for a dialog', async () =>
   await ask('sessionCreate', { title: 'Moorings' });
   // Both are there for a page that comes later.
   page.reload();
-  const press = (name: string) =>
-    vi.waitFor(async () => {
-      const found = `[...document.querySelectorAll('button')].find((one) =>
-        (one.ariaLabel ?? one.textContent).startsWith('${name}'))`;
-      expect(await page.evaluate(`${found}?.click() === undefined && !!${found}`)).toBe(true);
-    });
   await press('Moorings');
   await page.evaluate(
     `dispatchEvent(new KeyboardEvent('keydown', { code: 'KeyJ', key: 'j', ctrlKey: true }))`,
@@ -150,4 +156,24 @@ it('lays a view into the work panel, and takes it off for a dialog', async () =>
     new KeyboardEvent('keydown', { key: 'Escape', code: 'Escape', bubbles: true, cancelable: true }))`);
   await vi.waitFor(() => expect(views.all).toHaveLength(1));
   expect(views.all[0]?.page).toBe(view);
+});
+
+it('gives the keyboard to the browser that was chosen, also where it shows a page already', async () => {
+  const openList = () =>
+    page.evaluate(`document.querySelector('.work-panel [aria-label="New"]').click()`);
+  await openList();
+  await press('Browser');
+  const { views } = whole.application.state.mainWindow as ShellWindow;
+  const bar = await vi.waitFor(() => {
+    const view = views.all.find(({ page: { url } }) => url.includes('browser.html'));
+    if (!view) throw new Error('there is no address bar');
+    return view;
+  });
+  await bar.page.evaluate(
+    `pluginBridge.invoke('browser.navigate', { url: 'http://127.0.0.1:9/' })`,
+  );
+  await openList();
+  const focus = vi.spyOn(bar, 'focus');
+  await press('Browser');
+  await vi.waitFor(() => expect(focus).toHaveBeenCalled());
 });

@@ -154,15 +154,17 @@ export function PluginViewTab({ tab, isLeaving }: PluginViewTabProps) {
     };
   }, [isThere, isBlocked, pluginId, viewId]);
 
-  const isEmptyBrowser = isBrowserTab(tab) && !location;
+  // Whoever chooses the browser in the list of tabs goes on by typing there, mostly an address.
+  const [isChosen] = useState(
+    () => isBrowserTab(tab) && !!document.activeElement?.closest('.work-panel-launcher'),
+  );
   useEffect(() => {
-    if (state !== 'shown' || !isEmptyBrowser) return;
-    // Whoever has just opened an empty browser goes on by typing an address.
+    if (state !== 'shown' || !isChosen) return;
     const { activeElement, body } = document;
     const isInPanel = surface.current?.closest('.work-panel')?.contains(activeElement);
-    // What was pressed for it may be gone already.
+    // The list is gone by now, and with it the button that was pressed.
     if (isInPanel || activeElement === body) api.pluginViewFocus(pluginId, viewId).catch(() => {});
-  }, [state, isEmptyBrowser, pluginId, viewId, surface]);
+  }, [state, isChosen, pluginId, viewId, surface]);
 
   const note = NOTES[state];
   if (!note) {
