@@ -1,6 +1,6 @@
-import { mkdirSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeEach, expect, it } from 'vitest';
+import { afterAll, afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { ConfigSyncConnectionInput, ConfigSyncRevision, ConfigSyncState } from '#shared/host';
 import type { HostCore } from '#test/host-core';
 import {
@@ -209,6 +209,41 @@ it('asks nobody about what they never had when another device goes back', async 
   await goTo(other, withIt);
   await syncBoth();
   expect(read(skill(one, 'report', 'SKILL.md'))).toContain('Mine.');
+});
+
+it('has a skill again that it was just taking away when it was ended', async () => {
+  write(skill(one, 'tidy', 'SKILL.md'), 'Tidy up.');
+  await joinBoth();
+  write(skill(one, 'report', 'SKILL.md'), 'Mine.');
+  await syncBoth();
+  const [withIt, without] = await one.call('configSync.listHistory');
+  const goTo = (device: HostCore, { revisionId = '' } = {}) =>
+    device.call('configSync.restore', { revisionId, acknowledgePropagation: true });
+  async function endedBy(work: (device: HostCore) => Promise<unknown>): Promise<HostCore> {
+    await one.end();
+    const stuck = startQuietDevice(one.dataDir, { keepsFolders: true });
+    const stopped = work(stuck).catch(() => {});
+    await vi.waitFor(
+      () => expect(existsSync(skill(one, 'report', 'SKILL.md'))).toBe(false),
+      10_000,
+    );
+    await stuck.kill();
+    await stopped;
+    return startQuietDevice(one.dataDir);
+  }
+  one = await endedBy((device) => goTo(device, without));
+  await goTo(one, withIt);
+  expect(read(skill(one, 'report', 'SKILL.md'))).toContain('Mine.');
+
+  await syncBoth();
+  rmSync(skill(other, 'report'), { recursive: true });
+  await syncNow(other);
+  one = await endedBy(syncNow);
+  await syncNow(one);
+  write(skill(other, 'report', 'SKILL.md'), 'A new one.');
+  await syncBoth();
+  await syncNow(one);
+  expect(read(skill(one, 'report', 'SKILL.md'))).toContain('A new one.');
 });
 
 it('replaces nothing by what is made anew after going back to a time without it', async () => {

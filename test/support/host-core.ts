@@ -15,7 +15,11 @@ export const HOST_CORE = fileURLToPath(
 );
 
 /** Loaded before it, by the options that ask for them. */
-const MODULES = { isAskedOnly: 'asked-only.mjs', hasOneName: 'one-name.mjs' } as const;
+const MODULES = {
+  isAskedOnly: 'asked-only.mjs',
+  hasOneName: 'one-name.mjs',
+  keepsFolders: 'stuck-folders.mjs',
+} as const;
 
 /** Writes past the limit fail, as on a full disk, instead of ending the program. */
 const LIMITED = 'trap "" XFSZ; ulimit -f "$0"; exec "$@"';
@@ -29,6 +33,8 @@ export interface HostCoreOptions {
   isAskedOnly?: boolean;
   /** Its disk takes "Report" and "report" for one name, as on macOS and Windows. */
   hasOneName?: boolean;
+  /** Never gets beyond the deletion of a folder, where the test ends it. */
+  keepsFolders?: boolean;
 }
 
 interface Waiting {

@@ -179,11 +179,17 @@ export class Ledger {
     }
     if (!row || !here) return !(standing.is === 'missing' && standing.isTaken);
     const record = readRecord(row.state);
-    if (standing.is === 'away' || this.#things[category].lacks(key, valuesOf(here) ?? {})) {
+    const things = this.#things[category];
+    const { older } = asked;
+    const isToGo = !isAlive(record) || (older && parseAsked(older).isWithdrawn);
+    // The program was ended while it took this away, and has left its folder.
+    const isHalfGone = standing.is === 'away' && isToGo && things.place?.() === place;
+    const isOutOfReach = standing.is === 'away' && !isHalfGone;
+    if (isOutOfReach || things.lacks(key, valuesOf(here) ?? {})) {
       if (!isAway) this.save(row, { record, here }, away);
       return false;
     }
-    if (isAway || isElsewhere || standing.is === 'dropped') {
+    if (isAway || isElsewhere || isHalfGone || standing.is === 'dropped') {
       // Like something new, also for the user who has to allow it.
       const { answers: _, ...rest } = asked;
       this.save(row, { record, here: undefined }, rest);
