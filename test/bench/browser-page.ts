@@ -106,6 +106,7 @@ async function builtInBrowser(): Promise<Subject> {
     async openExternal() {},
     async openFile() {},
     windowKeys: () => [],
+    leavesKeyboard: () => false,
     onChange() {},
     onOpenUrl() {},
     onAddressKey() {},

@@ -34,6 +34,7 @@ function bench() {
     openExternal: vi.fn(),
     openFile: vi.fn(),
     windowKeys: () => [],
+    leavesKeyboard: () => false,
     events,
     dock,
     contributions,

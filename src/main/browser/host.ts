@@ -22,7 +22,10 @@ import { BrowserPane, type PaneOptions } from './pane.ts';
 import { asRect, clampGuestBounds, type Hole } from './placement.ts';
 
 export interface BrowserHostOptions
-  extends Pick<PaneOptions, 'session' | 'openExternal' | 'openFile' | 'windowKeys'> {
+  extends Pick<
+    PaneOptions,
+    'session' | 'openExternal' | 'openFile' | 'windowKeys' | 'leavesKeyboard'
+  > {
   windows: Pick<Windows, 'createView' | 'canEmbed'>;
   /**
    * The main window is where the pages stand. Whenever the window's own page loads, it knows none

@@ -35,6 +35,8 @@ export interface PaneOptions {
   openFile(path: string): Promise<unknown>;
   /** The keys that belong to the window, also while the page has the keyboard. */
   windowKeys(): KeyCombination[];
+  /** Whether the page has the keyboard still after such a key. */
+  leavesKeyboard(key: KeyCombination): boolean;
   /** The user wants to type another address; the key leads there. */
   onAddressKey(key: KeyCombination): void;
   /** Called when the answer of `state` has changed. */
@@ -364,7 +366,10 @@ export class BrowserPane {
       const action = actionOf(key);
       if (action === 'address') this.#options.onAddressKey(key);
       else if (action) this.action(action);
-      else this.#window?.page.pressKey(key);
+      else {
+        this.#window?.page.pressKey(key);
+        if (this.#options.leavesKeyboard(key)) this.focus();
+      }
     });
 
     // A press of the user opens one window at most: a script could want any number.

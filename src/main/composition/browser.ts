@@ -3,7 +3,7 @@ import type { Contributions } from '#main/contributions';
 import type { Backends, MainEvents, MainProcessState, SendToRenderer } from '#main/core';
 import type { Logger } from '#main/log';
 import { BROWSER_PARTITION } from '#main/network';
-import { type DockedPlace, windowKeys } from '#main/plugins';
+import { type DockedPlace, leavesKeyboard, windowKeys } from '#main/plugins';
 import { createFileOpener } from '#main/workspace';
 import { scratchFolder } from '#node/files';
 import type { Shell } from '#platform';
@@ -70,6 +70,7 @@ export function composeBrowser(options: BrowserCompositionOptions): BrowserHost 
     openExternal: safeOpenExternal,
     openFile: createFileOpener({ dialogs, system, state, dataDir, opensFolders: true }),
     windowKeys: () => windowKeys(state),
+    leavesKeyboard: (key) => leavesKeyboard(key, state),
     getScratchDir: (sessionId) => scratchFolder(dataDir, sessionId),
     async getFileRoot(sessionId) {
       const project = sessionId && (await options.projectOfSession(sessionId));

@@ -47,4 +47,4 @@ export { type BrowserTabs, registerPluginUiIpc } from './surfaces/requests.ts';
 export { createThemeAssets } from './surfaces/theme-assets.ts';
 export { keepThemeInUse } from './surfaces/theme-in-use.ts';
 export { createPluginViewHost } from './surfaces/views.ts';
-export { windowKeys } from './surfaces/window-keys.ts';
+export { leavesKeyboard, windowKeys } from './surfaces/window-keys.ts';

@@ -236,9 +236,14 @@ it('hands the keys of the window on, and tells when a view has died', async () =
   openView('one');
   views.setVisible(nameOf(run, 'one'), true);
   const page = lastPage();
-  const search = { code: 'KeyK', [process.platform === 'darwin' ? 'meta' : 'control']: true };
+  const command = { [process.platform === 'darwin' ? 'meta' : 'control']: true };
+  const search = { code: 'KeyK', ...command };
   expect([page.press(search), page.press({ code: 'KeyC', control: true })]).toEqual([false, true]);
   expect(pressed).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(search));
+  // Whoever makes the sidebar go has nothing to type into the window.
+  expect(page.wasFocused).toBe(false);
+  page.press({ code: 'KeyB', ...command });
+  expect(page.wasFocused).toBe(true);
   page.crash();
   expect(onLost).toHaveBeenCalledExactlyOnceWith(nameOf(run, 'one'), 'crashed');
   expect(dock.current).toBeNull();

@@ -11,7 +11,7 @@ import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import type { Dock } from './dock.ts';
 import { type PageLoss, watchPage } from './lost-pages.ts';
 import { PLUGIN_PAGE_CLOSE_SETTLE_MS, type PluginPages } from './pages.ts';
-import { windowKeys } from './window-keys.ts';
+import { leavesKeyboard, windowKeys } from './window-keys.ts';
 
 /** The name of a view. */
 export interface ViewName {
@@ -175,7 +175,10 @@ export function createPluginViewHost(options: PluginViewHostOptions): PluginView
       if (page.isPressed && mayOpenPage(run)) options.openExternal(address).catch(() => {});
       return 'deny';
     });
-    page.onReservedKey((key) => window?.page.pressKey(key));
+    page.onReservedKey((key) => {
+      window?.page.pressKey(key);
+      if (leavesKeyboard(key, state)) view.focus();
+    });
     return live;
   }
 

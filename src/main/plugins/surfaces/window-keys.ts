@@ -1,7 +1,8 @@
 import process from 'node:process';
+import { isDeepStrictEqual } from 'node:util';
 import type { ApplicationAppearanceState } from '#main/core';
 import type { KeyCombination } from '#platform';
-import { KEYBOARD_SHORTCUTS, resolveKeybinding } from '#shared/keys';
+import { KEYBOARD_SHORTCUTS, type KeyboardShortcutId, resolveKeybinding } from '#shared/keys';
 
 function pressOf(binding: string): KeyCombination {
   const parts = binding.split('+');
@@ -34,4 +35,24 @@ export function windowKeys({
   return [...bindings, ...pluginKeybindings, 'Mod+Q', WAY_BACK]
     .filter((binding) => binding !== null && /\+|^F\d/.test(binding))
     .map((binding) => pressOf(String(binding)));
+}
+
+/** They change only how the window looks. */
+const LOOKS: readonly KeyboardShortcutId[] = [
+  'toggleSidebar',
+  'resetZoom',
+  'zoomIn',
+  'zoomOut',
+  'toggleFullScreen',
+];
+
+/** Whether the page that has passed the key on to the window keeps the keyboard. */
+export function leavesKeyboard(
+  key: KeyCombination,
+  { keybindings }: Pick<ApplicationAppearanceState, 'keybindings'>,
+): boolean {
+  return KEYBOARD_SHORTCUTS.filter(({ id }) => LOOKS.includes(id)).some((shortcut) => {
+    const binding = resolveKeybinding(shortcut, keybindings, process.platform);
+    return binding !== null && isDeepStrictEqual(pressOf(binding), key);
+  });
 }
