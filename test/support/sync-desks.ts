@@ -629,6 +629,8 @@ const ACTS = {
         if (!isOld(approval)) await desks.decide(desk, approval, 0);
       }
       const after = await desk.texts();
+      // What somebody is writing may be replaced by others' later words as soon as they have finished.
+      before.delete('half');
       for (const [thing, text] of before) {
         const left = wordsIn(after.get(thing) ?? '');
         // What an earlier look back took from here alone may return: the others still had it.
