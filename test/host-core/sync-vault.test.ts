@@ -20,10 +20,12 @@ import {
   later,
   PASSWORD,
   PROVIDER,
+  skill,
   startDevice,
   startQuietDevice,
   startVault,
   syncNow,
+  write,
 } from '#test/sync-devices';
 import { removeServers, startServerProxy } from '#test/webdav-servers';
 import { readKeyFile, unwrapKey } from '../../companions/host-core/sync/vault/key-file.ts';
@@ -378,10 +380,17 @@ it('says at each time how things stand', async () => {
   await joinVault(other, connection);
   expect(await other.call('settings.get')).toMatchObject({ theme: 'dark' });
 
+  write(skill(one, 'notes'), 'In the place of a skill.');
+  write(skill(other, 'notes', 'SKILL.md'), 'Note it down.');
+  for (const device of [other, one]) await syncNow(device);
   proxy.fault = (request) => Boolean(request.socket.destroy());
   await one.call('settings.set', { theme: 'light' });
   await eventually(() => expect(told()).toContain('localChangesPending'));
   await eventually(() => expect(told().at(-1)).toBe('offline'));
+  // What can't be here stays named, whatever else has changed.
+  const states = one.told('configSync.changed');
+  const pending = states.findLast(({ status }) => status === 'localChangesPending');
+  expect(pending?.leftOut).toMatchObject([{ label: 'notes', why: 'unreadable' }]);
 
   // Somebody has made another vault in the place of this one.
   rmSync(folder, { recursive: true });

@@ -126,7 +126,10 @@ export class Ledger {
         for (const key of left) look(key, await things.look(key, this.known));
       }
       for (const [key, [hindered]] of this.#hindrances) {
-        if (hindered?.category === category && !seen.has(key)) this.#hindrances.delete(key);
+        if (hindered?.category !== category || seen.has(key)) continue;
+        const row = this.#statements.get.get(key);
+        // What others share may find its place taken here.
+        if (!row || !isAlive(readRecord(row.state))) this.#hindrances.delete(key);
       }
       // From now on, what is missing in this folder was taken away from it.
       if (place !== undefined && place !== this.#places[category]) {
