@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { ConfigSyncConnectionInput, ConfigSyncRevision, ConfigSyncState } from '#shared/host';
 import type { HostCore } from '#test/host-core';
 import {
@@ -112,35 +112,46 @@ it('has everything as before, with all keys, after going back and forward again'
   expect(await standing()).toEqual(before);
 });
 
-it('has all memory as before after going back and forward, whoever has written what', async () => {
-  const [here, there] = [one, other].map(({ dataDir }) => join(dataDir, 'harbour')) as [
-    string,
-    string,
-  ];
-  for (const path of [here, there]) mkdirSync(path);
-  await one.call('projects.create', { path: here });
-  const remember = (device: HostCore, path: string, ...ids: string[]) =>
+describe('the memory of a project on two devices', () => {
+  const pathAt = ({ dataDir }: HostCore) => join(dataDir, 'harbour');
+  const remember = (device: HostCore, ...ids: string[]) =>
     device.call('project.memory.set', {
-      path,
+      path: pathAt(device),
       entries: ids.map((id) => ({ id, title: id, content: `Mind ${id}.` })),
     });
-  await remember(one, here, 'a', 'b');
-  await joinBoth();
-  const { pendingApprovals: [asked] = [] } = await other.call('configSync.getState');
-  const logicalId = asked?.mappingKey ?? '';
-  await other.call('configSync.mapProject', { logicalId, path: there, paths: [there] });
-  // Neither knows of the other's entry when it tells the order.
-  await remember(one, here, 'a', 'b', 'c');
-  await remember(other, there, 'a', 'b', 'd');
-  await syncBoth();
-  await remember(one, here, 'a', 'b', 'c', 'd', 'e');
-  await syncNow(one);
-  const [newest, older] = await one.call('configSync.listHistory');
-  for (const { revisionId = '' } of [older ?? {}, newest ?? {}] as Partial<ConfigSyncRevision>[]) {
-    await one.call('configSync.restore', { revisionId, acknowledgePropagation: true });
-  }
-  const { memory } = await one.call('project.memory.get', { path: here });
-  expect(memory.entries?.map(({ id }) => id).sort()).toEqual(['a', 'b', 'c', 'd', 'e']);
+
+  beforeEach(async () => {
+    for (const device of [one, other]) mkdirSync(pathAt(device));
+    await one.call('projects.create', { path: pathAt(one) });
+    await remember(one, 'a', 'b');
+    await joinBoth();
+    const { pendingApprovals: [asked] = [] } = await other.call('configSync.getState');
+    const path = pathAt(other);
+    const logicalId = asked?.mappingKey ?? '';
+    await other.call('configSync.mapProject', { logicalId, path, paths: [path] });
+  });
+
+  it.each([
+    // Neither knows of the other's entry when it tells the order.
+    ['each has added an entry', ['a', 'b', 'c'], ['a', 'b', 'd'], ['a', 'b', 'c', 'd', 'e']],
+    ['each has deleted an entry, and none was left', ['a'], ['b'], ['c']],
+  ])('is as before after going back and forward, when %s', async (...row) => {
+    const [, here, there, all] = row;
+    await remember(one, ...here);
+    await remember(other, ...there);
+    await syncBoth();
+    await remember(one, ...all);
+    await syncNow(one);
+    const [newest, older] = await one.call('configSync.listHistory');
+    for (const { revisionId = '' } of [
+      older ?? {},
+      newest ?? {},
+    ] as Partial<ConfigSyncRevision>[]) {
+      await one.call('configSync.restore', { revisionId, acknowledgePropagation: true });
+    }
+    const { memory } = await one.call('project.memory.get', { path: pathAt(one) });
+    expect(memory.entries?.map(({ id }) => id).sort()).toEqual(all);
+  });
 });
 
 it('takes nothing away by going back and forward that waits for a decision', async () => {

@@ -19,6 +19,7 @@ import {
   type SharedRecord,
   seenIn,
   seenOf,
+  type Version,
   valuesOf,
 } from './record.ts';
 import { type Answer, newestValues, sideOf } from './settle.ts';
@@ -90,15 +91,13 @@ function isAllHere(
   here: Here | undefined,
   hasRefused: boolean,
 ): boolean {
-  return (
-    isWithin(gone, floor) &&
-    Object.entries(members).every(
-      ([name, versions]) =>
-        here !== undefined &&
-        versions.every(({ dot }) => covers(here[name]?.stands ?? {}, dot)) &&
-        (!hasRefused || isSame(newest(versions)?.value, here[name]?.value)),
-    )
-  );
+  const isHere = ([name, versions]: [string, readonly Version[]]): boolean =>
+    // All parts of a thing may be deleted, and the thing itself not: then nothing is here.
+    here === undefined
+      ? versions.every(({ value }) => value === undefined)
+      : versions.every(({ dot }) => covers(here[name]?.stands ?? {}, dot)) &&
+        (!hasRefused || isSame(newest(versions)?.value, here[name]?.value));
+  return isWithin(gone, floor) && Object.entries(members).every(isHere);
 }
 
 export interface Restored {
@@ -132,6 +131,7 @@ export function restored(
     return { record: revive(record, members, changes, isReplaced) };
   }
   if (!isAllHere(record, here, hasRefused)) return undefined;
+  if (!here && !isAlive(old)) return undefined;
   const names = new Set([...Object.keys(record.members), ...Object.keys(members)]);
   if (!isAlive(old)) {
     // What this deletion has not seen leaves the thing in doubt for all others.
