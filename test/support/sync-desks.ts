@@ -624,9 +624,13 @@ const ACTS = {
       for (const { revisionId } of [revision, newest]) {
         await running.call('configSync.restore', { revisionId, acknowledgePropagation: true });
       }
-      const isOld = ({ id }: ConfigSyncApproval) => asked.some((one) => one.id === id);
-      for (const approval of (await running.call('configSync.getState')).pendingApprovals ?? []) {
-        if (!isOld(approval)) await desks.decide(desk, approval, 0);
+      const waiting = async () =>
+        (await running.call('configSync.getState')).pendingApprovals ?? [];
+      const isNew = ({ id }: ConfigSyncApproval) => !asked.some((one) => one.id === id);
+      for (const { id } of (await waiting()).filter(isNew)) {
+        // An answer can change what else is asked.
+        const approval = (await waiting()).find((one) => one.id === id);
+        if (approval) await desks.decide(desk, approval, 0);
       }
       const after = await desk.texts();
       // What somebody is writing may be replaced by others' later words as soon as they have finished.
