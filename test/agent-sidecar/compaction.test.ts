@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import type { PlanExecution } from '#shared/chat';
 import type { SidecarParams } from '#shared/sidecar';
-import { callsTools, refuses, says } from '#test/scripted-model';
+import { callsTools, refuses, says, send } from '#test/scripted-model';
 import { type SidecarUnderTest, startSidecar } from '#test/sidecar';
 
 let sidecar: SidecarUnderTest;
@@ -156,6 +156,31 @@ it('makes room after an overflow and asks again, until there is none to make', a
   sidecar.model.script(overflow, says('Less.'), overflow, says('Still less.'), overflow);
   await sidecar.prompt('Go on');
   expect(await sidecar.ended()).toMatchObject({ error: { code: 'CONTEXT_TOO_LARGE' } });
+});
+
+const tooLong = "This model's maximum context length is 32768 tokens.";
+
+it.each([
+  { object: 'error', message: tooLong, code: 400 },
+  { detail: tooLong },
+  [{ error: { message: tooLong } }],
+  { detail: [{ loc: ['body', 'messages'], msg: tooLong }] },
+  'within a reply',
+])('makes room wherever a service says that it needs that: %j', async (body) => {
+  sidecar.model.script(
+    says('One.'),
+    (response) => {
+      if (typeof body !== 'string') response.writeHead(400).end(JSON.stringify(body));
+      else send(response, { object: 'error', message: tooLong, code: 400 });
+    },
+    says('A summary.'),
+    says('Two.'),
+  );
+  for (const prompt of ['Say one', 'Say two']) {
+    await sidecar.prompt(prompt);
+    expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+  }
+  expect(sidecar.all('compaction_end')).toMatchObject([{ reason: 'overflow', ok: true }]);
 });
 
 it('keeps the newest messages when no summary can be made', async () => {

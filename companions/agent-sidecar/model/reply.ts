@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { HostedSearchRound, TokenUsage } from '#shared/chat';
 import { ErrorCodes } from '#shared/errors';
 import { ModelFailure, type Replay } from '#shared/model-requests';
-import type { JsonRecord } from '#shared/values';
+import { type JsonRecord, record, trimmed } from '#shared/values';
 
 export interface ReplyCall {
   /** Ours, unique in the session: services number their calls anew in every reply. */
@@ -76,6 +76,13 @@ export const newCallId = () => `call_${randomUUID().replaceAll('-', '')}`;
 
 export const brokeOff = () =>
   new ModelFailure(ErrorCodes.STREAM_FAILED, 'The reply broke off', { retriable: true });
+
+/** An error that came as a part of the reply, as the client would raise it. */
+export function failureOf(error: unknown): Error {
+  const { message, code, type } = record(error) ?? {};
+  const text = trimmed(message) ?? trimmed(code) ?? 'The service gave up on the reply';
+  return Object.assign(new Error(text), { code, type, error: { message: text } });
+}
 
 /** An answer that is not one. */
 export const declined = () =>

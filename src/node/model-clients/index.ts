@@ -8,8 +8,8 @@ import type { LaunchProvider } from '#shared/sidecar';
 
 /** Speaks "chat completions" and "responses". */
 export async function openAIClient(provider: LaunchProvider, options: ClientOptions) {
-  const { OpenAI } = await import('openai');
-  return new OpenAI({
+  const { OpenAIClient } = await import('./openai.ts');
+  return new OpenAIClient({
     ...clientOptions(provider, process.env.OPENAI_CUSTOM_HEADERS),
     ...options,
   });

@@ -207,6 +207,7 @@ it.each([
     'The service answered with status 422',
     { prompt_cache_key: undefined, reasoning_effort: 'high' },
   ],
+  ['responses', 'Bad Request', { prompt_cache_key: undefined }],
 ] as const)('learns from a refusal of %s: %s', (apiStyle, message, expected) => {
   const asked = { ...provider, apiStyle };
   const question = {

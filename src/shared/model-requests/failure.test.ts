@@ -21,6 +21,9 @@ it.each([
   [refused(400, { message: 'The prompt is too long' }), 'CONTEXT_TOO_LARGE', {}],
   [refused(500, { message: 'Lost the context window' }), 'PROVIDER_ERROR', { retriable: true }],
   [refused(413, {}), 'CONTEXT_TOO_LARGE', {}],
+  [refused(413, { code: 'rate_limit_exceeded' }), 'CONTEXT_TOO_LARGE', {}],
+  [refused(429, { message: 'Request too large for m: Limit 30000' }), 'CONTEXT_TOO_LARGE', {}],
+  [refused(429, { message: 'Too many tokens a minute' }), 'PROVIDER_RATE_LIMITED', {}],
   [refused(429, {}, { 'retry-after': '7' }), 'PROVIDER_RATE_LIMITED', { retryAfterMs: 7000 }],
   [refused(429, {}, { 'retry-after-ms': '70' }), 'PROVIDER_RATE_LIMITED', { retryAfterMs: 70 }],
   [
@@ -56,6 +59,25 @@ it.each([
 ])('%s is %s %j', (error, errorCode, data) => {
   const failure = modelFailure(error, provider as LaunchProvider, false, 1000);
   expect(failure).toMatchObject({ errorCode, data });
+});
+
+it.each([
+  'request (41200 tokens) exceeds the available context size (32768 tokens), try increasing it',
+  'The decoder prompt (length 40000) is longer than the maximum model length of 32768.',
+  "This model's maximum prompt length is 131072 but the request contains 140000 tokens.",
+  'Please reduce the length of the messages or completion.',
+  'Your request exceeded model token limit: 262144',
+  'Prompt exceeds max length',
+  'Range of input length should be [1, 129024]',
+  'Input tokens exceed the configured limit of 272000 tokens.',
+  'Total tokens of image and text exceed max message tokens',
+  '`inputs` tokens + `max_new_tokens` must be <= 8193. Given: 9000 `inputs` tokens',
+])('knows that a conversation is too long: %s', (message) => {
+  const codeAt = (status?: number) =>
+    modelFailure(refused(status, { message }), provider as LaunchProvider, false).errorCode;
+  expect([400, 422, undefined].map(codeAt)).toEqual(Array(3).fill('CONTEXT_TOO_LARGE'));
+  // How much somebody may ask in a minute is another matter.
+  expect(codeAt(429)).toBe('PROVIDER_RATE_LIMITED');
 });
 
 it('keeps the secrets of the request and whole web pages out of its message', () => {

@@ -24,8 +24,24 @@ export class ModelFailure extends CodedError {
   }
 }
 
-const OVERFLOW =
-  /context[_ ]length|context window|maximum context|prompt is too long|input is too long|too many (?:input )?tokens|exceeds? (?:the )?(?:model's )?(?:context|maximum)/i;
+/** How services say that a conversation is too long. */
+const OVERFLOW = new RegExp(
+  [
+    'context[_ ](?:length|size|window)',
+    'maximum (?:context|(?:model|prompt) length)',
+    '(?:prompt|input) is too long',
+    'too many (?:input )?tokens',
+    "exceeds? (?:the )?(?:model's )?(?:context|maximum)",
+    'exceeded model token limit',
+    'prompt exceeds max',
+    'exceed max message tokens',
+    'input tokens exceed',
+    'range of input length',
+    'reduce the length of the (?:messages|prompt|input)',
+    '`inputs` tokens',
+  ].join('|'),
+  'i',
+);
 const SPENT =
   /insufficient[_ ](?:\w{1,40}[_ ])?(?:quota|balance|credits?)|exceeded your current quota|billing/i;
 const MAX_MESSAGE_CHARS = 2_000;
@@ -61,10 +77,16 @@ export function withoutSecrets(text: string, { apiKey, headers }: Secrets): stri
   return clean;
 }
 
+/** Waiting does not help, but a shorter request does. */
+function isTooLong(status: number | undefined, text: string): boolean {
+  if (status === 413) return true;
+  // Other words about tokens then tell how many there may be in a minute.
+  if (status === 429) return /request too large/i.test(text);
+  return OVERFLOW.test(text) && (status === undefined || (status >= 400 && status < 500));
+}
+
 function codeOfStatus(status: number | undefined, text: string): [ToldCode, boolean] {
-  if (OVERFLOW.test(text) && (status === undefined || (status >= 400 && status < 500))) {
-    return [ErrorCodes.CONTEXT_TOO_LARGE, false];
-  }
+  if (isTooLong(status, text)) return [ErrorCodes.CONTEXT_TOO_LARGE, false];
   // A limit that waiting does not lift: the user has to pay first.
   if (status === 402 || ((status === undefined || status < 500) && SPENT.test(text))) {
     return [ErrorCodes.PROVIDER_RATE_LIMITED, false];
@@ -73,7 +95,6 @@ function codeOfStatus(status: number | undefined, text: string): [ToldCode, bool
   if (status === 401 || status === 403) return [ErrorCodes.PROVIDER_UNAUTHORIZED, false];
   if (status === 404) return [ErrorCodes.MODEL_NOT_CONFIGURED, false];
   if (status === 408 || status === 504) return [ErrorCodes.TIMEOUT, true];
-  if (status === 413) return [ErrorCodes.CONTEXT_TOO_LARGE, false];
   // Redirects are not followed. Most come from a network that wants the user to sign in first.
   if (status && status >= 300 && status < 400) return [ErrorCodes.NETWORK_ERROR, true];
   // Within a stream there is no status, only a name.

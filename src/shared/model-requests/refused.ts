@@ -15,7 +15,8 @@ type Adjustment = (body: JsonRecord) => void;
 type Concession = (refusal: string, body: JsonRecord) => Adjustment | undefined;
 
 /** Some services only say that a request is bad. What is sent for comfort alone then goes first. */
-const SAYS_NOTHING = /^The service answered with status/;
+const SAYS_NOTHING =
+  /^(?:the service answered with status \d+|bad request|invalid request|unprocessable entity)\W*$/i;
 
 const without =
   (member: string, refusal = new RegExp(member)): Concession =>
@@ -108,7 +109,7 @@ const withoutEagerInput: Concession = (text, { tools }) => {
 
 const withoutCacheKey = without(
   'prompt_cache_key',
-  new RegExp(`prompt_cache_key|${SAYS_NOTHING.source}`),
+  new RegExp(`prompt_cache_key|${SAYS_NOTHING.source}`, 'i'),
 );
 
 const CONCESSIONS: Record<RequestFormat, Concession[]> = {

@@ -3,6 +3,7 @@ import { type JsonRecord, record, recordsOf } from '#shared/values';
 import {
   brokeOff,
   declined,
+  failureOf,
   type ModelReply,
   newCallId,
   type ReplyCall,
@@ -28,6 +29,7 @@ export class ChatCompletionReader extends ReplyReader {
   }
 
   add(chunk: JsonRecord): void {
+    if (chunk.object === 'error') throw failureOf(chunk);
     if (chunk.usage) this.usage = chunk.usage;
     const [choice] = recordsOf(chunk.choices);
     if (!choice) return;

@@ -4,6 +4,7 @@ import { type JsonRecord, record, recordsOf, trimmed } from '#shared/values';
 import {
   brokeOff,
   declined,
+  failureOf,
   type ModelReply,
   newCallId,
   type ReplyCall,
@@ -241,11 +242,4 @@ function pieceOf({ value, streamed, call }: Item): JsonRecord | string | undefin
     default:
       return undefined;
   }
-}
-
-/** The service's error, as the client would raise it. */
-function failureOf(error: unknown): Error {
-  const { message, code, type } = record(error) ?? {};
-  const text = trimmed(message) ?? trimmed(code) ?? 'The service gave up on the reply';
-  return Object.assign(new Error(text), { code, type, error: { message: text } });
 }
