@@ -46,7 +46,11 @@ const PICTURE_SECONDS = 4;
 const server = createHttpServer([
   ...behindKey(accounts, [
     ...modelRoutes({ relayed: relaySettings !== undefined }),
-    ...chatRoutes({ speed: speed >= 0 ? speed : 1, relaySettings }),
+    ...chatRoutes({
+      speed: speed >= 0 ? speed : 1,
+      relaySettings,
+      habits: new Set(process.env.TESSARY_MODEL_HABITS?.split(',')),
+    }),
     ...speechRoutes(orders.take),
     ...mediaRoutes({
       orders,

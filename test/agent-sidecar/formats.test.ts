@@ -2,12 +2,10 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import type { ServerResponse } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { Readable } from 'node:stream';
-import { pipeline } from 'node:stream/promises';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import type { SidecarParams } from '#shared/sidecar';
 import { type ModelAnswer, refuses, thought } from '#test/scripted-model';
-import { type RunningService, startService } from '#test/service';
+import { FORMATS, type Format, passesOnTo, type RunningService, startService } from '#test/service';
 import { type SidecarUnderTest, startSidecar } from '#test/sidecar';
 
 const folder = mkdtempSync(join(tmpdir(), 'formats-'));
@@ -32,31 +30,8 @@ beforeEach(async () => {
   sidecar.tools({ Read: () => 'one\ntwo', Bash: () => 'a.txt' });
 });
 
-const PATHS = {
-  chat_completions: '/v1/chat/completions',
-  responses: '/v1/responses',
-  anthropic_messages: '/v1/messages',
-};
-type Format = keyof typeof PATHS;
-const FORMATS = Object.keys(PATHS) as Format[];
-
 /** Has the development service answer, which is as strict as the formats are. */
-const passesOn =
-  (format: Format): ModelAnswer =>
-  async (response, { body, headers }) => {
-    const { host: _, connection: __, ...rest } = headers;
-    const answer = await fetch(service.url + PATHS[format], {
-      method: 'POST',
-      headers: rest as Record<string, string>,
-      body: JSON.stringify(body),
-    });
-    response.writeHead(answer.status, {
-      'content-type': String(answer.headers.get('content-type')),
-    });
-    // Whoever asked may have heard enough, and be gone.
-    if (answer.body)
-      await pipeline(Readable.fromWeb(answer.body as never), response).catch(() => {});
-  };
+const passesOn = (format: Format) => passesOnTo(service, format);
 
 const asking = (apiStyle: Format, more: object = {}): Partial<SidecarParams> => ({
   thinkingLevel: 'high',

@@ -456,6 +456,7 @@ it('reads the context again from the transcript after a restart', async () => {
   await sidecar.prompt('And now?', { attachmentsDir });
   await sidecar.ended();
   const [, ...messages] = sidecar.model.calls[0]?.body.messages ?? [];
+  const { tool_call_id: id } = messages.find(({ role }) => role === 'tool') ?? {};
   expect(messages).toMatchObject([
     { role: 'user', content: expect.stringContaining('They greeted.') },
     {
@@ -464,8 +465,8 @@ it('reads the context again from the transcript after a restart', async () => {
         { image_url: { url: 'data:image/png;base64,cGljdHVyZQ==' } },
       ],
     },
-    { role: 'assistant', tool_calls: [{ id: 't1', function: { name: 'Read' } }] },
-    { role: 'tool', tool_call_id: 't1', content: 'two lines' },
+    { role: 'assistant', tool_calls: [{ id, function: { name: 'Read' } }] },
+    { role: 'tool', tool_call_id: id, content: 'two lines' },
     { role: 'assistant', content: 'Two.' },
     { role: 'user', content: 'And now?' },
   ]);

@@ -4,8 +4,11 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
 import { fileURLToPath } from 'node:url';
 import { freePort } from './free-port.ts';
+import type { ModelAnswer } from './scripted-model.ts';
 
 export interface RunningService {
   url: string;
@@ -59,3 +62,30 @@ export async function startService(
     },
   };
 }
+
+const PATHS = {
+  chat_completions: '/v1/chat/completions',
+  responses: '/v1/responses',
+  anthropic_messages: '/v1/messages',
+};
+/** The formats in which its model can be asked. */
+export type Format = keyof typeof PATHS;
+export const FORMATS = Object.keys(PATHS) as Format[];
+
+/** An answer of the scripted model that comes from the service's own. */
+export const passesOnTo =
+  ({ url }: RunningService, format: Format): ModelAnswer =>
+  async (response, { body, headers }) => {
+    const { host: _, connection: __, ...rest } = headers;
+    const answer = await fetch(url + PATHS[format], {
+      method: 'POST',
+      headers: rest as Record<string, string>,
+      body: JSON.stringify(body),
+    });
+    response.writeHead(answer.status, {
+      'content-type': String(answer.headers.get('content-type')),
+    });
+    // Whoever asked may have heard enough, and be gone.
+    if (answer.body)
+      await pipeline(Readable.fromWeb(answer.body as never), response).catch(() => {});
+  };

@@ -16,7 +16,7 @@ const ours: ReadonlySet<string> = new Set(toolNames);
  * tools have.
  */
 const ABOUT_OTHERS =
-  /\bmessages[.[]\d|\binput\[\d|extra inputs|(?:unknown|unrecognized|unsupported) parameter/i;
+  /\bmessages[.[]\d|\binput\[\d|thought_signature|extra inputs|(?:unknown|unrecognized|unsupported) parameter/i;
 
 const TOO_MANY = /\btools\b.*(?:too (?:long|many)|at most|maximum)/i;
 

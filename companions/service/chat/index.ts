@@ -6,6 +6,7 @@ import type { AnswerWriter, ChatFormat } from './format.ts';
 import { chatCompletions } from './formats/chat-completions.ts';
 import { messages } from './formats/messages.ts';
 import { responses } from './formats/responses.ts';
+import { checkHabits } from './habits.ts';
 import { createMeter, type Meter } from './meter.ts';
 import { paced } from './pace.ts';
 import { type RelaySettings, relay } from './relay.ts';
@@ -15,6 +16,8 @@ export interface ChatOptions {
   /** How fast the scripted model writes: 1 is natural, 0 leaves its pauses out. */
   speed: number;
   relaySettings?: RelaySettings;
+  /** What it refuses as single services do; with "bodies", the refusals themselves look odd. */
+  habits: ReadonlySet<string>;
 }
 
 /** Whether the model thinks before it answers. Fails when it cannot do so as hard as it is told. */
@@ -51,7 +54,21 @@ async function write(
   return true;
 }
 
-export function chatRoutes({ speed, relaySettings }: ChatOptions): Route[] {
+/** The route with refusals in the form that some services have for them. */
+const refusingOddly = (route: Route): Route => ({
+  ...route,
+  async handle(exchange) {
+    try {
+      await route.handle(exchange);
+    } catch (error) {
+      const { response } = exchange;
+      if (!(error instanceof ServiceError) || response.headersSent) throw error;
+      sendJson(response, error.status, { detail: error.message });
+    }
+  },
+});
+
+export function chatRoutes({ speed, relaySettings, habits }: ChatOptions): Route[] {
   const answer = createScriptedModel();
   const routeOf = <Request extends ChatRequest>(format: ChatFormat<Request>): Route => ({
     method: 'POST',
@@ -69,6 +86,7 @@ export function chatRoutes({ speed, relaySettings }: ChatOptions): Route[] {
         });
       }
       const request = format.read(body, exchange.request.headers);
+      checkHabits(habits, request, format.path === chatCompletions.path);
       if (!model.images && request.messages.some(({ images }) => images > 0)) {
         throw wrong('messages', `The model '${model.id}' does not take pictures.`);
       }
@@ -87,5 +105,6 @@ export function chatRoutes({ speed, relaySettings }: ChatOptions): Route[] {
       else sendJson(response, 200, whole);
     },
   });
-  return [routeOf(chatCompletions), routeOf(responses), routeOf(messages)];
+  const routes = [routeOf(chatCompletions), routeOf(responses), routeOf(messages)];
+  return habits.has('bodies') ? routes.map(refusingOddly) : routes;
 }

@@ -13,6 +13,8 @@ export interface ToolRequest {
   name: string;
   /** JSON, as the model wrote it. */
   arguments: string;
+  /** Its model gets back what only it can read of the call. */
+  isSigned?: boolean;
 }
 
 export interface ChatMessage {

@@ -371,10 +371,14 @@ function* plan(stage: Stage, topic: string): Act {
 function failure(reason: string): ServiceError {
   const status = Number(reason);
   if (reason === 'context') {
-    return new ServiceError(400, 'The conversation is longer than the context of this model.', {
-      code: 'context_length_exceeded',
-      param: 'messages',
-    });
+    return new ServiceError(
+      400,
+      "This model's maximum context length is 272000 tokens. The messages have more.",
+      {
+        code: 'context_length_exceeded',
+        param: 'messages',
+      },
+    );
   }
   if (status === 429) {
     return new ServiceError(429, 'Too many requests. Try again in a moment.', {

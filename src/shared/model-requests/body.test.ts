@@ -107,7 +107,9 @@ it.each(FORMATS)(
     expect(sent).not.toMatch(/\\ud83d/);
     expect(sent).toContain('�😀');
     expect(sent).toContain('"functions_Read"');
-    expect(sent.match(/toolu_1_x/g)).toHaveLength(2);
+    const [ofCall, ofResult] = sent.match(/(?<=id":")[^"]+/g) ?? [];
+    expect(ofCall).toMatch(/^[a-z0-9]{9}$/);
+    expect(ofResult).toBe(ofCall);
   },
 );
 

@@ -22,7 +22,7 @@ const BODIES: Record<RequestFormat, (question: ModelQuestion) => JsonRecord> = {
  * nothing in it for which every service would refuse the request, and so each one after it.
  */
 export function requestBody(question: ModelQuestion): JsonRecord {
-  const messages = question.messages.map(withPlainNames);
+  const messages = question.messages.map(withPlainCalls);
   const cacheKey = question.cacheKey && plain(question.cacheKey);
   const tools = question.tools?.map((tool) => ({
     ...tool,
@@ -35,26 +35,20 @@ export function requestBody(question: ModelQuestion): JsonRecord {
   return wellFormed(cutLevels(body)) as JsonRecord;
 }
 
-/** Services take no other names and ids; models make some up, and imported chats bring theirs. */
+/** Services take no other names; models make some up, and imported chats bring theirs. */
 const plain = (name: string) => name.replace(/[^\w-]/g, '_').slice(0, 64) || '_';
 
-function withPlainNames(message: ModelMessage): ModelMessage {
-  if (message.role === 'user') return message;
-  if (message.role === 'tool') return { ...message, callId: plain(message.callId) };
-  const { calls, replay } = message;
+function withPlainCalls(message: ModelMessage): ModelMessage {
+  if (message.role !== 'assistant') return message;
   return {
     ...message,
-    calls: calls?.map(({ id, name, argumentsText }) => ({
-      id: plain(id),
+    calls: message.calls?.map(({ id, name, argumentsText }) => ({
+      id,
       name: plain(name),
       argumentsText: HALF_ESCAPED.test(argumentsText)
         ? JSON.stringify(wellFormed(cutLevels(JSON.parse(argumentsText))))
         : argumentsText,
     })),
-    replay: replay && {
-      ...replay,
-      pieces: replay.pieces.map((piece) => (typeof piece === 'string' ? plain(piece) : piece)),
-    },
   };
 }
 

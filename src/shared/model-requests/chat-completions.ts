@@ -1,10 +1,11 @@
-import type { JsonRecord } from '#shared/values';
+import { type JsonRecord, record } from '#shared/values';
 import {
   dataUrl,
   type ModelMessage,
   type ModelQuestion,
   reasoningEffort,
   replayed,
+  sentCallId,
 } from './question.ts';
 
 /** The body of a request to "chat/completions". */
@@ -46,22 +47,25 @@ function written(
       return { role: 'user', content: [{ type: 'text', text }, ...pictures] };
     }
     case 'tool':
-      return { role: 'tool', tool_call_id: message.callId, content: message.text };
+      return { role: 'tool', tool_call_id: sentCallId(message.callId), content: message.text };
     case 'assistant': {
       const { text, calls = [] } = message;
       if (!text && calls.length === 0) return [];
+      const kept = Object.assign({}, ...(replayed(message, question, () => ({})) ?? []));
+      const { extra_content: extras, ...thoughts } = kept;
       return {
         role: 'assistant',
         content: text || null,
         ...(calls.length > 0 && {
           tool_calls: calls.map(({ id, name, argumentsText }) => ({
-            id,
+            id: sentCallId(id),
             type: 'function',
             function: { name, arguments: argumentsText },
+            extra_content: record(extras)?.[id],
           })),
         }),
         // Models that think between their calls want to see those thoughts until the turn is over.
-        ...(isOfThisTurn && Object.assign({}, ...(replayed(message, question, () => ({})) ?? []))),
+        ...(isOfThisTurn && thoughts),
       };
     }
   }

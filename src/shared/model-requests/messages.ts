@@ -7,6 +7,7 @@ import {
   reasoningEffort,
   replayed,
   roomForReply,
+  sentCallId,
 } from './question.ts';
 
 /** For a model of which nobody has published how much it can write. */
@@ -104,7 +105,9 @@ function contentOf(message: ModelMessage, question: ModelQuestion): JsonRecord[]
     case 'user':
       return [...textBlocks(message.text), ...(message.images ?? []).map(imageBlock)];
     case 'tool':
-      return [{ type: 'tool_result', tool_use_id: message.callId, content: message.text }];
+      return [
+        { type: 'tool_result', tool_use_id: sentCallId(message.callId), content: message.text },
+      ];
     case 'assistant': {
       const { text, calls = [] } = message;
       return replayed(message, question, toolUse) ?? [...textBlocks(text), ...calls.map(toolUse)];
@@ -114,7 +117,7 @@ function contentOf(message: ModelMessage, question: ModelQuestion): JsonRecord[]
 
 const toolUse = ({ id, name, argumentsText }: ModelCall): JsonRecord => ({
   type: 'tool_use',
-  id,
+  id: sentCallId(id),
   name,
   input: JSON.parse(argumentsText),
 });

@@ -22,6 +22,16 @@ export interface ModelCall {
   argumentsText: string;
 }
 
+/** Some services take no other ids of calls than those of nine letters and digits. */
+const SENT_IDS = 36 ** 9;
+
+/** The id of a call as it is sent. It follows from the call's own, which may have any form. */
+export const sentCallId = (id: string): string =>
+  [...id]
+    .reduce((sum, character) => (sum * 83 + character.charCodeAt(0)) % SENT_IDS, 0)
+    .toString(36)
+    .padStart(9, '0');
+
 /** One message as a model reads it, in no format yet. Each call is followed by its result. */
 export type ModelMessage =
   | { role: 'user'; text: string; images?: readonly ModelImage[] }

@@ -112,9 +112,42 @@ const withoutCacheKey = without(
   new RegExp(`prompt_cache_key|${SAYS_NOTHING.source}`, 'i'),
 );
 
+/** The user speaks right after the result of a call: pictures of tools are shown like that. */
+const cutsIn = ({ role }: JsonRecord, index: number, messages: JsonRecord[]) =>
+  role === 'user' && messages[index - 1]?.role === 'tool';
+
+const withWordBetween: Concession = (text, { messages }) =>
+  /role '?user'? after role '?tool/i.test(text) && recordsOf(messages).some(cutsIn)
+    ? (later) => {
+        later.messages = recordsOf(later.messages).flatMap((message, index, all) =>
+          cutsIn(message, index, all)
+            ? [{ role: 'assistant', content: 'I have the results.' }, message]
+            : message,
+        );
+      }
+    : undefined;
+
+/** What a model takes in place of its own signature, where another one has made the call. */
+const UNSIGNED = { google: { thought_signature: 'skip_thought_signature_validator' } };
+
+/** The first call of each reply that lacks what some models want to see again. */
+const unsignedIn = (messages: unknown) =>
+  recordsOf(messages)
+    .flatMap(({ tool_calls }) => recordsOf(tool_calls).slice(0, 1))
+    .filter(({ extra_content }) => !extra_content);
+
+const withSignatures: Concession = (text, { messages }) =>
+  /missing a .?thought_signature/.test(text) && unsignedIn(messages).length > 0
+    ? (later) => {
+        for (const call of unsignedIn(later.messages)) call.extra_content = UNSIGNED;
+      }
+    : undefined;
+
 const CONCESSIONS: Record<RequestFormat, Concession[]> = {
   chat_completions: [
     withoutCacheKey,
+    withWordBetween,
+    withSignatures,
     (text, body) =>
       /max_completion_tokens/.test(text) && 'max_tokens' in body
         ? (later) => {

@@ -6,6 +6,7 @@ import {
   type ModelQuestion,
   reasoningEffort,
   replayed,
+  sentCallId,
 } from './question.ts';
 
 /** The format takes no smaller limit. */
@@ -57,7 +58,11 @@ function written(message: ModelMessage, question: ModelQuestion): JsonRecord | J
       return { role: 'user', content: [{ type: 'input_text', text }, ...pictures] };
     }
     case 'tool':
-      return { type: 'function_call_output', call_id: message.callId, output: message.text };
+      return {
+        type: 'function_call_output',
+        call_id: sentCallId(message.callId),
+        output: message.text,
+      };
     case 'assistant': {
       const { text, calls = [] } = message;
       const items = replayed(message, question, functionCall);
@@ -70,7 +75,7 @@ function written(message: ModelMessage, question: ModelQuestion): JsonRecord | J
 
 const functionCall = ({ id, name, argumentsText }: ModelCall): JsonRecord => ({
   type: 'function_call',
-  call_id: id,
+  call_id: sentCallId(id),
   name,
   arguments: argumentsText,
 });

@@ -17,6 +17,8 @@ export class ChatCompletionReader extends ReplyReader {
   /** The member that carried the thinking, in which the model wants to see it again. */
   private thinkingField?: string;
   private readonly calls: (ReplyCall & { wireId?: unknown; index?: unknown })[] = [];
+  /** What the model wants to see again with its calls, by their ids. */
+  private readonly extras: JsonRecord = {};
   private usage: unknown;
   private finishReason?: unknown;
 
@@ -50,7 +52,7 @@ export class ChatCompletionReader extends ReplyReader {
   }
 
   /** A new id is a new call, also where a service gives no index or the same one to all. */
-  private addCall({ id, index, function: part }: JsonRecord): void {
+  private addCall({ id, index, function: part, extra_content: extra }: JsonRecord): void {
     const { name, arguments: argumentsText } = record(part) ?? {};
     let call = this.calls.findLast((known) => known.index === index);
     if (!call || (id && call.wireId && id !== call.wireId)) {
@@ -59,22 +61,26 @@ export class ChatCompletionReader extends ReplyReader {
       this.onDelta({ toolCall: true });
     }
     call.wireId ||= id;
+    if (extra) this.extras[call.id] = extra;
     if (typeof name === 'string') call.name ||= name;
     if (typeof argumentsText === 'string') call.argumentsText += argumentsText;
   }
 
   finish(): ModelReply {
     if (!this.finishReason && !this.usage) throw brokeOff();
-    const { thinkingField, thinking } = this;
+    const { thinkingField, thinking, extras } = this;
     const toolCalls = this.calls.filter(({ name }) => name);
     if (this.finishReason === 'content_filter' && !this.text && toolCalls.length === 0) {
       throw declined();
     }
+    const pieces: JsonRecord[] = [];
+    if (thinkingField) pieces.push({ [thinkingField]: thinking });
+    if (Object.keys(extras).length > 0) pieces.push({ extra_content: extras });
     return {
       text: this.text,
       thinking,
       toolCalls,
-      ...(thinkingField && { replay: { ...this.replay, pieces: [{ [thinkingField]: thinking }] } }),
+      ...(pieces.length > 0 && { replay: { ...this.replay, pieces } }),
       usage: usageOf('chat_completions', this.usage),
       cutOff: this.finishReason === 'length',
     };

@@ -9,6 +9,7 @@ import {
   newMessage,
   wrong,
 } from '../request.ts';
+import { seal, unseal } from '../seal.ts';
 import { checkTools, FUNCTION_REFUSALS } from '../tool-rules.ts';
 
 interface Request extends ChatRequest {
@@ -21,16 +22,28 @@ function required(value: unknown, place: string): string {
   throw wrong('messages', `Missing required parameter: '${place}'.`);
 }
 
-function readCall({ id, function: asked }: JsonRecord, place: string) {
+/** Calls that another model has made may have this in the place of a signature. */
+const UNSIGNED = 'skip_thought_signature_validator';
+
+function readSignature(extra: unknown, place: string, model: string): boolean {
+  if (extra === undefined) return false;
+  const signature = record(record(extra)?.google)?.thought_signature;
+  if (signature === UNSIGNED || unseal(model, signature) !== undefined) return true;
+  throw wrong('messages', `Corrupted thought signature at '${place}'.`);
+}
+
+function readCall(call: JsonRecord, place: string, model: string) {
+  const { id, function: asked, extra_content: extra } = call;
   const { name, arguments: input } = record(asked) ?? {};
   return {
+    isSigned: readSignature(extra, place, model),
     id: required(id, `${place}.id`),
     name: required(name, `${place}.function.name`),
     arguments: required(input, `${place}.function.arguments`),
   };
 }
 
-function readMessage(value: unknown, index: number): ChatMessage {
+function readMessage(value: unknown, index: number, model: string): ChatMessage {
   const message = record(value);
   const role = message?.role === 'developer' ? 'system' : message?.role;
   if (role !== 'system' && role !== 'user' && role !== 'assistant' && role !== 'tool') {
@@ -45,7 +58,7 @@ function readMessage(value: unknown, index: number): ChatMessage {
     ...newMessage(role, text),
     images: parts.filter(({ type }) => type === 'image_url').length,
     calls: recordsOf(message?.tool_calls).map((call, place) =>
-      readCall(call, `messages[${index}].tool_calls[${place}]`),
+      readCall(call, `messages[${index}].tool_calls[${place}]`, model),
     ),
     callId: typeof message?.tool_call_id === 'string' ? message.tool_call_id : undefined,
   };
@@ -76,13 +89,14 @@ export const chatCompletions: ChatFormat<Request> = {
     if (!Array.isArray(body.messages) || body.messages.length === 0) {
       throw wrong('messages', "'messages' must be a list with at least one message.");
     }
-    const messages = body.messages.map(readMessage);
+    const model = String(body.model ?? '');
+    const messages = body.messages.map((message, index) => readMessage(message, index, model));
     checkCallsAreAnswered(messages, 'messages');
     const tools = recordsOf(body.tools).flatMap(readTool);
     checkTools(tools, tools.length, FUNCTION_REFUSALS);
     const effort = body.reasoning_effort ?? record(body.reasoning)?.effort;
     return {
-      model: String(body.model ?? ''),
+      model,
       messages,
       tools,
       webSearch: false,
@@ -120,7 +134,8 @@ export const chatCompletions: ChatFormat<Request> = {
 
       async call(name, input) {
         const index = calls.length;
-        const call = { id: newId('call'), type: 'function' };
+        const google = { thought_signature: seal(request.model, name) };
+        const call = { id: newId('call'), type: 'function', extra_content: { google } };
         calls.push({ ...call, function: { name, arguments: input } });
         await sendDelta({ tool_calls: [{ index, ...call, function: { name, arguments: '' } }] });
         for (const piece of piecesOf(input)) {
