@@ -66,3 +66,25 @@ it('gives a model back what only it can read of its calls, and no other', async 
   await ask('chat_completions', 'say “three”', { modelId: 'gpt-6-sol' });
   expect(signatures()).not.toContain(own[0]);
 });
+
+const tool = (name: string, more: object = {}) => ({
+  name,
+  description: '',
+  parameters: { type: 'object', properties: {} },
+  ...more,
+});
+
+it.each(FORMATS)('has %s do with shorter descriptions of tools', async (format) => {
+  const names = Array.from({ length: 40 }, (_, index) => `helper-${index}`);
+  const subagents = names.map((name) => ({
+    name,
+    description: `Helps. ${'x'.repeat(40)}`,
+    prompt: '',
+  }));
+  const pluginTools = [tool('mcp_notes_add', { description: 'y'.repeat(3_000) })];
+  await ask(format, 'say “one”', { subagents, pluginTools });
+  const [, second] = sidecar.model.calls.map(({ body }) => JSON.stringify(body.tools));
+  for (const name of names) expect(second).toContain(`- ${name}: Helps.`);
+  expect(second).toMatch(/"y{1024}"/);
+  expect(sidecar.model.calls).toHaveLength(2);
+});

@@ -1,5 +1,5 @@
 import { ErrorCodes } from '#shared/errors';
-import type { ModelFailure, ToolOffer } from '#shared/model-requests';
+import { ABOUT_DESCRIPTIONS, type ModelFailure, type ToolOffer } from '#shared/model-requests';
 import type { LaunchProvider, LeftOutTool } from '#shared/sidecar';
 import { toolNames } from '#shared/tools';
 import { cutText, type JsonRecord, record, recordsOf } from '#shared/values';
@@ -81,7 +81,8 @@ export class RefusedTools {
   ): boolean {
     const isRefusal = data.providerStatus === 400 || data.providerStatus === 422;
     const isAboutLength = errorCode === ErrorCodes.CONTEXT_TOO_LARGE;
-    if (!isRefusal || isAboutLength || ABOUT_OTHERS.test(message)) return false;
+    const isAboutOthers = ABOUT_OTHERS.test(message) || ABOUT_DESCRIPTIONS.test(message);
+    if (!isRefusal || isAboutLength || isAboutOthers) return false;
     const sent = recordsOf(body.tools);
     const named = tools[placeIn(message, sent)];
     const reason = cutText(message, MAX_REASON);

@@ -17,9 +17,9 @@ export async function openAIClient(provider: LaunchProvider, options: ClientOpti
 
 /** Speaks "messages". */
 export async function messagesClient(provider: LaunchProvider, options: MessagesOptions) {
-  const { BaseAnthropic, Messages } = await import('./messages.ts');
+  const { MessagesClient, Messages } = await import('./messages.ts');
   return new Messages(
-    new BaseAnthropic({
+    new MessagesClient({
       ...messagesClientOptions(provider, process.env.ANTHROPIC_CUSTOM_HEADERS),
       ...options,
     }),

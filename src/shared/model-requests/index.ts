@@ -14,6 +14,6 @@ export {
   readReplay,
   type ToolOffer,
 } from './question.ts';
-export { RefusedMembers } from './refused.ts';
+export { ABOUT_DESCRIPTIONS, RefusedMembers } from './refused.ts';
 export { retryDelayMs } from './retry.ts';
 export { usageOf } from './usage.ts';

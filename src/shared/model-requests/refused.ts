@@ -1,7 +1,7 @@
 import { THINKING_LEVELS } from '#shared/chat';
 import { ErrorCodes } from '#shared/errors';
 import type { LaunchProvider } from '#shared/sidecar';
-import { type JsonRecord, record, recordsOf } from '#shared/values';
+import { cutText, type JsonRecord, record, recordsOf, textOf } from '#shared/values';
 import type { ModelFailure } from './failure.ts';
 import { formatOf, type RequestFormat } from './question.ts';
 
@@ -107,6 +107,26 @@ const withoutEagerInput: Concession = (text, { tools }) => {
   };
 };
 
+/** Says how long the description of a tool may be. */
+export const ABOUT_DESCRIPTIONS =
+  /\btools[.[]\d+\]?\.(?:\w+\.)?description\b.*?(?:long|most|max)\D*(\d+)/i;
+
+/** The tools with their descriptions, which stand in another place in each format. */
+const describedIn = (tools: unknown) =>
+  recordsOf(tools).map((tool) => record(tool.function) ?? tool);
+
+const withShorterDescriptions: Concession = (text, { tools }) => {
+  const most = Number(ABOUT_DESCRIPTIONS.exec(text)?.[1]);
+  if (!describedIn(tools).some(({ description }) => textOf(description).length > most)) {
+    return undefined;
+  }
+  return (later) => {
+    for (const tool of describedIn(later.tools)) {
+      if (tool.description) tool.description = cutText(textOf(tool.description), most);
+    }
+  };
+};
+
 const withoutCacheKey = without(
   'prompt_cache_key',
   new RegExp(`prompt_cache_key|${SAYS_NOTHING.source}`, 'i'),
@@ -145,6 +165,7 @@ const withSignatures: Concession = (text, { messages }) =>
 
 const CONCESSIONS: Record<RequestFormat, Concession[]> = {
   chat_completions: [
+    withShorterDescriptions,
     withoutCacheKey,
     withWordBetween,
     withSignatures,
@@ -162,6 +183,7 @@ const CONCESSIONS: Record<RequestFormat, Concession[]> = {
     without('stream_options'),
   ],
   responses: [
+    withShorterDescriptions,
     withoutCacheKey,
     (text, { reasoning }) =>
       /reasoning\.summary|reasoning summar/i.test(text) && record(reasoning)?.summary
@@ -173,6 +195,7 @@ const CONCESSIONS: Record<RequestFormat, Concession[]> = {
     shorter('max_output_tokens', without('max_output_tokens')),
   ],
   anthropic_messages: [
+    withShorterDescriptions,
     withoutEagerInput,
     milder((body) => record(body.output_config), 'effort'),
     (text, { output_config }) =>
