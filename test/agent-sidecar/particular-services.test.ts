@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import type { SidecarParams } from '#shared/sidecar';
+import { type ModelAnswer, refuses, says } from '#test/scripted-model';
 import { FORMATS, type Format, passesOnTo, type RunningService, startService } from '#test/service';
 import { type SidecarUnderTest, startSidecar } from '#test/sidecar';
 
@@ -87,4 +88,83 @@ it.each(FORMATS)('has %s do with shorter descriptions of tools', async (format) 
   for (const name of names) expect(second).toContain(`- ${name}: Helps.`);
   expect(second).toMatch(/"y{1024}"/);
   expect(sidecar.model.calls).toHaveLength(2);
+});
+
+const time = { type: 'object', properties: { at: { type: 'string', format: 'time' } } };
+const SERVERS = [
+  tool('mcp_notes_add'),
+  tool('mcp_clock_now'),
+  tool('mcp_clock_wait', { parameters: time }),
+  tool('plugin_notes_find'),
+];
+const offered = () =>
+  sidecar.model.calls.map(
+    ({ body }) =>
+      JSON.stringify(body.tools)
+        .match(/(?:mcp|plugin)_\w+/g)
+        ?.join(' ') ?? '',
+  );
+
+it.each(FORMATS)(
+  'does by %s without the server of which a tool is refused, whichever it is',
+  async (format) => {
+    const say = (text: string, pluginTools: typeof SERVERS) =>
+      ask(format, `say “${text}”`, { modelId: 'gpt-6-sol', pluginTools });
+    await say('one', SERVERS);
+    const asked = sidecar.model.calls.length;
+    await say('two', SERVERS);
+    const others = 'mcp_notes_add plugin_notes_find';
+    expect(offered().slice(asked - 1)).toEqual([others, others]);
+
+    const mended = SERVERS.map(({ name }) => tool(name));
+    await say('three', mended);
+    expect(offered().at(-1)).toBe(mended.map(({ name }) => name).join(' '));
+  },
+);
+
+/** A chat and a model of its own: what is learned of one holds for no other. */
+const launchOf = (name: string) => ({
+  sessionId: name,
+  pluginTools: SERVERS,
+  provider: { ...sidecar.launch().provider, modelId: name },
+});
+
+it.each([
+  "* GenerateContentRequest.tools[0].function_declarations[NUMBER].parameters.properties[at].format: only 'enum' and 'date-time' are supported for STRING type",
+  'Invalid tool schema: {"message": "x"} is not valid under any of the given schemas',
+  'Invalid tool parameters schema : field `anyOf`: missing field `type`',
+  'JSON Schema not supported: could not understand the instance `{}`.',
+  'Provider returned error: {"error":{"message":"Invalid argument"}}',
+])('knows that a tool may be meant by “%s”', async (words) => {
+  const refusing: ModelAnswer = (response, call) => {
+    const place = call.body.tools?.findIndex(({ function: { name } }) => name === 'mcp_clock_wait');
+    const message = words.replace('NUMBER', String(place));
+    const answers = place === -1 ? says('Hello.') : refuses(400, { message });
+    return answers(response, call);
+  };
+  sidecar.model.script(...Array.from({ length: 9 }, () => refusing));
+  await sidecar.prompt('Hello', launchOf(words));
+  expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+  expect(offered().at(-1)).toContain('mcp_notes_add');
+});
+
+it.each([
+  [1, 'API key not valid. Please pass a valid API key.'],
+  [1, 'Your credit balance is too low. Go to Plans & Billing.'],
+  [1, 'Your prompt was flagged as potentially violating our usage policy.'],
+  [1, 'Image exceeds 5 MB: 5316852 bytes'],
+  // As it was, without one source after another, and without all of them; then no more.
+  [6, 'Something is wrong.'],
+])('asks %d times where the service says: %s', async (count, message) => {
+  sidecar.model.script(...Array.from({ length: 9 }, () => refuses(400, { message })));
+  for (const total of [count, count + 1]) {
+    await sidecar.prompt('Hello', launchOf(message));
+    expect(await sidecar.ended()).toMatchObject({ error: { message } });
+    expect(sidecar.model.calls).toHaveLength(total);
+  }
+  sidecar.model.forget();
+  sidecar.model.script(says('Hello.'));
+  await sidecar.prompt('Hello', launchOf(message));
+  await sidecar.ended();
+  expect(offered()).toEqual([SERVERS.map(({ name }) => name).join(' ')]);
 });

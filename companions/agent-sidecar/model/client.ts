@@ -7,13 +7,14 @@ import {
   modelFailure,
   RefusedMembers,
   requestBody,
+  type ToolOffer,
 } from '#shared/model-requests';
 import type { LaunchProvider, LeftOutTool } from '#shared/sidecar';
 import { isShallow, type JsonRecord, record } from '#shared/values';
 import { untilAborted } from '#shared/waiting';
 import { limitEvents } from './event-limit.ts';
 import { FORMATS } from './formats/index.ts';
-import { RefusedTools } from './refused-tools.ts';
+import { mayMeanTool, RefusedTools } from './refused-tools.ts';
 import type { ModelReply, ReplyDelta } from './reply.ts';
 import { withOwnNames, withSentNames } from './tool-names.ts';
 
@@ -142,18 +143,25 @@ export function createModelClient(options: {
 
   return {
     async reply(asked) {
+      /** The search for a tool that the service refuses without saying which. */
+      let search: { refusal: ModelFailure; steps: Iterator<ToolOffer[], void> } | undefined;
+      let suspects: ToolOffer[] = [];
       for (;;) {
         const provider = refused.inKnownFormat(asked.target.provider);
         const leftOut = refusedTools.among(asked.tools ?? [], provider);
         if (leftOut.length > 0) options.onToolsLeftOut(leftOut);
         const tools = asked.tools?.filter(
-          (tool) => !leftOut.some(({ name }) => name === tool.name),
+          (tool) => !suspects.includes(tool) && !leftOut.some(({ name }) => name === tool.name),
         );
         const target = { ...asked.target, provider };
         const request = { ...asked, target, ...withSentNames({ tools, messages: asked.messages }) };
         const body = bodyOf(request);
         try {
           const reply = await attempt(request, body);
+          if (search && suspects.length > 0) {
+            refusedTools.leaveOut(suspects, provider, search.refusal.message);
+            options.onToolsLeftOut(refusedTools.among(asked.tools ?? [], provider));
+          }
           return {
             ...reply,
             toolCalls: withOwnNames(reply.toolCalls, asked.tools ?? []),
@@ -162,8 +170,13 @@ export function createModelClient(options: {
           };
         } catch (error) {
           if (!(error instanceof ModelFailure)) throw error;
-          const isAboutTools = refusedTools.learn(error, provider, tools ?? [], body);
-          if (!isAboutTools && !refused.learn(error, provider, body)) throw error;
+          if (refusedTools.learn(error, provider, tools ?? [], body)) continue;
+          if (refused.learn(error, provider, body)) continue;
+          if (!mayMeanTool(error)) throw error;
+          search ??= { refusal: error, steps: refusedTools.suspects(tools ?? [], asked.cacheKey) };
+          const next = search.steps.next();
+          if (next.done) throw search.refusal;
+          suspects = next.value;
         }
       }
     },

@@ -19,6 +19,14 @@ const broken = (code: string) =>
 it.each([
   [refused(400, { code: 'context_length_exceeded' }), 'CONTEXT_TOO_LARGE', { retriable: false }],
   [refused(400, { message: 'The prompt is too long' }), 'CONTEXT_TOO_LARGE', {}],
+  [
+    refused(400, {
+      message: 'Provider failed',
+      metadata: { raw: '{"error":"Prompt exceeds max"}' },
+    }),
+    'CONTEXT_TOO_LARGE',
+    {},
+  ],
   [refused(500, { message: 'Lost the context window' }), 'PROVIDER_ERROR', { retriable: true }],
   [refused(413, {}), 'CONTEXT_TOO_LARGE', {}],
   [refused(413, { code: 'rate_limit_exceeded' }), 'CONTEXT_TOO_LARGE', {}],

@@ -149,7 +149,10 @@ export function modelFailure(
     const { status, headers, type } = error;
     // One of the clients leaves the service's own code where it came.
     const reason = error.code ?? record(record(error.error)?.error)?.code;
-    const message = trimmed(error.apiMessage) ?? error.message;
+    // A service that has asked another one keeps here what that has said.
+    const { raw } = record(record(error.error)?.metadata) ?? {};
+    const own = trimmed(error.apiMessage) ?? error.message;
+    const message = [own, trimmed(raw)].filter(Boolean).join(': ');
     const [code, retriable] = codeOfStatus(status, [message, reason, type].filter(Boolean).join());
     // A web page says nothing to the user, and neither does an empty answer.
     const mute = /<html|<!doctype|status code \(no body\)/i.test(message);
