@@ -81,7 +81,9 @@ it('says which tools models do without: there are too many, or a service refuses
   expect(names.filter((name) => name.startsWith('mcp_small_'))).toHaveLength(6);
   const [large, small] = await runtime.refreshStatuses(null);
   expect(large?.leftOut).toHaveLength(206 - 94);
-  expect(large?.leftOut?.at(-1)).toEqual({ toolName: 'more_99' });
+  // Servers tell of their chief tools first.
+  expect(names).toContain('mcp_large_more_92');
+  expect(large?.leftOut?.[0]).toEqual({ toolName: 'more_93' });
   expect(small).not.toHaveProperty('leftOut');
 
   const refusedBy = { name: 'mcp_small_echo', modelId: 'm', reason: 'Too odd' };

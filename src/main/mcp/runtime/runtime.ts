@@ -117,6 +117,15 @@ function toolOf(
 const byName = (left: McpToolInfo, right: McpToolInfo) =>
   left.name < right.name ? -1 : Number(left.name > right.name);
 
+/** The tools that can be called, by their full names. Two may share one: the first by name has it. */
+const callable = ({ server, tools }: FoundTools) =>
+  new Map(
+    tools
+      .toSorted(byName)
+      .toReversed()
+      .map((tool) => [userMcpToolName(server.id, tool.name), tool]),
+  );
+
 export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRuntime {
   const { logger, readServers, getValidAccessToken, marvaneCredential, onLateChange } = options;
   /** By project, the latest last; "" has those of no project. */
@@ -193,9 +202,7 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
   function findDiscovered(fullName: string, projectPath: string | null) {
     for (const server of activeIn(projectPath)) {
       const tools = entries.get(keyOf(server))?.discoveredTools ?? [];
-      const tool = tools
-        .toSorted(byName)
-        .find(({ name }) => userMcpToolName(server.id, name) === fullName);
+      const tool = callable({ server, tools }).get(fullName);
       if (tool) return { server, tool };
     }
     return undefined;
@@ -223,9 +230,13 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
     const sizes = found.filter((one) => !isOurs(one)).map(({ tools }) => tools.length);
     const part = fairPart(sizes, Math.max(0, room));
     return found.map((one) => {
-      const tools = one.tools.toSorted(byName);
+      const { server } = one;
+      const known = new Set(callable(one).values());
+      const tools = one.tools.filter((tool) => known.has(tool));
       const count = isOurs(one) ? tools.length : part;
-      return { server: one.server, offered: tools.slice(0, count), crowdedOut: tools.slice(count) };
+      // Servers tell of their chief tools first.
+      const offered = tools.slice(0, count).toSorted(byName);
+      return { server, offered, crowdedOut: tools.slice(count) };
     });
   }
 
