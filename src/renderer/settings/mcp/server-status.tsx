@@ -54,6 +54,9 @@ export function signInOf(
   };
 }
 
+/** A server can have hundreds that are left out. */
+const MAX_NAMES = 20;
+
 /** Which of a server's tools models don't get, and why. A reason may hold for many of them. */
 export function notesOn({ leftOut = [] }: McpServerStatus): string[] {
   const { t } = translator;
@@ -65,7 +68,8 @@ export function notesOn({ leftOut = [] }: McpServerStatus): string[] {
     note.tools.push(toolName);
   }
   return [...notes.values()].map(({ refusedBy, tools: names }) => {
-    const tools = names.join(', ');
+    const more = names.length - MAX_NAMES;
+    const tools = names.slice(0, MAX_NAMES).join(', ') + (more > 0 ? ` … (+${more})` : '');
     if (!refusedBy) return t('extensions.mcp.toolsCrowdedOut', { most: MAX_TOOLS, tools });
     const { modelId: model, reason } = refusedBy;
     return t('extensions.mcp.toolsRefused', { model, reason, tools });
