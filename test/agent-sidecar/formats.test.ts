@@ -373,12 +373,16 @@ it.each([
   expect(sidecar.all('message_end').at(-1)?.message.content).toBe('two');
 });
 
-it.each(['responses', 'anthropic_messages'] as const)(
-  'talks to a service without %s by chat completions',
-  async (format) => {
+it.each([
+  ['responses', 404],
+  ['responses', 501],
+  ['anthropic_messages', 405],
+] as const)(
+  'talks to a service without %s by chat completions, which answers %d to others',
+  async (format, status) => {
     const missing = refuses(404, { message: 'Not found' });
     const answers = Array.from({ length: 3 }, () => passesOn('chat_completions'));
-    sidecar.model.script(missing, ...answers);
+    sidecar.model.script(refuses(status, {}), ...answers);
     for (const content of ['read a.txt', 'say “bye”']) {
       await sidecar.prompt(content, asking(format, { modelId: 'gpt-6-luna' }));
       expect(await sidecar.ended()).toEqual({ type: 'agent_end' });

@@ -212,6 +212,9 @@ type Asked = Pick<LaunchProvider, 'baseUrl' | 'modelId' | 'apiStyle'>;
 /** A refusal of something that was said, and not of how it is asked. */
 const ABOUT_MESSAGES = /\bmessages\.\d|\binput\[\d|not persisted/;
 
+/** How services answer that they do not have what was asked for. */
+const MISSING: ReadonlySet<unknown> = new Set([404, 405, 501]);
+
 /** More than any model has to refuse: one that contradicts itself is not asked for ever. */
 const MAX_ADJUSTMENTS = 16;
 
@@ -236,7 +239,7 @@ export class RefusedMembers {
   /** True when the failure is about how `body` asks, and the same can be asked in another way. */
   learn({ errorCode, message, data }: ModelFailure, provider: Asked, body: JsonRecord): boolean {
     if (errorCode === ErrorCodes.CONTEXT_TOO_LARGE || ABOUT_MESSAGES.test(message)) return false;
-    if (data.providerStatus === 404) return this.#doWithoutFormat(provider);
+    if (MISSING.has(data.providerStatus)) return this.#doWithoutFormat(provider);
     if (data.providerStatus !== 400 && data.providerStatus !== 422) return false;
     const key = keyOf(provider);
     const known = this.#adjustments.get(key) ?? [];
