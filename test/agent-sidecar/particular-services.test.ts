@@ -148,23 +148,31 @@ it.each([
   expect(offered().at(-1)).toContain('mcp_notes_add');
 });
 
-it.each([
-  [1, 'API key not valid. Please pass a valid API key.'],
-  [1, 'Your credit balance is too low. Go to Plans & Billing.'],
-  [1, 'Your prompt was flagged as potentially violating our usage policy.'],
-  [1, 'Image exceeds 5 MB: 5316852 bytes'],
-  // As it was, without one source after another, and without all of them; then no more.
-  [6, 'Something is wrong.'],
-])('asks %d times where the service says: %s', async (count, message) => {
-  sidecar.model.script(...Array.from({ length: 9 }, () => refuses(400, { message })));
-  for (const total of [count, count + 1]) {
-    await sidecar.prompt('Hello', launchOf(message));
-    expect(await sidecar.ended()).toMatchObject({ error: { message } });
-    expect(sidecar.model.calls).toHaveLength(total);
-  }
+/** How many requests a prompt takes. */
+const requestsOf = async (name: string, ...answers: ModelAnswer[]) => {
   sidecar.model.forget();
-  sidecar.model.script(says('Hello.'));
-  await sidecar.prompt('Hello', launchOf(message));
+  sidecar.model.script(...answers);
+  await sidecar.prompt('Hello', launchOf(name));
   await sidecar.ended();
-  expect(offered()).toEqual([SERVERS.map(({ name }) => name).join(' ')]);
+  return sidecar.model.calls.length;
+};
+const refusals = (message: string) => Array.from({ length: 9 }, () => refuses(400, { message }));
+
+it.each([
+  'API key not valid. Please pass a valid API key.',
+  'Your credit balance is too low. Go to Plans & Billing.',
+  'Your prompt was flagged as potentially violating our usage policy.',
+  'Image exceeds 5 MB: 5316852 bytes',
+])('blames no tool for “%s”', async (message) => {
+  expect(await requestsOf(message, ...refusals(message))).toBe(1);
+});
+
+it('looks once for a tool to blame, until the chat goes on', async () => {
+  const odd = refusals('Something is wrong.');
+  // As it was, without one source after another, and without all of them.
+  expect(await requestsOf('odd', ...odd)).toBe(6);
+  expect(await requestsOf('odd', ...odd)).toBe(1);
+  expect(await requestsOf('odd', says('Hello.'))).toBe(1);
+  expect(await requestsOf('odd', ...odd.slice(-1), says('Hello.'))).toBe(2);
+  expect(offered().at(-1)).toBe(SERVERS.map(({ name }) => name).join(' '));
 });

@@ -158,6 +158,7 @@ export function createModelClient(options: {
         const body = bodyOf(request);
         try {
           const reply = await attempt(request, body);
+          refusedTools.regainHope(asked.cacheKey);
           if (search && suspects.length > 0) {
             refusedTools.leaveOut(suspects, provider, search.refusal.message);
             options.onToolsLeftOut(refusedTools.among(asked.tools ?? [], provider));

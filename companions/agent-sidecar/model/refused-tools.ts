@@ -141,4 +141,9 @@ export class RefusedTools {
     yield others;
     this.#hopeless.add(conversation);
   }
+
+  /** The service takes the conversation again. */
+  regainHope(conversation = ''): void {
+    this.#hopeless.delete(conversation);
+  }
 }
