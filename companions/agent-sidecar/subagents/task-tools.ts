@@ -91,7 +91,7 @@ export function taskTools(options: TaskToolOptions): AgentTool[] {
     description:
       'Hands a task to a subagent, which works by itself with a context of its own and answers with a report. Several calls in one reply work at the same time. Use it for work that stands by itself: searching through many files, a second opinion, separate parts of a large change. It knows nothing of this conversation.',
     arguments: z.object({
-      // Some services limit the description of a tool, and none that of an argument.
+      // Some services take no long description of a tool, but one of an argument.
       agent: z.enum([first, ...others]).describe(catalogue.join('\n')),
       description: z.string().trim().min(1).describe('The task in three to six words.'),
       task: z
