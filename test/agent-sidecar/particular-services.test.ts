@@ -64,6 +64,11 @@ it('gives a model back what only it can read of its calls, and no other', async 
   expect(own).toEqual([expect.stringMatching(/\./)]);
   await ask('chat_completions', 'say “two”');
   expect(signatures()).toEqual(own);
+  const messages = sidecar.rows();
+  await sidecar.call('agent.disposeSession', { sessionId: 's' });
+  sidecar.host['session.context'] = () => ({ messages });
+  await ask('chat_completions', 'say “two”, after a restart');
+  expect(signatures()).toEqual(own);
   await ask('chat_completions', 'say “three”', { modelId: 'gpt-6-sol' });
   expect(signatures()).not.toContain(own[0]);
 });

@@ -1,5 +1,5 @@
 import { type AppError, CodedError, ErrorCodes, messageOf, stableCode } from '#shared/errors';
-import { ModelFailure } from '#shared/model-requests';
+import { ModelFailure, type Replay } from '#shared/model-requests';
 import { isShallow, record } from '#shared/values';
 import { contextLimit } from '../context/compaction.ts';
 import { picturesEntry, type ToolRequest, type ToolResult } from '../context/conversation.ts';
@@ -31,6 +31,13 @@ export function appErrorOf(error: unknown): AppError {
   if (!(error instanceof ModelFailure)) return { code, message };
   const { retriable, networkCode, providerStatus } = error.data;
   return { code, message, retriable, details: { networkCode, providerStatus } };
+}
+
+/** What a model wants to see again after the turn: not the thoughts of a chat completion. */
+function lastingOf(replay: Replay | undefined): Replay | undefined {
+  if (replay?.format !== 'chat_completions') return replay;
+  const pieces = replay.pieces.filter((piece) => record(piece)?.extra_content);
+  return pieces.length > 0 ? { ...replay, pieces } : undefined;
 }
 
 /** Asks the model, runs the tools that it calls, and goes on until it calls none. */
@@ -112,10 +119,8 @@ export class AgentLoop {
     conversation.add({ role: 'assistant', id, text, toolCalls, replay });
     if (usage && !searched) conversation.count(usage, setupTokens(setup));
     this.work.replied?.(usage);
-    // The thoughts of a chat completion are of no use after the turn, so nobody keeps them.
-    const lasting = replay?.format === 'chat_completions' ? undefined : replay;
     const remembered = {
-      ...lasting,
+      ...lastingOf(replay),
       ...(told.length > 0 && { told }),
       // A crash can keep the rows of its calls out of the transcript.
       ...(toolCalls.length > 0 && { called: true }),
