@@ -70,6 +70,8 @@ const WRITE = `const write = (text) => require('node:fs').writeSync(3, text);
 it.each([
   ['something unreadable', `write('what?\\n');`],
   ['bytes that are none', `call('{"\\\\u0000":"bytes","content":"!"}');`],
+  ['lists in the place of a text', `call('{"\\\\u0000":"number","content":[["7"]]}');`],
+  ['lists in the place of a name', `call('{"\\\\u0000":"object","content":[[["a"],7]]}');`],
   ['a message without an end', `for (;;) write('x'.repeat(1e6));`],
   [
     'more than it may',

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ProposalKind, SessionMode, TokenUsage } from '#shared/chat';
 import type { ModelCall, ModelImage, ModelMessage, Replay } from '#shared/model-requests';
+import { stringOf } from '#shared/values';
 import type { ConversationImage } from '../pictures/kept.ts';
 import { MAX_IMAGES } from '../pictures/limits.ts';
 import { summaryMessage } from '../prompts/compaction.ts';
@@ -81,7 +82,7 @@ export function entryTokens(entry: ContextEntry): number {
     for (const call of entry.toolCalls) tokens += textTokens(call.name + call.argumentsText);
     // Thoughts are mostly dropped by the service, but it reads the pages again that it has found.
     for (const piece of entry.replay?.pieces ?? []) {
-      if (typeof piece === 'object' && /search/.test(String(piece.type))) {
+      if (typeof piece === 'object' && /search/.test(stringOf(piece.type))) {
         tokens += textTokens(JSON.stringify(piece));
       }
     }

@@ -1,6 +1,6 @@
 import type { TranscriptMessage } from '#shared/chat';
 import { CodedError, ErrorCodes } from '#shared/errors';
-import { record } from '#shared/values';
+import { record, stringOf } from '#shared/values';
 import type { HostCall } from '../protocol/host.ts';
 import { type Delegation, reportOf } from './subagent.ts';
 
@@ -36,7 +36,7 @@ export async function earlierDelegation(id: string, place: Place): Promise<Deleg
     running: false,
     record: {
       delegationId: id,
-      agent: String(record(rows[0]?.toolArgs)?.agent ?? ''),
+      agent: stringOf(record(rows[0]?.toolArgs)?.agent),
       status,
       startedAt: Date.parse(rows[0]?.createdAt ?? ''),
       completedAt: Date.parse(last?.createdAt ?? ''),

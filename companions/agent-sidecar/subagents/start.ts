@@ -9,7 +9,7 @@ import type {
 } from '#shared/sidecar';
 import { INHERIT_TOOLS, SUBAGENT_DEFAULT_TOOLS } from '#shared/subagents';
 import { factsOf } from '#shared/tools';
-import { record } from '#shared/values';
+import { record, stringOf } from '#shared/values';
 import type { AgentEvents } from '../agent/events.ts';
 import { contextLimit } from '../context/compaction.ts';
 import { Conversation } from '../context/conversation.ts';
@@ -109,7 +109,7 @@ export function createSubagentStarter(
     // The row of the call that ran it tells what it was asked.
     const rows = messages.map((row): TranscriptMessage => {
       if (row.parentToolCallId) return row;
-      return { ...row, role: 'user', content: String(record(row.toolArgs)?.task ?? '') };
+      return { ...row, role: 'user', content: stringOf(record(row.toolArgs)?.task) };
     });
     return new Conversation(await contextFromTranscript(rows, params, contextLimit(target)));
   };

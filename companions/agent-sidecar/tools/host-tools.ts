@@ -4,7 +4,7 @@ import type { ToolCall, ToolPicture } from '#shared/host';
 import { isRpcTimeoutError } from '#shared/rpc';
 import type { LaunchTool, SidecarParams } from '#shared/sidecar';
 import { factsOf, leavesNothing } from '#shared/tools';
-import { record } from '#shared/values';
+import { record, stringOf } from '#shared/values';
 import type { Conversation } from '../context/conversation.ts';
 import { newPictureFile } from '../pictures/kept.ts';
 import { STILL_PLANNING } from '../prompts/planning.ts';
@@ -61,7 +61,7 @@ async function execute(
   { toolCallId, supportsVision, signal, interrupted, update }: ToolContext,
 ): Promise<ToolOutcome> {
   // Models write numbers as texts now and then.
-  const timeoutMs = Number(record(call.args)?.timeoutMs);
+  const timeoutMs = Number(stringOf(record(call.args)?.timeoutMs));
   const request: ToolCall = { ...origin(), toolCallId, supportsVision, ...call };
   if (timeoutMs > 0) request.timeoutMs = timeoutMs;
   const { sessionId } = request;
@@ -139,7 +139,7 @@ function projectTool(
     ...plain,
     async run(args, context) {
       if (options.origin().mode === 'agent') return await plain.run(args, context);
-      if (harmless.includes(String(args.action))) {
+      if (harmless.includes(stringOf(args.action))) {
         return await execute(options, { toolName: name, args, mode: 'goal' }, context);
       }
       const text = allowed

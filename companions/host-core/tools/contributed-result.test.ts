@@ -8,3 +8,11 @@ it('writes down the deepest result in about the room that it came in', () => {
   expect(content.length).toBeLessThan(500_000);
   expect(readContributedResult({ tide: 'ebb' }).content).toBe('{\n  "tide": "ebb"\n}');
 });
+
+it('takes plain values for texts, and no lists', () => {
+  const content = [7, [['a']], { toString: 1 }].flatMap((value) => [
+    { type: 'text', text: value },
+    { type: 'resource_link', uri: value },
+  ]);
+  expect(readContributedResult({ content }).content.trim()).toBe('7\n7');
+});

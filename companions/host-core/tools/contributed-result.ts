@@ -1,6 +1,6 @@
 import type { ToolPicture } from '#shared/host';
 import { MAX_INLINE_IMAGE_BYTES, pictureType } from '#shared/media';
-import { cutText, type JsonRecord, record, recordsOf } from '#shared/values';
+import { cutText, type JsonRecord, record, recordsOf, stringOf } from '#shared/values';
 import type { ToolOutput } from './tool.ts';
 
 /** The row that shows it has no room for more. */
@@ -36,15 +36,17 @@ const PARTS: ReadonlySet<unknown> = new Set([
 /** Reads a part of a result. A sentence replaces one that the model can't be given. */
 function readPart(part: JsonRecord, supportsVision: boolean): ToolPicture | string {
   const { type, text, data, mimeType, uri } = part;
-  if (type === 'text') return String(text);
+  if (type === 'text') return stringOf(text);
   if (type === 'image') return pictureOf(data, supportsVision);
-  if (type === 'audio') return `(A sound of the type ${mimeType}, which can't be passed on.)`;
-  if (type === 'resource_link') return String(uri);
+  if (type === 'audio') {
+    return `(A sound of the type ${stringOf(mimeType)}, which can't be passed on.)`;
+  }
+  if (type === 'resource_link') return stringOf(uri);
   const resource = record(part.resource) ?? {};
   if (typeof resource.text === 'string') return resource.text;
-  const isPicture = String(resource.mimeType).startsWith('image/');
+  const isPicture = stringOf(resource.mimeType).startsWith('image/');
   if (isPicture) return pictureOf(resource.blob, supportsVision);
-  return `(The file ${resource.uri}, which can't be passed on.)`;
+  return `(The file ${stringOf(resource.uri)}, which can't be passed on.)`;
 }
 
 /** Reads the result of a tool of a plugin or server, whichever form it has, for the model. */

@@ -13,6 +13,7 @@ import type {
 import { messageOf } from '#shared/errors';
 import type { BrowserState } from '#shared/ipc';
 import { isAllowedHttpUrl, parseAllowedExternalUrl } from '#shared/network';
+import { stringOf } from '#shared/values';
 import { fileWithin, isFileAddress, targetOf } from './addresses.ts';
 import { createLiveReload } from './live-reload.ts';
 import { actionOf, PAGE_KEYS } from './page-keys.ts';
@@ -429,7 +430,7 @@ export class BrowserPane {
     const names = await inTime(telling, page.question ? 0 : SILENCE_MS);
     if (this.page !== page) return;
     const files = await Promise.all(
-      (Array.isArray(names) ? names : []).map((name) => fileWithin(String(name), this.#fileRoot)),
+      (Array.isArray(names) ? names : []).map((name) => fileWithin(stringOf(name), this.#fileRoot)),
     );
     if (this.page !== page) return;
     const folders = [own, ...files].flatMap((file) => (file ? dirname(file) : []));

@@ -1,6 +1,6 @@
 import type { PluginViewSurface } from '#main/plugins';
 import type { Rectangle } from '#platform';
-import { record } from '#shared/values';
+import { record, stringOf } from '#shared/values';
 
 /** The part of a plugin's view that it leaves to the browser's page. */
 export interface Hole {
@@ -15,7 +15,7 @@ export interface Hole {
 export function asRect(value: unknown): Rectangle | undefined {
   const { x, y, width, height } = record(value) ?? {};
   const [left, top, wide, high] = [x, y, width, height].map((side) =>
-    side === undefined || side === null ? Number.NaN : Number(side),
+    Number(stringOf(side, 'NaN')),
   );
   const rectangle = { x: left ?? 0, y: top ?? 0, width: wide ?? 0, height: high ?? 0 };
   return Object.values(rectangle).every(Number.isFinite) ? rectangle : undefined;

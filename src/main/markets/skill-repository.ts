@@ -1,5 +1,5 @@
 import { type SkillCatalogEntry, sanitizeSkillCatalogId } from '#shared/catalogues';
-import { record, recordsOf, trimmed } from '#shared/values';
+import { record, recordsOf, textOf, trimmed } from '#shared/values';
 import type { Reading, ReadPublic } from './read-public.ts';
 
 const SITE = 'https://github.com';
@@ -92,7 +92,7 @@ export async function readBeside(
   const listing = await readPublic(`${FILES_API}/v1/packages/${place}?structure=flat`, reading);
   const folder = decodeURIComponent(file).replace(/SKILL\.md$/, '');
   const paths = recordsOf(record(JSON.parse(listing))?.files)
-    .map(({ name }) => String(name).replace(/^\//, ''))
+    .map(({ name }) => textOf(name).replace(/^\//, ''))
     .filter((name) => name.startsWith(folder) && name.endsWith('.md') && !SKILL_FILE.test(name));
   return Promise.all(
     paths.slice(0, MAX_BESIDE).map(async (path) => ({

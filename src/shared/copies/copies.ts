@@ -104,6 +104,11 @@ export function createCopies(): Copies {
     },
 
     decode(text, functionOf) {
+      // A stranger may send lists in the place of a text, and to make one of them can take minutes.
+      const textOf = (value: unknown): string => {
+        if (typeof value === 'string') return value;
+        throw new TypeError('a text is missing');
+      };
       const revive = (value: unknown): unknown => {
         if (typeof value !== 'object' || value === null) return value;
         const fields = value as Record<string, unknown>;
@@ -112,16 +117,16 @@ export function createCopies(): Copies {
           case 'undefined':
             return undefined;
           case 'number':
-            return Number(content);
+            return Number(textOf(content));
           case 'bytes':
-            return fromBase64(String(content));
+            return fromBase64(textOf(content));
           case 'date':
-            return new Date(Number(content));
+            return new Date(Number(textOf(content)));
           case 'function':
             return functionOf?.(Number(content));
           case 'object':
             return fromEntries(
-              (content as [string, unknown][]).map(([key, field]) => [key, revive(field)]),
+              (content as [string, unknown][]).map(([key, field]) => [textOf(key), revive(field)]),
             );
         }
         for (const key in fields) fields[key] = revive(fields[key]);

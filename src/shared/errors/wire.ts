@@ -1,4 +1,4 @@
-import { record } from '#shared/values';
+import { record, stringOf } from '#shared/values';
 import { CodedError, messageOf, stableCode } from './failure.ts';
 
 /** The `error` member of a JSON-RPC answer. */
@@ -30,7 +30,7 @@ export function rpcErrorToWire(error: unknown): RpcErrorObject {
 /** The error of a JSON-RPC answer, in the form that the rest of the process reads. */
 export function rpcErrorFromWire(value: unknown): CodedError {
   const wire = record(value);
-  const error = new CodedError(stableCode(value), String(wire?.message ?? ''), wire?.data);
+  const error = new CodedError(stableCode(value), stringOf(wire?.message), wire?.data);
   if (typeof wire?.code === 'number') error.code = wire.code;
   return error;
 }

@@ -2,7 +2,7 @@ import { CodedError, ErrorCodes, isCertificateVerificationError, messageOf } fro
 import { isRefusedByProxy, networkRefusalBehind, PROXY_REFUSED } from '#shared/network';
 import type { LaunchProvider } from '#shared/sidecar';
 import type { ToldCode } from '#shared/texts';
-import { record, trimmed } from '#shared/values';
+import { record, stringOf, trimmed } from '#shared/values';
 
 /** The facts of a failed model request, beside its code and message. */
 export interface FailureDetails {
@@ -153,7 +153,8 @@ export function modelFailure(
     const { raw } = record(record(error.error)?.metadata) ?? {};
     const own = trimmed(error.apiMessage) ?? error.message;
     const message = [own, trimmed(raw)].filter(Boolean).join(': ');
-    const [code, retriable] = codeOfStatus(status, [message, reason, type].filter(Boolean).join());
+    const words = [message, reason, type].map((part) => stringOf(part)).filter(Boolean);
+    const [code, retriable] = codeOfStatus(status, words.join());
     // A web page says nothing to the user, and neither does an empty answer.
     const mute = /<html|<!doctype|status code \(no body\)/i.test(message);
     return fail(

@@ -1,4 +1,4 @@
-import type { JsonRecord } from '#shared/values';
+import { type JsonRecord, stringOf } from '#shared/values';
 import {
   type ModelCall,
   type ModelImage,
@@ -131,6 +131,6 @@ function settled(content: JsonRecord[], isLast: boolean): JsonRecord[] {
   const blocks = content.filter(
     ({ type, id }) => isLast || type !== 'server_tool_use' || ended.has(id),
   );
-  const end = blocks.findLastIndex(({ type }) => !/thinking$/.test(String(type)));
+  const end = blocks.findLastIndex(({ type }) => !/thinking$/.test(stringOf(type)));
   return blocks.slice(0, end + 1);
 }

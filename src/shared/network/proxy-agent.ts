@@ -1,4 +1,4 @@
-import { record } from '#shared/values';
+import { record, stringOf } from '#shared/values';
 import { decodeCredentials } from './proxy.ts';
 
 /** The HTTP client's options for a proxy. */
@@ -18,8 +18,8 @@ export const PROXY_REFUSED = 'The proxy refuses its user name or password';
 /** Whether a request failed because the proxy wants another user name or password. */
 export function isRefusedByProxy(error: unknown): boolean {
   for (let at = record(error); at; at = record(at.cause)) {
-    if (at.status === 407 || /^UND_ERR_SOCKS5_AUTH/.test(String(at.code))) return true;
-    if (PROXY_REFUSAL.test(String(at.message))) return true;
+    if (at.status === 407 || /^UND_ERR_SOCKS5_AUTH/.test(stringOf(at.code))) return true;
+    if (PROXY_REFUSAL.test(stringOf(at.message))) return true;
   }
   return false;
 }

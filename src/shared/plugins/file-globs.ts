@@ -1,11 +1,8 @@
-import { withoutEnd } from '#shared/values';
+import { stringOf, withoutEnd } from '#shared/values';
 
 /** Slashes one way, and nothing in front of the first name: how paths below a root are compared. */
 export function normalizeFsPath(value: unknown): string {
-  return String(value ?? '')
-    .replaceAll('\\', '/')
-    .replace(/^\.\//, '')
-    .replace(/^\/+/, '');
+  return stringOf(value).replaceAll('\\', '/').replace(/^\.\//, '').replace(/^\/+/, '');
 }
 
 /** "**", "*", "*.*" and the like stand for everything below the root. */

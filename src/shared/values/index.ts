@@ -32,8 +32,16 @@ export const optionalText = (value: unknown): string | undefined =>
 /** The text itself; nothing for an empty one and for anything that is no text. */
 export const filledText = (value: unknown): string | undefined => optionalText(value) || undefined;
 
-/** Any value as `String` writes it; another text where there is none. */
-export const stringOf = (value: unknown, otherwise = ''): string => String(value ?? otherwise);
+/**
+ * A text, number or the like as `String` writes it; another text for anything else. Strangers put a
+ * thousand lists into each other, and `String` copies all that is in them once for each.
+ */
+export const stringOf = (value: unknown, otherwise = ''): string =>
+  typeof value === 'object' || value === undefined ? otherwise : String(value);
+
+/** `stringOf` for what may also be a list of such values. They stand with commas between them. */
+export const joinedText = (value: unknown): string =>
+  (Array.isArray(value) ? value : [value]).map((one) => stringOf(one)).join();
 
 /** The trimmed text, or nothing for a blank one and for anything that is no text. */
 export function trimmed(value: unknown): string | undefined {
@@ -46,7 +54,7 @@ export function valueAsText(value: unknown): string {
   try {
     return JSON.stringify(value, null, 2) ?? '';
   } catch {
-    return String(value);
+    return stringOf(value);
   }
 }
 

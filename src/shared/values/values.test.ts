@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { cutText } from './index.ts';
+import { cutText, joinedText, stringOf } from './index.ts';
 
 test.each([
   ['abc', 3, 'abc', 'abc'],
@@ -11,4 +11,16 @@ test.each([
 ] as const)('cuts %j to %d without parting a character', (text, limit, start, end) => {
   expect(cutText(text, limit)).toBe(start);
   expect(cutText(text, limit, 'end')).toBe(end);
+});
+
+test('makes texts of plain values, and none of lists that stand in a thousand others', () => {
+  expect([7, false, null, undefined].map((value) => stringOf(value, '-'))).toEqual([
+    '7',
+    'false',
+    '-',
+    '-',
+  ]);
+  expect(joinedText(['a', 1])).toBe('a,1');
+  const deep = JSON.parse(`${'["",'.repeat(1000)}${Array(1e5).fill(0)}${']'.repeat(1000)}`);
+  expect(stringOf(deep) + joinedText([deep])).toBe('');
 });

@@ -1,6 +1,6 @@
 import type { HostedSearchRound } from '#shared/chat';
 import { usageOf } from '#shared/model-requests';
-import { type JsonRecord, record, recordsOf, textOf, trimmed } from '#shared/values';
+import { type JsonRecord, record, recordsOf, stringOf, textOf, trimmed } from '#shared/values';
 import {
   brokeOff,
   declined,
@@ -44,7 +44,7 @@ export class MessageReader extends ReplyReader {
   }
 
   add(event: JsonRecord): void {
-    const place = Number(event.index);
+    const place = Number(stringOf(event.index));
     switch (event.type) {
       case 'message_start':
         this.count(record(event.message)?.usage);
@@ -143,7 +143,7 @@ export class MessageReader extends ReplyReader {
       );
       const outcome = record(result?.content) ? 'failed' : 'completed';
       return {
-        id: String(id),
+        id: stringOf(id),
         status: result ? outcome : ('searching' as const),
         ...(query && { query }),
         ...(sources.length > 0 && { sources }),

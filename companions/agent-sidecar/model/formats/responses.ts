@@ -1,6 +1,6 @@
 import type { HostedSearchRound } from '#shared/chat';
 import { usageOf } from '#shared/model-requests';
-import { type JsonRecord, record, recordsOf, trimmed } from '#shared/values';
+import { type JsonRecord, record, recordsOf, stringOf, trimmed } from '#shared/values';
 import {
   brokeOff,
   declined,
@@ -23,12 +23,12 @@ interface Item {
 
 const textOf = ({ content }: JsonRecord) =>
   recordsOf(content)
-    .map(({ text, refusal }) => text ?? refusal ?? '')
+    .map(({ text, refusal }) => stringOf(text ?? refusal))
     .join('');
 
 const thoughtsOf = ({ summary, content }: JsonRecord) =>
   [recordsOf(summary), recordsOf(content)]
-    .map((parts) => parts.map(({ text }) => text).join('\n\n'))
+    .map((parts) => parts.map(({ text }) => stringOf(text)).join('\n\n'))
     .find(Boolean) ?? '';
 
 const KINDS: Record<string, string> = { open_page: 'openPage', find_in_page: 'findInPage' };
@@ -42,9 +42,9 @@ function roundOf({ id, status, action }: JsonRecord): HostedSearchRound {
     const address = trimmed(source.url);
     return address ? [{ url: address, title: trimmed(source.title) }] : [];
   });
-  const kind = KINDS[String(type)];
+  const kind = KINDS[stringOf(type)];
   return {
-    id: String(id),
+    id: stringOf(id),
     status: status === 'completed' || status === 'failed' ? status : 'searching',
     ...(kind && { kind }),
     ...(asked && { query: asked }),
@@ -119,7 +119,7 @@ export class ResponseReader extends ReplyReader {
 
   private take(place: unknown, value: JsonRecord | undefined, isDone: boolean): void {
     if (!value) return;
-    const item = this.at(place, String(value.type));
+    const item = this.at(place, stringOf(value.type));
     item.value = value;
     item.isDone = isDone;
     switch (value.type) {

@@ -1,4 +1,4 @@
-import { type JsonRecord, record, trimmed } from '#shared/values';
+import { type JsonRecord, record, stringOf, trimmed } from '#shared/values';
 import { callAborted } from './abort.ts';
 import { type McpTransport, type McpTransportHandlers, mcpError } from './transport.ts';
 
@@ -128,7 +128,7 @@ export class McpConnection {
     const waiting = typeof id === 'number' ? this.#waiting.get(id) : undefined;
     if (!waiting) return;
     const failure = record(error);
-    const text = trimmed(failure?.message) ?? `mcp error ${failure?.code ?? ''}`.trim();
+    const text = trimmed(failure?.message) ?? `mcp error ${stringOf(failure?.code)}`.trim();
     if (error === undefined || error === null) waiting.resolve(result ?? null);
     else waiting.reject(mcpError('MCP_ERROR', text));
   }

@@ -1,7 +1,7 @@
 import { CodedError } from '#shared/errors';
 import { IMAGE_RATIOS, VIDEO_RATIOS } from '#shared/media';
 import { PLATFORM_VIDEO_MODEL } from '#shared/models';
-import { type JsonRecord, record } from '#shared/values';
+import { type JsonRecord, record, stringOf } from '#shared/values';
 
 export type MediaOperation =
   'image' | 'image-download' | 'video-create' | 'video-status' | 'video-download' | 'billing';
@@ -71,7 +71,7 @@ const isWhole = (value: unknown, first: number, last: number) =>
   (Number.isInteger(value) && Number(value) >= first && Number(value) <= last);
 
 const isOneOf = (value: unknown, values: readonly string[]) =>
-  value === undefined || values.includes(String(value));
+  value === undefined || values.includes(stringOf(value));
 
 /** Some models put the request into an object of its own. */
 function unwrap(value: unknown): JsonRecord {

@@ -11,7 +11,7 @@ import { ErrorCodes, stableCode } from '#shared/errors';
 import { pluginToolName } from '#shared/plugins';
 import type { AppSettings } from '#shared/settings';
 import type { LaunchProvider } from '#shared/sidecar';
-import { record, trimmed } from '#shared/values';
+import { record, stringOf, trimmed } from '#shared/values';
 import { apiError, invalid, notAvailable } from './api-error.ts';
 import type { Handlers, HostCall } from './handler.ts';
 import { createRunLimit } from './limit.ts';
@@ -60,7 +60,7 @@ function readCompletion(given: unknown): Completion {
   const entries: unknown[] = Array.isArray(input.messages) ? input.messages : [];
   const messages = entries.map((entry) => {
     const { role, content } = record(entry) ?? {};
-    return { role: String(role), content: String(content ?? '') };
+    return { role: stringOf(role), content: stringOf(content) };
   });
   const messageChars = messages.reduce((sum, { content }) => sum + content.length, 0);
   if (messageChars > MAX_COMPLETE_MESSAGE_CHARS) throw invalid('messages exceed 200k characters');

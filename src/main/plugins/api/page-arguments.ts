@@ -4,6 +4,7 @@ import { type JsonRecord, optionalText, stringOf } from '#shared/values';
 /** Pages name what they send; the calls behind their channels take it in order. */
 type ReadArguments = (payload: JsonRecord) => unknown[];
 
+const numberOf = (value: unknown) => Number(stringOf(value, 'none'));
 const nothing: ReadArguments = () => [];
 const whole: ReadArguments = (payload) => [payload];
 /** Reads members of the payload as texts, by their names. */
@@ -36,8 +37,8 @@ export const PAGE_ARGUMENTS: Readonly<Record<HostApiWith<'pages'>, ReadArguments
   'fs.stat': (payload) => [stringOf(payload.path), grantOf(payload)],
   'fs.readRange': (payload) => [
     stringOf(payload.path),
-    Number(payload.byteOffset),
-    Number(payload.length),
+    numberOf(payload.byteOffset),
+    numberOf(payload.length),
     grantOf(payload),
   ],
   'fs.readPreview': texts('path'),

@@ -16,7 +16,7 @@ import {
   validatePluginThemeVariables,
 } from '#shared/plugins';
 import { THEME_IDS } from '#shared/settings';
-import { record, trimmed } from '#shared/values';
+import { record, stringOf, trimmed } from '#shared/values';
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import type { ThemeAssets } from '../surfaces/theme-assets.ts';
 import { apiError, invalid, notFound } from './api-error.ts';
@@ -241,7 +241,7 @@ export function createPluginThemes(options: PluginThemesOptions): PluginThemes {
         }),
 
       'themes.setVariables': ({ run }, themeId, values) =>
-        inOrder(run, () => setVariables(run, String(themeId ?? ''), values)),
+        inOrder(run, () => setVariables(run, stringOf(themeId), values)),
     },
   };
 }

@@ -4,7 +4,7 @@ import { readProjectFile } from '#node/files';
 import { parseFrontMatter } from '#shared/documents';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
 import { CONTRIBUTION_KINDS, type PluginSkillContribution, pluginSkillId } from '#shared/plugins';
-import { cutText, record, textOf, trimmed } from '#shared/values';
+import { cutText, record, stringOf, textOf, trimmed } from '#shared/values';
 import { type Audit, createSkipped } from '../api/audit.ts';
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 
@@ -69,7 +69,7 @@ export function createSkillRegistration(options: { contributions: Contributions;
   async function enter(run: LoadedPlugin, declared: PluginSkillContribution): Promise<void> {
     const path = declared.path.trim();
     const { fields } = await read(run, path);
-    const skillId = trimmed(String(declared.id ?? '')) ?? skillIdFromPath(path);
+    const skillId = trimmed(stringOf(declared.id)) ?? skillIdFromPath(path);
     const id = pluginSkillId(run.id, skillId);
     if (contributions.find('skills', id)) {
       throw new CodedError('DUPLICATE', `${id} is there already`);

@@ -1,6 +1,6 @@
 import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { type JsonRecord, record } from '#shared/values';
+import { type JsonRecord, record, stringOf, textOf } from '#shared/values';
 
 export const PUBLIC_NPM_REGISTRY = 'https://registry.npmjs.org/';
 
@@ -19,7 +19,7 @@ const isRegistryDependencySpec = (value: unknown): boolean =>
 
 const notInstallable = (what: string, version: unknown) =>
   new Error(
-    `${what} uses a non-registry spec (${version}); only registry versions are installable`,
+    `${what} uses a non-registry spec (${stringOf(version)}); only registry versions are installable`,
   );
 
 function checkOverrides(value: unknown, path: string): void {
@@ -62,7 +62,7 @@ const unsafeLockfilePackagePath = (path: string) =>
 function lockfileHasUnsafeSource(value: unknown): boolean {
   if (Array.isArray(value)) return value.some(lockfileHasUnsafeSource);
   return Object.entries(record(value) ?? {}).some(([name, inner]) => {
-    if (name === 'resolved') return inner !== '' && !String(inner).startsWith(PUBLIC_NPM_REGISTRY);
+    if (name === 'resolved') return inner !== '' && !textOf(inner).startsWith(PUBLIC_NPM_REGISTRY);
     if (name === 'link') return inner === true;
     if (typeof inner === 'string' && ['version', 'from'].includes(name)) {
       return inner !== '' && !isRegistryDependencySpec(inner);

@@ -1,7 +1,7 @@
 import { existsSync, lstatSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { readRegularFileSync } from '#node/files';
-import { record } from '#shared/values';
+import { record, textOf } from '#shared/values';
 
 export const IMPORTED_PLUGIN_ID_PREFIX = 'imported.';
 export const IMPORTED_PLUGIN_MAIN = 'main.cjs';
@@ -33,7 +33,7 @@ export function repairImportedExtensionWrapper(folder: string): void {
   const next = join(folder, IMPORTED_PLUGIN_MAIN);
   try {
     const manifest = record(JSON.parse(read(manifestFile)));
-    if (!String(manifest?.id).startsWith(IMPORTED_PLUGIN_ID_PREFIX)) return;
+    if (!textOf(manifest?.id).startsWith(IMPORTED_PLUGIN_ID_PREFIX)) return;
     if (manifest?.main !== LEGACY_IMPORTED_PLUGIN_MAIN) return;
     // A folder that comes from elsewhere could have us write anywhere.
     if ([manifestFile, next].some(isLink)) return;

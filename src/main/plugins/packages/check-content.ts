@@ -8,7 +8,7 @@ import {
   type PluginManifest,
   relativePathError,
 } from '#shared/plugins';
-import { trimmed } from '#shared/values';
+import { stringOf, trimmed } from '#shared/values';
 import { fileExists } from './files.ts';
 import { error, type Finding, warning } from './findings.ts';
 
@@ -31,7 +31,7 @@ async function* viewFindings(
     } else if (!(await fileExists(join(dir, entry)))) {
       yield error('view.missing', `view entry "${entry}" does not exist`);
     } else if (icon && !isViewIcon(icon)) {
-      const message = `view "${id}" names icon "${icon}", which is not a known token, so it renders as a letter tile`;
+      const message = `view "${id}" names icon "${stringOf(icon)}", which is not a known token, so it renders as a letter tile`;
       yield warning('view.unknown-icon', message);
     }
   }

@@ -10,7 +10,7 @@ import {
   pluginFolderName,
   pluginPageEvent,
 } from '#shared/plugins';
-import { record } from '#shared/values';
+import { record, stringOf } from '#shared/values';
 import { netDomains } from '../api/network/domains.ts';
 import type { PageCalls } from '../api/page-calls.ts';
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
@@ -81,7 +81,7 @@ export function createPluginPages(options: PluginPagesOptions): PluginPages {
       if (page.isDestroyed) return undefined;
       throw new Error('invalid panel invoker');
     }
-    const channel = String(given ?? '');
+    const channel = stringOf(given);
     const fields = record(payload) ?? {};
     const isFile = mayRegisterFiles && channel === 'fs.registerDropped';
     const droppedPath = isFile ? surface.dropped.take(fields.path) : undefined;
@@ -100,7 +100,7 @@ export function createPluginPages(options: PluginPagesOptions): PluginPages {
     const surface = surfaces.get(sender.page);
     if (!surface) return;
     await call(sender, args, false).catch((error) =>
-      options.onBridgeError(surface.run.id, String(args[0] ?? ''), error),
+      options.onBridgeError(surface.run.id, stringOf(args[0]), error),
     );
   });
   requests.listen(PLUGIN_PAGE_CHANNELS.drop, ({ page }, paths) => {

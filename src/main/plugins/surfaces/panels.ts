@@ -4,6 +4,7 @@ import { resolveLocale } from '#shared/locales';
 import { PLUGIN_PAGE_CHANNELS, type PluginPanelWindowControlAction } from '#shared/plugins';
 import { builtinWindowBackground } from '#shared/settings';
 import { textsIn } from '#shared/translations';
+import { stringOf } from '#shared/values';
 import type { PluginPanelOpenRequest } from '../api/application.ts';
 import type { LoadedPlugin } from '../process/loaded-plugin.ts';
 import { type PageLoss, watchPage } from './lost-pages.ts';
@@ -61,7 +62,7 @@ function windowOptions({ manifest }: LoadedPlugin): Omit<WindowOptions, 'page' |
   const size = isWidget ? WIDGET_SIZE : PANEL_SIZE;
   const least = isWidget ? PLUGIN_PANEL_WIDGET_MIN_SIZE : PLUGIN_PANEL_MIN_SIZE;
   // A widget without a size gets the one of a panel, as callers have always given it.
-  const wanted = (given: unknown, usual: number) => Number(given ?? usual) || 0;
+  const wanted = (given: unknown, usual: number) => Number(stringOf(given, `${usual}`)) || 0;
   const common = {
     size: {
       width: Math.max(least.width, wanted(ui.width, PANEL_SIZE.width) || size.width),

@@ -2,7 +2,7 @@ import { languageForPath } from '#renderer/kit';
 import { workspaceChangeOf } from '#renderer/store';
 import type { TranscriptMessage } from '#shared/chat';
 import type { DiffHunk } from '#shared/host';
-import { filledText, type JsonRecord, listOf, record, valueAsText } from '#shared/values';
+import { filledText, type JsonRecord, listOf, record, stringOf, valueAsText } from '#shared/values';
 import { taskControlToolKind, toolKind } from '../projection/tool-names.ts';
 import { toolSummaryArgKey } from '../projection/tool-summaries.ts';
 import { editHunks } from './edit-hunks.ts';
@@ -193,7 +193,7 @@ function pictureRows(value: unknown): FieldsToolBlock['rows'] | undefined {
     if (!isPicture || Object.keys(others).length > 0) return [];
     const parts = [
       prompt,
-      count !== 1 && `× ${count}`,
+      count !== 1 && `× ${stringOf(count)}`,
       images.length > 0 && `← ${images.join(', ')}`,
     ];
     return [{ label: String(index + 1), value: parts.filter(Boolean).join(' ') }];

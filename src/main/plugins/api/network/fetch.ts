@@ -2,7 +2,7 @@ import type { Dispatcher } from 'undici';
 import { withTimeLimit } from '#main/core';
 import { reasonOf } from '#main/network';
 import { isCredentialHeader, loggableUrl, networkRefusalBehind } from '#shared/network';
-import { record } from '#shared/values';
+import { record, stringOf } from '#shared/values';
 import { apiError, denied, invalid } from '../api-error.ts';
 import type { Handler, HostCall } from '../handler.ts';
 import { createRunLimit } from '../limit.ts';
@@ -64,7 +64,7 @@ export function createPluginFetch(dispatcher: Dispatcher): Handler {
   async function exchange(call: HostCall, first: string, request: Record<string, unknown>) {
     const signal = withTimeLimit(call.signal, timeoutOf(request.timeoutMs));
     const headers = headersOf(request.headers);
-    let method = String(request.method ?? 'GET');
+    let method = stringOf(request.method, 'GET');
     let body = bodyOf(request.body);
     let url = first;
 
@@ -101,7 +101,7 @@ export function createPluginFetch(dispatcher: Dispatcher): Handler {
 
   return async (call, given) => {
     const request = record(given) ?? {};
-    const url = String(request.url ?? '');
+    const url = stringOf(request.url);
     if (!/^https?:\/\//i.test(url)) throw invalid('only http(s) URLs allowed');
     assertEgress(call, url);
 

@@ -2,7 +2,7 @@ import type { Dispatcher } from 'undici';
 import { MAX_PLUGIN_MESSAGE_BYTES } from '#main/network';
 import { CodedError, messageOf, stableCode } from '#shared/errors';
 import { loggableUrl } from '#shared/network';
-import { record } from '#shared/values';
+import { record, stringOf } from '#shared/values';
 import type { LoadedPlugin } from '../../process/loaded-plugin.ts';
 import { apiError, invalid, notFound } from '../api-error.ts';
 import type { Handlers, HostCall } from '../handler.ts';
@@ -34,7 +34,7 @@ const sizeOf = (data: string | Uint8Array) =>
 function frameOf(given: unknown): string | Uint8Array<ArrayBuffer> {
   if (given instanceof Uint8Array) return new Uint8Array(given);
   if (given instanceof ArrayBuffer) return new Uint8Array(given);
-  return String(given ?? '');
+  return stringOf(given);
 }
 
 /** Web sockets of plugins. What they bring reaches the plugin as events. */
@@ -68,9 +68,9 @@ export function createPluginSockets({
   }
 
   function entryOf({ run }: HostCall, socketId: unknown): Socket {
-    const entry = entries.get(String(socketId ?? ''));
+    const entry = entries.get(stringOf(socketId));
     if (entry?.run === run) return entry.socket;
-    throw notFound(`no open socket for this plugin: ${socketId ?? ''}`);
+    throw notFound(`no open socket for this plugin: ${stringOf(socketId)}`);
   }
 
   /** Answers the id once the connection stands. */
@@ -135,7 +135,7 @@ export function createPluginSockets({
   return {
     async 'net.websocket.connect'(call, given) {
       const request = record(given) ?? {};
-      const url = String(request.url ?? '');
+      const url = stringOf(request.url);
       assertEgress(call, url, 'socket');
       try {
         const socketId = await connect(call.run, url, request);
