@@ -6,7 +6,7 @@ import {
   resolveKeybinding,
 } from '#shared/keys';
 import type { PluginSettingView } from '#shared/plugins';
-import type { JsonRecord } from '#shared/values';
+import { type JsonRecord, readableJson, stringOf } from '#shared/values';
 
 /** The content of the fields. Numbers and JSON are texts there. */
 export type SettingValues = Readonly<Record<string, unknown>>;
@@ -19,8 +19,8 @@ function defaultOf(setting: PluginSettingView): unknown {
 
 /** A value as the setting's field holds it. */
 function fieldOf({ type }: PluginSettingView, value: unknown): unknown {
-  if (type === 'json') return JSON.stringify(value, null, 2);
-  return type === 'number' ? String(value) : value;
+  if (type === 'json') return readableJson(value);
+  return type === 'number' ? stringOf(value) : value;
 }
 
 /** The content of a field that nobody has set. */

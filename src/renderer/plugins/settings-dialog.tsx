@@ -25,6 +25,7 @@ import {
 } from '#shared/keys';
 import { legible, legibleName } from '#shared/legible';
 import type { PluginSettingView } from '#shared/plugins';
+import { stringOf } from '#shared/values';
 import { closeDialog } from './page-state.ts';
 import { PluginDialogFrame } from './review-dialog.tsx';
 import { defaultField, findTakenShortcut, readValues, valuesOf } from './setting-values.ts';
@@ -104,7 +105,7 @@ function Control({ setting, value, onChange, onRefuse }: ControlProps) {
           aria-label={name}
           type={setting.type === 'number' ? 'number' : 'text'}
           step="any"
-          value={String(value ?? '')}
+          value={stringOf(value)}
           onChange={({ target }) => onChange(target.value)}
         />
       );

@@ -1,3 +1,5 @@
+import { isShallow } from './levels.ts';
+
 export { cutLevels, isShallow } from './levels.ts';
 
 export type Json = null | boolean | number | string | Json[] | { [key: string]: Json };
@@ -48,11 +50,18 @@ export function trimmed(value: unknown): string | undefined {
   return typeof value === 'string' ? value.trim() || undefined : undefined;
 }
 
+/** Indentation can make the text of a deeper value a thousand times as long. */
+const MAX_INDENTED_LEVELS = 20;
+
+/** A value as JSON, with a line for each of its members. */
+export const readableJson = (value: unknown): string =>
+  JSON.stringify(value, null, isShallow(value, MAX_INDENTED_LEVELS) ? 2 : 0) ?? '';
+
 /** Text as it is, anything else as readable JSON. */
 export function valueAsText(value: unknown): string {
   if (typeof value === 'string') return value;
   try {
-    return JSON.stringify(value, null, 2) ?? '';
+    return readableJson(value);
   } catch {
     return stringOf(value);
   }

@@ -1,7 +1,7 @@
 import { lstat, rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { readRegularFile, replaceFile } from '#node/files';
-import { type JsonRecord, record } from '#shared/values';
+import { type JsonRecord, readableJson, record } from '#shared/values';
 import type { LoadedPlugin } from '../../process/loaded-plugin.ts';
 import { invalid } from '../api-error.ts';
 import { createSpacedWork } from '../spaced-work.ts';
@@ -20,14 +20,18 @@ export interface SettingsFiles {
   edit(run: LoadedPlugin, edit: (stored: JsonRecord) => JsonRecord): Promise<void>;
 }
 
+const isShort = (text: string) => Buffer.byteLength(text) <= MAX_BYTES;
+
 function textOf(settings: JsonRecord): string {
   let text: string;
   try {
-    text = JSON.stringify(settings, null, 2);
+    text = JSON.stringify(settings);
   } catch {
     throw invalid('plugin settings must be JSON serializable');
   }
-  if (Buffer.byteLength(text) <= MAX_BYTES) return text;
+  // Indenting what is too long already could take seconds.
+  if (isShort(text)) text = readableJson(settings);
+  if (isShort(text)) return text;
   throw invalid(`plugin settings must not exceed ${MAX_BYTES} bytes`);
 }
 
@@ -45,7 +49,8 @@ interface Loaded {
 
 export function createSettingsFiles(): SettingsFiles {
   const inOrder = createSpacedWork<{ bytes: number }>(
-    (_, done) => (done?.bytes ?? 0) * REST_MS_PER_BYTE,
+    // What was refused may have been longer than any.
+    (tookMs, done) => (done ? done.bytes * REST_MS_PER_BYTE : 9 * tookMs),
   );
   const pathOf = (run: LoadedPlugin) => join(run.dataDir, FILE);
 

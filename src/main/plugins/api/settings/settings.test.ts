@@ -42,6 +42,13 @@ it('keeps what several set at once, with the values of the themes', async () => 
   expect(readFileSync(file, 'utf8')).toContain('\n  "word": "loud"');
 });
 
+it('writes down settings of many levels in about the room that they came in', async () => {
+  const { call, handlers, file } = bench();
+  const own = JSON.parse(`${'['.repeat(1000)}${Array(1e5).fill(0)}${']'.repeat(1000)}`);
+  await handlers['plugin.setSettings'](call, { own });
+  expect(readFileSync(file).length).toBeLessThan(3e5);
+});
+
 it('puts a damaged file aside instead of writing over it', async () => {
   const { run, setPluginSettings, read, file } = bench();
   writeFileSync(file, '{ "word": "precious", ');
