@@ -86,8 +86,11 @@ export function createCopies(): Copies {
         if (kindOf(current) === '[object Date]') return wrap('date', String(Number(current)));
         if (above.has(current)) return undefined;
         above.add(current);
+        const told =
+          'toJSON' in current && typeof current.toJSON === 'function' ? current.toJSON() : current;
         let copy: unknown;
-        if (isArray(current)) copy = current.map(convert);
+        if (told !== current) copy = convert(told);
+        else if (isArray(current)) copy = current.map(convert);
         else {
           const fields = entries(current).filter(([, field]) => field !== undefined);
           if (kindOf(current) === '[object Error]') {
