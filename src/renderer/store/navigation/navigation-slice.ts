@@ -1,6 +1,6 @@
 import { api, translator } from '#renderer/foundation';
 import type { Toast } from '#renderer/kit';
-import { record } from '#shared/values';
+import { cutText, record } from '#shared/values';
 import { showFailure } from '../failures.ts';
 import { withoutRequests } from '../rules/pending-requests.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
@@ -11,6 +11,8 @@ import type { NavigationActions } from './navigation-actions.ts';
 import { showDraft } from './on-screen.ts';
 
 const MAX_TOASTS = 4;
+/** A failure may bring all that a server has answered. */
+const MAX_TOAST_LENGTH = 1000;
 const TOAST_DURATION_MS = 4000;
 const ERROR_TOAST_DURATION_MS = 8000;
 
@@ -138,7 +140,8 @@ export function createNavigationSlice(options: NavigationSliceOptions): Navigati
       }
     },
 
-    showToast(message, { variant = 'info', duration, action } = {}) {
+    showToast(text, { variant = 'info', duration, action } = {}) {
+      const message = cutText(text, MAX_TOAST_LENGTH);
       const usual = variant === 'error' ? ERROR_TOAST_DURATION_MS : TOAST_DURATION_MS;
       toastCount += 1;
       const toast: Toast = {

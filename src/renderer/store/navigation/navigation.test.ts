@@ -68,6 +68,8 @@ it('shows the last four toasts, and each message once', () => {
   ]);
   page.state().dismissToast(3);
   expect(page.state().toasts).toHaveLength(3);
+  page.state().showToast('<p>Bad gateway'.repeat(1e5));
+  expect(page.state().toasts.at(-1)?.message.length).toBeLessThan(2000);
 });
 
 describe('what the agent asks', () => {
