@@ -24,7 +24,9 @@ export interface UtilityProcess {
   readonly pid: number | undefined;
   /** Whole and in order; throws when the process is gone, and for more than a line may carry. */
   postMessage(message: unknown): void;
-  /** The process does not keep up with its messages: what is sent now waits in memory. */
+  /** What was sent to the process and waits in memory, since it is busy. In bytes. */
+  readonly unread: number;
+  /** The process does not keep up with its messages. */
   readonly isBehind: boolean;
   /** Ends it at once, whatever it is at, with all that it has started. */
   kill(): void;

@@ -13,6 +13,7 @@ function setUp() {
   const silent = new Emitter<never>().event;
   const process: UtilityProcess = {
     pid: 1,
+    unread: 0,
     isBehind: false,
     get received() {
       return state.received;

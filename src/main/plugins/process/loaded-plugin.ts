@@ -41,7 +41,9 @@ export interface PluginIdentity {
 export interface LoadedPlugin extends PluginIdentity {
   readonly id: string;
   readonly state: 'starting' | 'running' | 'ending' | 'gone';
-  /** The plugin does not read what it is sent, and all of that waits in memory. */
+  /** What the plugin was sent and waits in memory, since it is busy. In bytes. */
+  readonly unread: number;
+  /** The plugin does not keep up with what it is sent. */
   readonly isBehind: boolean;
   /** Aborted when the run ends, however it does: what was made for the run ends with this. */
   readonly ended: AbortSignal;

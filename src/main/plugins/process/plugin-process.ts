@@ -87,6 +87,10 @@ export class PluginProcess implements LoadedPlugin {
     return this.#state;
   }
 
+  get unread(): number {
+    return this.#process.unread;
+  }
+
   get isBehind(): boolean {
     return this.#process.isBehind;
   }

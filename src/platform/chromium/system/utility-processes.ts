@@ -153,8 +153,12 @@ class ChildScript implements UtilityProcess {
     stdin.write(line);
   }
 
+  get unread(): number {
+    return this.#child.stdin.writableLength;
+  }
+
   get isBehind(): boolean {
-    return this.#child.stdin.writableLength > MAX_UNREAD;
+    return this.unread > MAX_UNREAD;
   }
 
   kill(): void {

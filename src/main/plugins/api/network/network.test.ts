@@ -213,6 +213,32 @@ it('talks by web sockets, as long as the plugin runs', async () => {
   expect(events).toHaveLength(heard);
 });
 
+it('loses nothing that a busy plugin has no time for, and leaves most of it with the server', async () => {
+  const { port, open } = await startWebSocketServer();
+  const sockets = createPluginSockets({ dispatcher });
+  const { call, events } = plugin(['one.test']);
+  await sockets['net.websocket.connect'](call, { url: `ws://one.test:${port}/` });
+  Object.assign(call.run, { unread: 2 * MIB });
+  const sizes = Array.from({ length: 60 }, (_, n) => MIB - n);
+  for (const size of sizes) {
+    sockets['net.websocket.send'](call, { socketId: 'ws-1', data: String(size) });
+  }
+  const [server] = open;
+  await eventually(() => expect(server?.writableLength).toBeGreaterThan(0));
+  let before: number | undefined;
+  await eventually(() => {
+    const former = before;
+    before = server?.writableLength;
+    expect(before).toBe(former);
+  });
+  expect(before).toBeGreaterThan(0);
+  expect(events).toMatchObject([{ type: 'open' }]);
+
+  Object.assign(call.run, { unread: 0 });
+  await eventually(() => expect(events).toHaveLength(1 + sizes.length));
+  expect(events.slice(1).map(({ data }) => String(data).length)).toEqual(sizes);
+});
+
 it('reaches web sockets of declared hosts alone, and says why one is not there', async () => {
   const sockets = createPluginSockets({ dispatcher });
   const { call } = plugin(['one.test']);

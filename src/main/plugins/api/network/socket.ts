@@ -1,3 +1,4 @@
+import type { Duplex } from 'node:stream';
 import { type Dispatcher, WebSocket } from 'undici';
 import { reasonOf } from '#main/network';
 
@@ -22,6 +23,8 @@ export interface Socket {
   close(code: number | undefined, reason: string | undefined): void;
   /** Ends it at once. */
   terminate(): void;
+  /** Leaves what comes with the server for a while. */
+  setPaused(isPaused: boolean): void;
   /** Bytes that are still to be sent. */
   readonly waiting: number;
 }
@@ -32,7 +35,8 @@ export function openSocket(
   dispatcher: Dispatcher,
   events: SocketEvents,
 ): Socket {
-  let connection: { destroy(): void } | undefined;
+  let connection: Duplex | undefined;
+  let isPaused = false;
   let failure: unknown;
 
   // The client hands out neither its connection nor why there is none.
@@ -40,6 +44,9 @@ export function openSocket(
     onRequestStart: (...start) => handler.onRequestStart?.(...start),
     onRequestUpgrade(...upgrade) {
       connection = upgrade[3];
+      // The client resumes it after each piece.
+      const resume = connection.resume.bind(connection);
+      connection.resume = () => (isPaused ? upgrade[3] : resume());
       handler.onRequestUpgrade?.(...upgrade);
     },
     onResponseStart: (...start) => handler.onResponseStart?.(...start),
@@ -66,9 +73,22 @@ export function openSocket(
   );
   client.addEventListener('close', ({ code, reason }) => events.onClose(code, reason));
 
+  function setPaused(wanted: boolean): void {
+    // A client that has said goodbye only waits for the answer.
+    const isNext = wanted && client.readyState === WebSocket.OPEN;
+    if (isNext === isPaused) return;
+    isPaused = isNext;
+    if (isPaused) connection?.pause();
+    else connection?.resume();
+  }
+
   return {
     send: (data) => client.send(data),
-    close: (code, reason) => client.close(code, reason),
+    close(code, reason) {
+      client.close(code, reason);
+      setPaused(false);
+    },
+    setPaused,
     terminate() {
       if (connection) connection.destroy();
       else client.close();

@@ -8,9 +8,14 @@ import { apiError, invalid, notFound } from '../api-error.ts';
 import type { Handlers, HostCall } from '../handler.ts';
 import { assertEgress, headersOf } from './domains.ts';
 import { openSocket, type Socket } from './socket.ts';
+import { createSocketEvents, type SocketEvents } from './socket-events.ts';
 
 const MAX_SOCKETS_PER_PLUGIN = 4;
 const MAX_BUFFERED_BYTES = 4 * 1024 * 1024;
+/** Of events that a plugin is too slow for. Then the connections rest. */
+const MANY_WAITING_BYTES = 16 * 1024 * 1024;
+/** A small piece that was read before can unpack to a thousand times its size. */
+const MAX_WAITING_BYTES = 64 * 1024 * 1024;
 const DEFAULT_CONNECT_TIMEOUT_MS = 10_000;
 /** How long the other side may take to say goodbye, too. */
 const GOODBYE_MS = 5000;
@@ -47,7 +52,7 @@ export function createPluginSockets({
 > {
   /** All sockets, including those that are still connecting. */
   const entries = new Map<string, Entry>();
-  const owners = new WeakSet<LoadedPlugin>();
+  const owners = new WeakMap<LoadedPlugin, SocketEvents>();
   let lastId = 0;
 
   const ownIds = (run: LoadedPlugin) => [...entries].filter(([, entry]) => entry.run === run);
@@ -58,13 +63,18 @@ export function createPluginSockets({
     entry?.socket.terminate();
   }
 
-  function endWith(run: LoadedPlugin): void {
-    if (owners.has(run)) return;
-    owners.add(run);
+  function eventsOf(run: LoadedPlugin): SocketEvents {
+    const known = owners.get(run);
+    if (known) return known;
+    const events = createSocketEvents(run, (size) => {
+      for (const [, { socket }] of ownIds(run)) socket.setPaused(size > MANY_WAITING_BYTES);
+    });
+    owners.set(run, events);
     const releaseAll = () => {
       for (const [id] of ownIds(run)) release(id);
     };
     run.ended.addEventListener('abort', releaseAll, { once: true });
+    return events;
   }
 
   function entryOf({ run }: HostCall, socketId: unknown): Socket {
@@ -80,6 +90,10 @@ export function createPluginSockets({
         'LIMIT_EXCEEDED',
         `a plugin may hold at most ${MAX_SOCKETS_PER_PLUGIN} sockets`,
       );
+    }
+    const events = eventsOf(run);
+    if (events.size > MAX_WAITING_BYTES) {
+      throw apiError('LIMIT_EXCEEDED', 'the plugin has too much of its sockets still to read');
     }
     const given: unknown[] = Array.isArray(request.protocols) ? request.protocols : [];
     const protocols = given.filter((protocol) => typeof protocol === 'string');
@@ -102,8 +116,8 @@ export function createPluginSockets({
         () => fail('TIMEOUT', `connection timed out after ${timeoutMs}ms`),
         timeoutMs,
       ).unref();
-      const tell = (type: 'open' | 'message' | 'close' | 'error', facts: object) =>
-        run.tell(`net:websocket:${type}`, { type, socketId, ...facts });
+      const tell = (type: 'open' | 'message' | 'close' | 'error', facts: object, size?: number) =>
+        events.tell(`net:websocket:${type}`, { type, socketId, ...facts }, size);
 
       const socket = openSocket(
         { url, headers: headersOf(request.headers), protocols },
@@ -116,7 +130,11 @@ export function createPluginSockets({
             resolve(socketId);
             tell('open', { protocol });
           },
-          onMessage: (data) => void (entries.has(socketId) && tell('message', { data })),
+          onMessage(data) {
+            if (!entries.has(socketId)) return;
+            tell('message', { data }, sizeOf(data));
+            if (events.size > MAX_WAITING_BYTES) release(socketId);
+          },
           onError(message) {
             tell('error', { code: 'SOCKET_ERROR', message });
             fail('CONNECT_FAILED', message);
@@ -128,7 +146,6 @@ export function createPluginSockets({
         },
       );
       entries.set(socketId, { run, socket });
-      endWith(run);
     });
   }
 

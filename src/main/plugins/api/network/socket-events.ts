@@ -1,0 +1,54 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { PluginEvent } from '#shared/plugins';
+import type { LoadedPlugin } from '../../process/loaded-plugin.ts';
+
+/** What an event takes beside its data, in bytes. */
+const EVENT_SIZE = 256;
+/** So much may be on its way at once. What the plugin asks for meanwhile has to wait behind it. */
+const MAX_UNREAD = 1024 * 1024;
+const LOOK_AGAIN_MS = 5;
+
+/**
+ * Tells a plugin of its web sockets, in order and of everything. What it is too slow for waits here, so
+ * that pings are answered meanwhile.
+ */
+export interface SocketEvents {
+  tell(event: PluginEvent, facts: object, dataSize?: number): void;
+  /** The bytes that wait. */
+  readonly size: number;
+}
+
+/** `onChange` is told of the bytes that wait. */
+export function createSocketEvents(
+  run: LoadedPlugin,
+  onChange: (size: number) => void,
+): SocketEvents {
+  const waiting: { event: PluginEvent; facts: object; size: number }[] = [];
+  let total = 0;
+
+  function count(size: number): void {
+    total += size;
+    onChange(total);
+  }
+
+  async function tellAll(): Promise<void> {
+    for (let next = waiting[0]; next; next = waiting[0]) {
+      while (run.unread > MAX_UNREAD) await sleep(LOOK_AGAIN_MS, undefined, { signal: run.ended });
+      run.tell(next.event, next.facts);
+      waiting.shift();
+      count(-next.size);
+    }
+  }
+
+  return {
+    tell(event, facts, dataSize = 0) {
+      const size = dataSize + EVENT_SIZE;
+      count(size);
+      // Nobody is left to be told once the plugin has ended.
+      if (waiting.push({ event, facts, size }) === 1) tellAll().catch(() => {});
+    },
+    get size() {
+      return total;
+    },
+  };
+}
