@@ -115,7 +115,7 @@ ${bullets(contributions(features, values))}
    wexa-plugin pack .
    \`\`\`
 
-   \`pack\` writes \`dist/${id}-${version}.wexaplug\`.
+   \`pack\` writes \`dist/${id}-${version}.wexaplug\`. It leaves out \`node_modules\`: bundle \`main.js\` and the packages that it needs into one file.
 
 Install the resulting \`.wexaplug\` from the Extensions page to test it as a user would.
 
@@ -129,7 +129,7 @@ The host reserves a transparent 46 px frameless drag band above panel content, w
 
 ### What the plugin can call
 
-All of this hangs on the global \`wexa\` of \`main.js\`, and answers with a promise; what it holds stands behind the arrow. What goes either way is JSON, with dates and bytes besides; a map or a set arrives empty. \`manifest.json\` has to name the permission that stands in parentheses, and under \`net.domains\` the hosts that the plugin calls. A host in the user's own network is named by its address, or ends in \`.local\`, \`.lan\` or \`.internal\`. The files that the plugin uses without a question stand under \`fs\`, as in \`"fs": { "read": { "root": "workspace", "scope": ["**/*.md"] } }\`; \`fs.glob\` finds no others, and patterns have \`*\`, \`**\` and \`?\`. Besides, \`wexa.events.on(event, handler)\` hears of \`workspace:changed\`, \`appearance:changed\`, \`session:turnEnded\`, \`session:modelChanged\`, \`plugin:settingsChanged\`, and of what sockets do: \`net:websocket:open\`, \`message\`, \`close\` and \`error\`.
+All of this hangs on the global \`wexa\` of \`main.js\`, and answers with a promise; what it holds stands behind the arrow. What goes either way is JSON, with dates and bytes besides; a map or a set arrives empty. \`manifest.json\` has to name the permission that stands in parentheses, and under \`net.domains\` the hosts that the plugin calls. A host in the user's own network is named by its address, or ends in \`.local\`, \`.lan\` or \`.internal\`. The files that the plugin uses without a question stand under \`fs\`, as in \`"fs": { "read": { "root": "workspace", "scope": ["**/*.md"] } }\`; \`fs.glob\` finds no others, and patterns have \`*\`, \`**\` and \`?\`. Besides, \`wexa.events.on(event, handler)\` hears of \`workspace:changed\`, \`appearance:changed\`, \`session:turnEnded\`, \`session:modelChanged\`, \`plugin:settingsChanged\`, and of what sockets do: \`net:websocket:open\`, \`message\`, \`close\` and \`error\`. The \`context.signal\` of a tool aborts when the user stops the agent.
 
 ${bullets(apiLines())}
 
