@@ -4,9 +4,7 @@ import { fileURLToPath } from 'node:url';
 
 const GUARD_FILE = fileURLToPath(new URL('./utility-guard-process.mjs', import.meta.url));
 
-const SIGN_OF_LIFE_MS = 1000;
-
-/** Ends utility processes when the application is killed, or halted, and can't do it itself. */
+/** Ends utility processes when the application is killed, and can't do it itself. */
 export interface UtilityGuard {
   watch(pid: number): void;
   /** The process has ended; its number may soon be another's. */
@@ -35,10 +33,6 @@ export function createUtilityGuard(): UtilityGuard {
     child.stdin?.on('error', forget);
     child.unref();
     for (const pid of watched) child.stdin?.write(`+${pid}\n`);
-    if (process.platform === 'win32') {
-      const signs = setInterval(() => child.stdin?.write('\n'), SIGN_OF_LIFE_MS).unref();
-      child.on('exit', () => clearInterval(signs));
-    }
     return child;
   }
 
