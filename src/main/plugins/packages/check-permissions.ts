@@ -64,6 +64,11 @@ const PERMISSION_API_HINTS: { readonly [Name in PluginPermission]?: readonly Hos
     'audio.closeOutput',
   ],
   'net.websocket': ['net.websocket.connect', 'net.websocket.send', 'net.websocket.close'],
+  'keyboard.globalShortcut': [
+    'keyboard.registerGlobalShortcut',
+    'keyboard.unregisterGlobalShortcut',
+    'keyboard.listGlobalShortcuts',
+  ],
   'shell.openExternal': ['shell.openExternal'],
   'browser.cdp': [
     'browser.navigate',
@@ -149,6 +154,9 @@ export function* apiFindings(
   if (code === '') return;
   const hasPage = Boolean(ui?.panel) || isFilledList(contributes?.views);
   for (const permission of permissions.filter(isPluginPermission)) {
+    // The manifest's shortcuts need it, too.
+    const isShortcut = permission === 'keyboard.globalShortcut';
+    if (isShortcut && isFilledList(contributes?.globalShortcuts)) continue;
     const mayBeOfPage = (name: HostApiName) =>
       hasPage && isPageApi(name) && hostApiFacts(name).permission === permission;
     const names = PERMISSION_API_HINTS[permission];

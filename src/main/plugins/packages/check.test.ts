@@ -43,6 +43,8 @@ const skills = { contributes: { skills: ['a.md'] }, permissions: ['agent.prompt.
 const view = (icon: string) => ({
   contributes: { views: [{ id: 'notes', title: 'Notes', entry: 'view.html', icon }] },
 });
+const { commands } = MANIFEST.contributes;
+const globalShortcuts = [{ id: 'open', command: 'notes.open' }];
 const theme = { id: 'night', path: 'night.css', base: 'dark', assets: ['./stars.png'] };
 
 // Warnings are marked with "?".
@@ -70,7 +72,8 @@ it.each<[codes: string[], manifest: object, files?: Files]>([
   [['permission.unused?'], { permissions: ['ui.panel'] }],
   // The page may call it, or the manifest needs it.
   [[], { permissions: ['ui.view', 'fs.read'], ...view('book') }, { 'view.html': '' }],
-  [[], { permissions: ['keyboard.globalShortcut'] }],
+  [[], { permissions: ['keyboard.globalShortcut'], contributes: { commands, globalShortcuts } }],
+  [['permission.unused?'], { permissions: ['keyboard.globalShortcut'] }],
   [['net.local-domain?'], { net: { domains: ['localhost', 'example.com'] } }],
   [['permission.tools-missing'], { contributes: { agentTools: [{ name: 'echo' }] } }],
   [['contributes.empty?'], { contributes: { skills: [] } }],
