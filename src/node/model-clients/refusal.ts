@@ -1,4 +1,4 @@
-import { listOf, record, recordsOf } from '#shared/values';
+import { listOf, record, recordsOf, stringOf } from '#shared/values';
 
 /**
  * The body of a refusal with its words in the member "error". The clients look for them nowhere else,
@@ -9,6 +9,9 @@ export function withError(answer: object): object {
   if (!body) return answer;
   const { detail = body.message } = record(body.message) ?? body;
   if (body.error || !detail) return body;
-  const faults = recordsOf(detail).map(({ loc, msg }) => `${listOf(loc).join('.')}: ${msg}`);
+  const faults = recordsOf(detail).map(({ loc, msg }) => {
+    const place = listOf(loc).map((part) => stringOf(part));
+    return `${place.join('.')}: ${stringOf(msg)}`;
+  });
   return { error: { ...body, message: faults.join('\n') || detail } };
 }
