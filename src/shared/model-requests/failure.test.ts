@@ -88,6 +88,16 @@ it.each([
   expect(codeAt(429)).toBe('PROVIDER_RATE_LIMITED');
 });
 
+it.each([
+  '`max_tokens` must be at most `32768`, which is less than the `context_window` for this model',
+  'max_tokens (65536) exceeds the maximum allowed value of 32768',
+  'Image size exceeds the maximum of 36000000 pixels',
+  'The description of a tool exceeds the maximum length',
+])('does not take it for too long a conversation: %s', (message) => {
+  const failure = modelFailure(refused(400, { message }), provider as LaunchProvider, false);
+  expect(failure.errorCode).toBe('PROVIDER_ERROR');
+});
+
 it('keeps the secrets of the request and whole web pages out of its message', () => {
   const message = (text: string) =>
     modelFailure(refused(502, { message: text }), provider as LaunchProvider, false).message;

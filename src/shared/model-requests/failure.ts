@@ -27,11 +27,13 @@ export class ModelFailure extends CodedError {
 /** How services say that a conversation is too long. */
 const OVERFLOW = new RegExp(
   [
-    'context[_ ](?:length|size|window)',
+    'context(?:[_ ](?:length|size)| window)',
     'maximum (?:context|(?:model|prompt) length)',
     '(?:prompt|input) is too long',
     'too many (?:input )?tokens',
-    "exceeds? (?:the )?(?:model's )?(?:context|maximum)",
+    "exceeds? (?:the )?(?:model's )?context",
+    // Pictures, tools and replies have a maximum of their own.
+    "(?<!\\b(?:images?|tools?|max_\\w*tokens)\\b.{0,40})exceeds? (?:the )?(?:model's )?maximum",
     'exceeded model token limit',
     'prompt exceeds max',
     'exceed max message tokens',
