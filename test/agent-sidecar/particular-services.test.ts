@@ -118,12 +118,15 @@ it.each(FORMATS)(
     await say('one', SERVERS);
     const asked = sidecar.model.calls.length;
     await say('two', SERVERS);
+    await say('three', SERVERS);
     const others = 'mcp_notes_add plugin_notes_find';
-    expect(offered().slice(asked - 1)).toEqual([others, others]);
+    const all = SERVERS.map(({ name }) => name).join(' ');
+    // It has to refuse them once more, since that can have been chance.
+    expect(offered().slice(asked - 1)).toEqual([others, all, others, others]);
 
     const mended = SERVERS.map(({ name }) => tool(name));
-    await say('three', mended);
-    expect(offered().at(-1)).toBe(mended.map(({ name }) => name).join(' '));
+    await say('four', mended);
+    expect(offered().at(-1)).toBe(all);
   },
 );
 
@@ -180,4 +183,14 @@ it('looks once for a tool to blame, until the chat goes on', async () => {
   expect(await requestsOf('odd', says('Hello.'))).toBe(1);
   expect(await requestsOf('odd', ...odd.slice(-1), says('Hello.'))).toBe(2);
   expect(offered().at(-1)).toBe(SERVERS.map(({ name }) => name).join(' '));
+});
+
+it('keeps no tool from a model whose service was only out of order for a while', async () => {
+  const all = SERVERS.map(({ name }) => name).join(' ');
+  expect(await requestsOf('ill', ...refusals('Out of order').slice(-2), says('Hello.'))).toBe(3);
+  expect(offered().at(-1)).not.toBe(all);
+  expect(await requestsOf('ill', says('Hello.'))).toBe(1);
+  expect(offered()).toEqual([all]);
+  expect(await requestsOf('ill', ...refusals('Out of order').slice(-1), says('Hello.'))).toBe(2);
+  expect(offered()).toEqual([all, all]);
 });

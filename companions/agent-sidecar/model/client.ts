@@ -148,7 +148,7 @@ export function createModelClient(options: {
       let suspects: ToolOffer[] = [];
       for (;;) {
         const provider = refused.inKnownFormat(asked.target.provider);
-        const leftOut = refusedTools.among(asked.tools ?? [], provider);
+        const leftOut = refusedTools.among(asked.tools ?? [], provider, asked.cacheKey);
         if (leftOut.length > 0) options.onToolsLeftOut(leftOut);
         const tools = asked.tools?.filter(
           (tool) => !suspects.includes(tool) && !leftOut.some(({ name }) => name === tool.name),
@@ -158,10 +158,9 @@ export function createModelClient(options: {
         const body = bodyOf(request);
         try {
           const reply = await attempt(request, body);
-          refusedTools.regainHope(asked.cacheKey);
+          refusedTools.acquit(tools ?? [], provider, asked.cacheKey);
           if (search && suspects.length > 0) {
-            refusedTools.leaveOut(suspects, provider, search.refusal.message);
-            options.onToolsLeftOut(refusedTools.among(asked.tools ?? [], provider));
+            refusedTools.suspect(suspects, provider, search.refusal.message);
           }
           return {
             ...reply,
@@ -174,6 +173,7 @@ export function createModelClient(options: {
           if (refusedTools.learn(error, provider, tools ?? [], body)) continue;
           if (refused.learn(error, provider, body)) continue;
           if (!mayMeanTool(error)) throw error;
+          if (refusedTools.convict(tools ?? [], provider, asked.cacheKey)) continue;
           search ??= { refusal: error, steps: refusedTools.suspects(tools ?? [], asked.cacheKey) };
           const next = search.steps.next();
           if (next.done) throw search.refusal;

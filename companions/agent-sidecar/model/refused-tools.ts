@@ -61,28 +61,37 @@ export const mayMeanTool = (failure: ModelFailure): boolean =>
   !ABOUT_OTHERS.test(failure.message) &&
   (ABOUT_TOOLS.test(failure.message) || !ABOUT_ELSE.test(failure.message));
 
+/** How long a service is asked for the one server or plugin whose tool it refuses. */
+const SEARCH_MS = 10_000;
+
+interface Refusal {
+  /** The service refuses one of these. */
+  keys: string[];
+  names: string[];
+  reason: string;
+  /** Where the service has not named the tool: the conversations that it has refused once more. */
+  conversations?: Set<string>;
+}
+
 /**
  * The tools of plugins and servers that the service of a model does not take. It refuses a request as
  * a whole for one of them, so they stay out from then on.
  */
 export class RefusedTools {
-  /** The words of the service for tools of which it refuses one. They hold while all are offered. */
-  readonly #refusals: { keys: string[]; reason: string }[] = [];
+  readonly #refusals = new Set<Refusal>();
   /** How many tools a model takes, and the words in which its service has said so. */
   readonly #limits = new Map<string, { most: number; reason: string }>();
   /** Conversations that were refused without all of them as well. */
   readonly #hopeless = new Set<string>();
 
   /** The tools that its service would refuse. */
-  among(tools: readonly ToolOffer[], provider: Asked): LeftOutTool[] {
-    if (this.#refusals.length + this.#limits.size === 0) return [];
+  among(tools: readonly ToolOffer[], provider: Asked, conversation = ''): LeftOutTool[] {
+    if (this.#refusals.size + this.#limits.size === 0) return [];
     const { modelId } = provider;
-    const offered = new Map(tools.map((tool) => [keyOf(provider, tool), tool.name]));
     const refused = new Map(
-      this.#refusals.flatMap(({ keys, reason }) => {
-        const names = keys.flatMap((key) => offered.get(key) ?? []);
-        return names.length === keys.length ? names.map((name) => [name, reason]) : [];
-      }),
+      this.#about(tools, provider)
+        .filter(({ conversations }) => conversations?.has(conversation) ?? true)
+        .flatMap(({ names, reason }) => names.map((name) => [name, reason])),
     );
     const { most, reason } = this.#limits.get(keyOf(provider)) ?? {
       most: tools.length,
@@ -94,10 +103,35 @@ export class RefusedTools {
     return [...refused].map(([name, reason]) => ({ name, modelId, reason }));
   }
 
-  /** Leaves these tools out: the service refuses one of them in these words. */
-  leaveOut(tools: readonly ToolOffer[], provider: Asked, refusal: string): void {
+  /** What is known against these tools. It only holds while all that it is about are offered. */
+  #about(tools: readonly ToolOffer[], provider: Asked): Refusal[] {
+    if (this.#refusals.size === 0) return [];
+    const offered = new Set(tools.map((tool) => keyOf(provider, tool)));
+    return [...this.#refusals].filter(({ keys }) => keys.every((key) => offered.has(key)));
+  }
+
+  #add(tools: readonly ToolOffer[], provider: Asked, refusal: string, more?: Partial<Refusal>) {
     const keys = tools.map((tool) => keyOf(provider, tool));
-    this.#refusals.push({ keys, reason: cutText(refusal, MAX_REASON) });
+    const names = tools.map(({ name }) => name);
+    this.#refusals.add({ keys, names, reason: cutText(refusal, MAX_REASON), ...more });
+  }
+
+  /** The service has taken a request without these. That can be chance, so they get another one. */
+  suspect(tools: readonly ToolOffer[], provider: Asked, refusal: string): void {
+    this.#add(tools, provider, refusal, { conversations: new Set() });
+  }
+
+  /** True when some of the refused tools were suspected before: this conversation goes without them. */
+  convict(tools: readonly ToolOffer[], provider: Asked, conversation = ''): boolean {
+    const suspected = this.#about(tools, provider).find(({ conversations }) => conversations);
+    suspected?.conversations?.add(conversation);
+    return suspected !== undefined;
+  }
+
+  /** The service has taken these tools, and the conversation. */
+  acquit(tools: readonly ToolOffer[], provider: Asked, conversation = ''): void {
+    this.#hopeless.delete(conversation);
+    for (const refusal of this.#about(tools, provider)) this.#refusals.delete(refusal);
   }
 
   /**
@@ -117,7 +151,7 @@ export class RefusedTools {
     const named = tools[placeIn(message, sent)];
     if (named) {
       if (ours.has(named.name)) return false;
-      this.leaveOut([named], provider, message);
+      this.#add([named], provider, message);
       return true;
     }
     const excess = sent.length - mostIn(message, sent.length);
@@ -130,20 +164,18 @@ export class RefusedTools {
   /**
    * What to leave out of a request, one after another, to find the tool that a refusal means without
    * saying so: nothing at first, since some services refuse by chance, then the tools of one server or
-   * plugin each, and at last all of them.
+   * plugin each as long as there is time, and at last all of them.
    */
   *suspects(tools: readonly ToolOffer[], conversation = ''): Generator<ToolOffer[], void> {
     const others = tools.filter(({ name }) => !ours.has(name));
     if (others.length === 0 || this.#hopeless.has(conversation)) return;
     yield [];
+    const end = Date.now() + SEARCH_MS;
     const sources = Map.groupBy(others, sourceOf);
-    if (sources.size > 1) yield* sources.values();
+    for (const source of sources.values()) {
+      if (source.length < others.length && Date.now() < end) yield source;
+    }
     yield others;
     this.#hopeless.add(conversation);
-  }
-
-  /** The service takes the conversation again. */
-  regainHope(conversation = ''): void {
-    this.#hopeless.delete(conversation);
   }
 }
