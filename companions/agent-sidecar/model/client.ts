@@ -148,7 +148,7 @@ export function createModelClient(options: {
       let suspects: ToolOffer[] = [];
       for (;;) {
         const provider = refused.inKnownFormat(asked.target.provider);
-        const leftOut = refusedTools.among(asked.tools ?? [], provider, asked.cacheKey);
+        const leftOut = refusedTools.among(asked.tools ?? [], provider);
         if (leftOut.length > 0) options.onToolsLeftOut(leftOut);
         const tools = asked.tools?.filter(
           (tool) => !suspects.includes(tool) && !leftOut.some(({ name }) => name === tool.name),
@@ -173,7 +173,7 @@ export function createModelClient(options: {
           if (refusedTools.learn(error, provider, tools ?? [], body)) continue;
           if (refused.learn(error, provider, body)) continue;
           if (!mayMeanTool(error)) throw error;
-          if (refusedTools.convict(tools ?? [], provider, asked.cacheKey)) continue;
+          if (refusedTools.convict(tools ?? [], provider)) continue;
           search ??= { refusal: error, steps: refusedTools.suspects(tools ?? [], asked.cacheKey) };
           const next = search.steps.next();
           if (next.done) throw search.refusal;

@@ -63,14 +63,16 @@ export const mayMeanTool = (failure: ModelFailure): boolean =>
 
 /** How long a service is asked for the one server or plugin whose tool it refuses. */
 const SEARCH_MS = 10_000;
+/** How long tools stay out that a service has not named: something else may have been wrong. */
+const HOLD_MS = 600_000;
 
 interface Refusal {
   /** The service refuses one of these. */
   keys: string[];
   names: string[];
   reason: string;
-  /** Where the service has not named the tool: the conversations that it has refused once more. */
-  conversations?: Set<string>;
+  /** Until then they are left out. */
+  until: number;
 }
 
 /**
@@ -85,12 +87,12 @@ export class RefusedTools {
   readonly #hopeless = new Set<string>();
 
   /** The tools that its service would refuse. */
-  among(tools: readonly ToolOffer[], provider: Asked, conversation = ''): LeftOutTool[] {
+  among(tools: readonly ToolOffer[], provider: Asked): LeftOutTool[] {
     if (this.#refusals.size + this.#limits.size === 0) return [];
     const { modelId } = provider;
     const refused = new Map(
       this.#about(tools, provider)
-        .filter(({ conversations }) => conversations?.has(conversation) ?? true)
+        .filter(({ until }) => until > Date.now())
         .flatMap(({ names, reason }) => names.map((name) => [name, reason])),
     );
     const { most, reason } = this.#limits.get(keyOf(provider)) ?? {
@@ -110,21 +112,21 @@ export class RefusedTools {
     return [...this.#refusals].filter(({ keys }) => keys.every((key) => offered.has(key)));
   }
 
-  #add(tools: readonly ToolOffer[], provider: Asked, refusal: string, more?: Partial<Refusal>) {
+  #add(tools: readonly ToolOffer[], provider: Asked, refusal: string, until: number): void {
     const keys = tools.map((tool) => keyOf(provider, tool));
     const names = tools.map(({ name }) => name);
-    this.#refusals.add({ keys, names, reason: cutText(refusal, MAX_REASON), ...more });
+    this.#refusals.add({ keys, names, reason: cutText(refusal, MAX_REASON), until });
   }
 
   /** The service has taken a request without these. That can be chance, so they get another one. */
   suspect(tools: readonly ToolOffer[], provider: Asked, refusal: string): void {
-    this.#add(tools, provider, refusal, { conversations: new Set() });
+    this.#add(tools, provider, refusal, 0);
   }
 
-  /** True when some of the refused tools were suspected before: this conversation goes without them. */
-  convict(tools: readonly ToolOffer[], provider: Asked, conversation = ''): boolean {
-    const suspected = this.#about(tools, provider).find(({ conversations }) => conversations);
-    suspected?.conversations?.add(conversation);
+  /** True when some of the refused tools were suspected before, and are left out now. */
+  convict(tools: readonly ToolOffer[], provider: Asked): boolean {
+    const [suspected] = this.#about(tools, provider);
+    if (suspected) suspected.until = Date.now() + HOLD_MS;
     return suspected !== undefined;
   }
 
@@ -151,7 +153,7 @@ export class RefusedTools {
     const named = tools[placeIn(message, sent)];
     if (named) {
       if (ours.has(named.name)) return false;
-      this.#add([named], provider, message);
+      this.#add([named], provider, message, Number.POSITIVE_INFINITY);
       return true;
     }
     const excess = sent.length - mostIn(message, sent.length);
