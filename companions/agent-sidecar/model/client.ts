@@ -65,7 +65,7 @@ export function createModelClient(options: {
   fetch: typeof fetch;
   /** How long a reply may stay silent. */
   idleMs: number;
-  /** Told before each request that lacks some of its tools. */
+  /** Told before each request that lacks some of its tools, and once it has them again. */
   onToolsLeftOut(tools: LeftOutTool[]): void;
 }): ModelClient {
   const { idleMs } = options;
@@ -158,7 +158,8 @@ export function createModelClient(options: {
         const body = bodyOf(request);
         try {
           const reply = await attempt(request, body);
-          refusedTools.acquit(tools ?? [], provider, asked.cacheKey);
+          const regained = refusedTools.acquit(tools ?? [], provider, asked.cacheKey);
+          if (regained.length > 0) options.onToolsLeftOut(regained);
           if (search && suspects.length > 0) {
             refusedTools.suspect(suspects, provider, search.refusal.message);
           }

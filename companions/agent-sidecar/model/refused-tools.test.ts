@@ -12,7 +12,9 @@ it('gives tools back after a while that a service has not named', () => {
   expect(refused.among(tools, provider)).toHaveLength(1);
   vi.advanceTimersByTime(600_000);
   expect(refused.among(tools, provider)).toEqual([]);
-  refused.acquit(tools, provider);
+  expect(refused.acquit(tools, provider)).toEqual([
+    { name: 'mcp_notes_add', modelId: 'm', reason: '' },
+  ]);
   expect(refused.convict(tools, provider)).toBe(false);
   vi.useRealTimers();
 });

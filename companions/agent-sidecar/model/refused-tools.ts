@@ -130,10 +130,14 @@ export class RefusedTools {
     return suspected !== undefined;
   }
 
-  /** The service has taken these tools, and the conversation. */
-  acquit(tools: readonly ToolOffer[], provider: Asked, conversation = ''): void {
+  /** The service has taken these tools, and the conversation. Answers those that it had refused. */
+  acquit(tools: readonly ToolOffer[], provider: Asked, conversation = ''): LeftOutTool[] {
+    const { modelId } = provider;
     this.#hopeless.delete(conversation);
-    for (const refusal of this.#about(tools, provider)) this.#refusals.delete(refusal);
+    return this.#about(tools, provider).flatMap((refusal) => {
+      this.#refusals.delete(refusal);
+      return refusal.names.map((name) => ({ name, modelId, reason: '' }));
+    });
   }
 
   /**

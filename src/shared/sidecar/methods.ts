@@ -75,7 +75,7 @@ export interface SidecarMethods {
 export interface LeftOutTool {
   name: string;
   modelId: string;
-  /** Its own words. */
+  /** Its own words; empty once it takes the tool again. */
   reason: string;
 }
 
@@ -87,7 +87,7 @@ export interface SteeringContext {
 
 /** Messages of the sidecar to the main process that nobody has asked for. */
 export interface SidecarNotifications {
-  /** A request went without these tools. */
+  /** A request went without these tools, or with them again. */
   'tools.leftOut': { tools: LeftOutTool[] };
   'agent.event': AgentEventEnvelope;
   'native.agent.event': AgentEventEnvelope;

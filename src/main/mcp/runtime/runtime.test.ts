@@ -92,6 +92,9 @@ it('says which tools models do without: there are too many, or a service refuses
   expect(onLateChange.mock.calls).toEqual([['small']]);
   const [, told] = await runtime.refreshStatuses(null);
   expect(told?.leftOut).toEqual([{ toolName: 'echo', refusedBy }]);
+  runtime.noteLeftOut([{ ...refusedBy, reason: '' }]);
+  expect((await runtime.refreshStatuses(null))[1]).not.toHaveProperty('leftOut');
+  runtime.noteLeftOut([refusedBy]);
   // The next request tells what still holds without that server.
   runtime.invalidate('large');
   const [now] = await runtime.refreshStatuses(null);

@@ -327,10 +327,13 @@ export function createUserMcpRuntime(options: UserMcpRuntimeOptions): UserMcpRun
     },
 
     noteLeftOut(tools) {
-      const news = tools.filter(({ name, reason }) => refused.get(name)?.reason !== reason);
+      const news = tools.filter(({ name, reason }) => (refused.get(name)?.reason ?? '') !== reason);
       if (news.length === 0) return;
-      for (const tool of news) refused.set(tool.name, tool);
-      logger.app('plugin', 'warn', 'a model goes without tools', { data: news });
+      for (const tool of news) {
+        if (tool.reason) refused.set(tool.name, tool);
+        else refused.delete(tool.name);
+      }
+      logger.app('plugin', 'warn', 'a model refuses tools, or takes them again', { data: news });
       for (const { id } of [...lists.values()].flat()) {
         const start = userMcpToolName(id, '');
         if (news.some(({ name }) => name.startsWith(start))) onLateChange?.(id);
