@@ -3,8 +3,10 @@ import { factsOf } from '#shared/tools';
 import type { ContextEntry, UserEntry } from './conversation.ts';
 
 /** Stands for the agent's last word where it had none, whatever has ended its work. */
-const CUT_OFF =
+const STOPPED =
   '(I was stopped here. Part of this may be done. I go on with it only when I am asked to.)';
+/** The same where the work has only made room for the next prompt. */
+const INTERRUPTED = '(The next message came in between. Part of this may still have to be done.)';
 
 /**
  * True when the agent has said its last word, or left that to the user by submitting a plan. One that
@@ -27,16 +29,18 @@ function isOver(entries: readonly ContextEntry[], next?: UserEntry): boolean {
 
 /**
  * Says at the end of the entries that the work on them was cut off, where it was. Without that, the
- * model takes up what the user has stopped, together with the next prompt. True when it was said.
+ * model takes up what the user has stopped, together with the next prompt, or lets go of what they
+ * only interrupted. True when it was said.
  */
 export function noteCutOff(entries: ContextEntry[], next?: UserEntry): boolean {
   if (isOver(entries, next)) return false;
+  const note = next?.interrupts ? INTERRUPTED : STOPPED;
   const last = entries.at(-1);
   if (last?.role === 'assistant' && last.toolCalls.length === 0) {
-    const text = [last.text.trim(), CUT_OFF].filter(Boolean).join('\n\n');
+    const text = [last.text.trim(), note].filter(Boolean).join('\n\n');
     entries.splice(-1, 1, { role: 'assistant', id: last.id, text, toolCalls: [] });
   } else {
-    entries.push({ role: 'assistant', id: '', text: CUT_OFF, toolCalls: [] });
+    entries.push({ role: 'assistant', id: '', text: note, toolCalls: [] });
   }
   return true;
 }

@@ -76,6 +76,20 @@ it.each<[string, TranscriptMessage[], boolean]>([
   expect(before?.includes('I was stopped here.')).toBe(isCutOff);
 });
 
+it('does not take work for stopped that only made room for the next prompt', async () => {
+  const entries = await contextFromTranscript(
+    [
+      row('user', 'u', { content: 'Rename it everywhere' }),
+      row('assistant', 'a', {}),
+      row('tool', 'c', { toolName: 'Bash' }),
+      row('user', 'v', { content: 'And the changelog', interrupts: true }),
+    ],
+    { attachmentsDir: '/data', scratchDir: '/scratch/s' },
+    1e5,
+  );
+  expect(entries.at(-2)?.text).toMatch(/came in between.* still have to be done/);
+});
+
 it.skipIf(process.platform === 'win32')('waits for no pipe in the place of a picture', async () => {
   const scratchDir = join(mkdtempSync(join(tmpdir(), 'transcript-')), 's');
   onTestFinished(() => rmSync(dirname(scratchDir), { recursive: true }));

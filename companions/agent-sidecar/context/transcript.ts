@@ -82,16 +82,25 @@ export async function storedImages(
 }
 
 function userEntry(
-  { id, content, sessionMessage, attachments = [], steering, planning }: TranscriptMessage,
+  {
+    id,
+    content,
+    sessionMessage,
+    attachments = [],
+    steering,
+    planning,
+    interrupts,
+  }: TranscriptMessage,
   attachmentsDir: string,
   images: ModelImage[] | undefined,
-): ContextEntry {
+): UserEntry {
   const files = attachments.map(({ ref, agentPath }) => ({
     path: agentPath ?? pathOf(ref, attachmentsDir),
   }));
   const text = composeFallbackPromptPaths(promptText(content, sessionMessage), files);
   const kind = sessionMessage && 'sent';
-  return { role: 'user', id, kind, text, images, ...(!steering && { mode: planning ?? 'agent' }) };
+  const mode = steering ? undefined : (planning ?? 'agent');
+  return { role: 'user', id, kind, text, images, mode, interrupts };
 }
 
 /**
@@ -178,8 +187,9 @@ export async function contextFromTranscript(
     }
     if (row.role === 'user') {
       reply = undefined;
-      if (!row.steering) noteCutOff(entries);
-      entries.push(userEntry(row, folders.attachmentsDir, images.get(row.id)));
+      const prompt = userEntry(row, folders.attachmentsDir, images.get(row.id));
+      if (!row.steering) noteCutOff(entries, prompt);
+      entries.push(prompt);
     } else if (row.role === 'assistant') {
       if (row.error?.code === ErrorCodes.PICTURES_REFUSED) {
         for (const entry of entries) if (entry.role === 'user') entry.refused = true;

@@ -53,7 +53,8 @@ export class AgentSession {
   }
 
   async prompt(params: AgentPromptParams): Promise<void> {
-    const { content, sessionMessage, attachments, userMessageId, permissionMode, mode } = params;
+    const { content, sessionMessage, attachments, userMessageId, permissionMode } = params;
+    const { mode, interrupts } = params;
     const text = promptText(content, sessionMessage);
     const kind = sessionMessage && 'sent';
     const prompt: UserEntry = {
@@ -63,6 +64,7 @@ export class AgentSession {
       text,
       images: attachments,
       mode,
+      interrupts,
     };
     await this.start(params, prompt, permissionMode);
   }

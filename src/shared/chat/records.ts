@@ -191,6 +191,8 @@ export interface TranscriptMessage {
   steering?: true;
   /** The prompt was sent to be planned, not done. */
   planning?: ProposalKind;
+  /** The prompt was sent at once: the work before it only made room. */
+  interrupts?: true;
   revisionRootId?: string;
   revisionCount?: number;
   activeRevision?: number;

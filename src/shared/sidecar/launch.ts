@@ -140,6 +140,8 @@ export interface AgentPromptParams extends SidecarParams {
   attachments: InlineImageAttachment[];
   userMessageId: string;
   sessionMessage?: CollaborationOrigin;
+  /** See `TranscriptMessage`. */
+  interrupts?: true;
   permissionMode?: PermissionMode;
 }
 

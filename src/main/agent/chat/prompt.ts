@@ -186,6 +186,7 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
         ...typed,
         ...(delivery && { sessionMessage: delivery.origin }),
         ...(sidecarParams.mode !== 'agent' && { planning: sidecarParams.mode }),
+        ...(request.interrupts && { interrupts: true }),
       };
       const message = await storePrompt({ sessionId, message: given, turnId, queuedId }, cut);
       for (const type of ['message_start', 'message_end'] as const) {
@@ -201,6 +202,7 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
         ...(delivery && { sessionMessage: delivery.origin }),
         attachments: prepared.flatMap(({ inlineImage }) => inlineImage ?? []),
         userMessageId: message.id,
+        ...(message.interrupts && { interrupts: true }),
         ...(permissionMode !== undefined && { permissionMode }),
       });
       const data = { providerId, modelId };

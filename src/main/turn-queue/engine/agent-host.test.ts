@@ -179,6 +179,25 @@ describe('the queue', () => {
     await expect(engine.cancelTurn(USER, id('a'))).rejects.toMatchObject({ code: 'CONFLICT' });
   });
 
+  it.each([
+    ['has made room for it', 'completed', true],
+    ['was stopped', 'failed', undefined],
+  ] as const)(
+    'knows of a turn that is sent at once whether the one before it %s',
+    async (...row) => {
+      const [, status, interrupts] = row;
+      const { engine, options, push, end } = setUp();
+      await push('rename');
+      await push('tidy up');
+      const { id } = await push('and the changelog');
+      await engine.prioritizeTurn(USER, id);
+      await end(status);
+      await end();
+      const sent = options.runtime.prompt.mock.calls.map(([request]) => request.interrupts);
+      expect(sent).toEqual([undefined, interrupts, undefined]);
+    },
+  );
+
   it('takes eight turns', async () => {
     const { push, end } = setUp();
     for (let turn = 0; turn < 9; turn += 1) await push(`${turn}`);

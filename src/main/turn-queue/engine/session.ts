@@ -63,6 +63,8 @@ export class HostedSession {
   #deliveries = 0;
   /** How many turns are just taking the place of earlier ones. */
   #replacements = 0;
+  /** How the last turn has ended. One that makes room for a turn at the front is "completed". */
+  #lastStatus?: RacpTurnEnd;
   /** The last end that was told. It may come before the engine has learnt the turn's id. */
   #lastEnd?: { runtimeId: string; status: RacpTurnEnd; error?: RacpRemoteError };
   /** Turns that were refused, though the store may have taken them when its answer got lost. */
@@ -405,6 +407,7 @@ export class HostedSession {
    * is meant to start in any case.
    */
   #restAfter(status: RacpTurnEnd): void {
+    this.#lastStatus = status;
     // An agent that does not stop is ended, and a failure is the first that is told of it.
     if (status === 'interrupted' && this.#hold === 'unfinished') this.#hold = undefined;
     const next = this.#next;
@@ -465,6 +468,7 @@ export class HostedSession {
       ...input,
       ...(turn.isStored && { queuedId: turn.id }),
       ...(turn.mayWait && { mayHaveWaited: true }),
+      ...(turn.priority !== undefined && this.#lastStatus === 'completed' && { interrupts: true }),
       effectivePermissionMode: turn.permissionMode,
     });
     turn.runtimeId = turnId;

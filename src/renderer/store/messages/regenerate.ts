@@ -103,6 +103,7 @@ export function createRegeneration({ store, runtime: { transcripts } }: MessageS
         viewingSessionId: viewingSessionIdForPrompt(store.get(), sessionId),
         attachments: promptAttachmentsFromMessage(attachments),
         truncateFromMessageId: found.message.id,
+        ...(found.message.interrupts && { interrupts: true }),
       });
       dropReplaced(sessionId, kept, prompt.id);
       return true;
