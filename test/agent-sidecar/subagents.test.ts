@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished } from 'vitest';
 import type { SidecarParams, SubagentDefinition } from '#shared/sidecar';
 import { callsTools, type ModelAnswer, type ModelCall, refuses, says } from '#test/scripted-model';
 import { type SidecarUnderTest, startSidecar } from '#test/sidecar';
@@ -264,4 +264,61 @@ it('says why a subagent came to nothing', async () => {
   expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
   expect(details()).toMatchObject([{ status: 'failed' }]);
   expect(sidecar.model.calls.at(-1)?.body.messages.at(-1)?.content).toContain('Nonsense');
+});
+
+describe('a subagent in the background when the next prompt is to begin', () => {
+  const agent = 'my scout';
+  const renames = { subagents: [{ ...scout, name: agent, tools: ['Bash'] }] };
+  const begin = async (run: () => unknown) => {
+    sidecar.tools({
+      async Bash() {
+        await sidecar.call('agent.stop', { sessionId: 's' });
+        return run();
+      },
+    });
+    play(
+      [callsTools(task({ agent, background: true })), says('The scout renames it.')],
+      [callsTools({ name: 'Bash' })],
+    );
+    await go(renames);
+    expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+  };
+  const read = () => sidecar.model.calls.at(-1)?.body.messages.map(({ content }) => content) ?? [];
+
+  it('finishes its command, and the agent knows that it has ended, also after a restart', async () => {
+    const hasty = sidecar;
+    sidecar = await startSidecar({ AGENT_SIDECAR_HASTE: '1' });
+    onTestFinished(async () => {
+      await sidecar.stop();
+      sidecar = hasty;
+    });
+    await begin(() => 'Renamed');
+    expect(JSON.stringify(sidecar.all('tool_end'))).toContain('Renamed');
+
+    sidecar.model.script(says('It goes on.'), says('Bye.'));
+    await sidecar.prompt('The changelog, too', { ...renames, interrupts: true });
+    await sidecar.ended();
+    const before = read();
+    expect(before.at(-2)).toMatch(
+      /^The scout renames it\.\n\n\(The next message came in between\..* ended, too: my scout-\w+\./,
+    );
+
+    const own = sidecar.events.filter(({ parentToolCallId }) => !parentToolCallId);
+    sidecar.events.splice(0, Number.POSITIVE_INFINITY, ...own);
+    const rows = sidecar.rows();
+    const answer = rows.pop();
+    const prompt = { role: 'user', createdAt: '', status: 'complete' } as const;
+    const second = { ...prompt, id: 'user-2', content: 'The changelog, too', interrupts: true };
+    const messages = [{ ...prompt, id: 'user-1', content: 'Go' }, ...rows, second, answer];
+    await sidecar.call('agent.disposeSession', { sessionId: 's' });
+    sidecar.host['session.context'] = () => ({ messages });
+    await sidecar.prompt('Thanks', renames);
+    await sidecar.ended();
+    expect(read().slice(0, before.length)).toEqual(before);
+  });
+
+  it('is ended when it hangs', async () => {
+    await begin(() => new Promise(() => {}));
+    expect(details()).toMatchObject([{ status: 'running' }]);
+  });
 });

@@ -8,7 +8,7 @@ import {
   endedToolRow,
   type TranscriptMessage,
 } from '#shared/chat';
-import type { SidecarMethods, SidecarParams } from '#shared/sidecar';
+import type { AgentPromptParams, SidecarMethods, SidecarParams } from '#shared/sidecar';
 import { type ScriptedModel, startScriptedModel } from './scripted-model.ts';
 
 const program = fileURLToPath(new URL('../../dist/companions/agent-sidecar.mjs', import.meta.url));
@@ -31,7 +31,7 @@ export interface SidecarUnderTest {
   ): Promise<ReturnType<SidecarMethods[Name]>>;
   write(line: string): void;
   launch(more?: Partial<SidecarParams>): SidecarParams;
-  prompt(content: string, more?: Partial<SidecarParams>): Promise<void>;
+  prompt(content: string, more?: Partial<AgentPromptParams>): Promise<void>;
   /** Events of one kind, in their order. */
   all<Type extends AgentEvent['type']>(type: Type): EventOf<Type>[];
   /** The rows that the events leave in the session's transcript. */

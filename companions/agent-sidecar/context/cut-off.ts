@@ -4,9 +4,24 @@ import type { ContextEntry, UserEntry } from './conversation.ts';
 
 /** Stands for the agent's last word where it had none, whatever has ended its work. */
 const STOPPED =
-  '(I was stopped here. Part of this may be done. I go on with it only when I am asked to.)';
+  'I was stopped here. Part of this may be done. I go on with it only when I am asked to.';
 /** The same where the work has only made room for the next prompt. */
-const INTERRUPTED = '(The next message came in between. Part of this may still have to be done.)';
+const INTERRUPTED = 'The next message came in between. Part of this may still have to be done.';
+
+const CAN_GO_ON = 'TaskWait brings their reports, Task with `resume` has them go on.';
+
+/** The subagents that the agent takes to be at work, although they have ended with its last turn. */
+function lostSubagents(entries: readonly ContextEntry[]): string[] {
+  const begin = entries.findLastIndex((entry) => entry.role === 'user' && entry.mode);
+  const turn = entries.slice(begin + 1);
+  if (turn.at(-1)?.text.includes(CAN_GO_ON)) return [];
+  return turn.flatMap(({ role, text }) => {
+    if (role !== 'tool' || !text.endsWith('TaskStop ends its work.')) return [];
+    const [, id] =
+      /^(?:.* stop before )?(.+) (?:works in the background|had finished)\. /m.exec(text) ?? [];
+    return id && !turn.some((entry) => entry.text.includes(`## ${id}: `)) ? id : [];
+  });
+}
 
 /**
  * True when the agent has said its last word, or left that to the user by submitting a plan. One that
@@ -16,7 +31,8 @@ function isOver(entries: readonly ContextEntry[], next?: UserEntry): boolean {
   const last = entries.at(-1);
   if (!last) return true;
   if (last.role === 'assistant') {
-    return last.text.trim() !== '' && last.toolCalls.length === 0 && !last.cutOff;
+    const isWhole = last.text.trim() !== '' && last.toolCalls.length === 0 && !last.cutOff;
+    return isWhole && lostSubagents(entries).length === 0;
   }
   if (last.role === 'user') return false;
   const reply = entries.findLast((entry) => entry.role === 'assistant');
@@ -34,7 +50,11 @@ function isOver(entries: readonly ContextEntry[], next?: UserEntry): boolean {
  */
 export function noteCutOff(entries: ContextEntry[], next?: UserEntry): boolean {
   if (isOver(entries, next)) return false;
-  const note = next?.interrupts ? INTERRUPTED : STOPPED;
+  const lost = lostSubagents(entries).join(', ');
+  const why = next?.interrupts ? INTERRUPTED : STOPPED;
+  const note = lost
+    ? `(${why} These subagents have ended, too: ${lost}. ${CAN_GO_ON})`
+    : `(${why})`;
   const last = entries.at(-1);
   if (last?.role === 'assistant' && last.toolCalls.length === 0) {
     const text = [last.text.trim(), note].filter(Boolean).join('\n\n');

@@ -3,6 +3,7 @@ import { type ModelFailure, retryDelayMs } from '#shared/model-requests';
 import { STREAM_IDLE_TIMEOUT_MS } from '#shared/rpc';
 
 const SUBAGENT_IDLE_MS = 900_000;
+const SUBAGENT_PAUSE_MS = 60_000;
 
 /** How patient the agent is, in one place; tests make it less so. */
 export interface Patience {
@@ -10,6 +11,8 @@ export interface Patience {
   idleMs: number;
   /** Limit of a subagent that neither gets on with its model nor runs a tool. */
   subagentIdleMs: number;
+  /** The time that subagents have to come to a pause when the next prompt waits for that. */
+  subagentPauseMs: number;
   /** The wait before the given retry, counted from 1; nothing when trying again is no use. */
   retryDelayMs(retry: number, failure: ModelFailure, infinite: boolean): number | undefined;
 }
@@ -29,6 +32,7 @@ export function createPatience({
   return {
     idleMs,
     subagentIdleMs: SUBAGENT_IDLE_MS,
+    subagentPauseMs: SUBAGENT_PAUSE_MS / haste,
     retryDelayMs(retry, failure, infinite) {
       if (!infinite && retry > PROVIDER_RETRY_MAX_RETRIES) return undefined;
       const delay = retryDelayMs(retry, failure, random);

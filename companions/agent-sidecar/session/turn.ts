@@ -115,7 +115,7 @@ export class Turn {
     this.open = false;
     // Messages that were taken in but never read still belong to the conversation.
     hearUser(this.inbox, this.conversation, events);
-    await this.request.delegations.endTurn();
+    await this.request.delegations.endTurn({ pause: this.stopping.signal.aborted });
     events.emit(end);
   }
 

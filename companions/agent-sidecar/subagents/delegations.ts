@@ -68,11 +68,20 @@ export class Delegations {
     for (const subagent of this.running) subagent.goOn();
   }
 
-  /** Ends what still runs. The next turn does not hear of it unless it asks. */
-  async endTurn(): Promise<void> {
-    for (const subagent of this.running) subagent.stop();
+  /**
+   * Ends what still runs. Subagents that know already that they are to stop may come to a `pause`
+   * first, unless that takes too long: one can be in the middle of a command.
+   */
+  async endTurn({ pause }: { pause: boolean }): Promise<void> {
+    const end = () => {
+      for (const subagent of this.running) subagent.stop();
+    };
+    if (pause) this.goOn();
+    else end();
+    const late = setTimeout(end, this.services.patience.subagentPauseMs);
+    await Promise.all([...this.present.values()].map(({ finished }) => finished));
+    clearTimeout(late);
     for (const subagent of this.present.values()) {
-      await subagent.finished;
       const { id, record, lastToolName, report, finished } = subagent;
       const stop = () => undefined;
       const over = { running: false, reported: true, finished, stop };
