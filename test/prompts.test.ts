@@ -85,9 +85,13 @@ async function beginLongTurn(): Promise<void> {
   await see('.assistant-turn-fragment', 'This');
 }
 
+/** Presses until nothing runs any more. */
 async function stop(): Promise<void> {
-  await press('.stop-btn');
-  await vi.waitFor(async () => expect(await js(`!document.querySelector('.stop-btn')`)).toBe(true));
+  await see('.stop-btn');
+  await vi.waitFor(async () => {
+    await js(`document.querySelector('.stop-btn')?.click()`);
+    expect(await js(`!document.querySelector('.stop-btn')`)).toBe(true);
+  });
 }
 
 afterEach(async () => {
@@ -167,6 +171,17 @@ it('gives a stopped prompt back, also when the next one is sent meanwhile', asyn
     await pass(1500);
   });
   await expectPlaces({ gale: ['written'], breeze: ['said'] });
+});
+
+it('stops the next prompt with the same button, and sends nothing that it has given back', async () => {
+  await newTask();
+  await prompt('fail 99 times with 429, then say squall');
+  await prompt('be slow for 300 seconds');
+  await press('.stop-btn');
+  await see('.composer-input', 'squall');
+  await see('.assistant-turn-fragment', 'This');
+  await stop();
+  await expectPlaces({ squall: ['written'] });
 });
 
 it('tells the second of two equal prompts from the first when the page is lost', async () => {

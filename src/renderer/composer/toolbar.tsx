@@ -11,7 +11,7 @@ import {
   TooltipButton,
   UndoIcon,
 } from '#renderer/kit';
-import { EMPTY_DRAFT, isAsked, useAppStore, useDrafts } from '#renderer/store';
+import { EMPTY_DRAFT, isAsked, isJustReturned, useAppStore, useDrafts } from '#renderer/store';
 import { keybindingDisplayParts } from '#shared/keys';
 import { pickAndAttach } from './attachments/attach.ts';
 import { ContextUsageInspector } from './menus/context-inspector.tsx';
@@ -82,6 +82,7 @@ export function ComposerToolbar(props: { draftKey: string; busy: boolean; onSubm
     const { text, fileReferences } = drafts[draftKey] ?? EMPTY_DRAFT;
     return fileReferences.length > 0 || /\S/.test(text);
   });
+  const isReturned = useDrafts((drafts) => drafts[draftKey]?.returnedAt !== undefined);
   const isAnswer = useAppStore(isAsked);
   const sendText =
     runActive && !isAnswer ? t('chat.sendWhileRunning', { shortcut: steerKeys() }) : t('chat.send');
@@ -101,7 +102,7 @@ export function ComposerToolbar(props: { draftKey: string; busy: boolean; onSubm
       <ContextUsageInspector />
       <ModelMenu />
       <EnhanceButtons draftKey={draftKey} composer={composer} />
-      {runActive && !hasDraftContent ? (
+      {runActive && (!hasDraftContent || isReturned) ? (
         <TooltipButton
           className="composer-send stop-btn"
           tooltip={withShortcut(t('chat.stopGenerating'), 'abort')}
@@ -117,7 +118,7 @@ export function ComposerToolbar(props: { draftKey: string; busy: boolean; onSubm
           tooltip={sendText}
           ariaLabel={t('chat.send')}
           disabled={!hasDraftContent || sendBlocked || busy}
-          onClick={onSubmit}
+          onClick={() => isJustReturned(draftKey) || onSubmit()}
         >
           <SendIcon strokeWidth={2.25} />
         </TooltipButton>

@@ -34,7 +34,21 @@ export function getDraft(key: string): ComposerDraft {
 
 /** Changes what is given, and leaves the rest as it was. */
 export function changeDraft(key: string, change: Partial<ComposerDraft>): void {
-  useDrafts.setState({ [key]: { ...getDraft(key), ...change } });
+  const before = getDraft(key);
+  const { text, fileReferences } = { ...before, ...change };
+  const isOther = text !== before.text || fileReferences !== before.fileReferences;
+  useDrafts.setState({
+    [key]: { ...before, ...(isOther && { returnedAt: undefined }), ...change },
+  });
+}
+
+/** Who presses again so soon after a stop has yet to see that it has worked. */
+const JUST_STOPPED_MS = 1000;
+
+/** Whether the draft was put back by a stop, and that was a moment ago. */
+export function isJustReturned(key: string): boolean {
+  const { returnedAt } = getDraft(key);
+  return returnedAt !== undefined && Math.abs(Date.now() - returnedAt) < JUST_STOPPED_MS;
 }
 
 export function deleteDraft(key: string): void {

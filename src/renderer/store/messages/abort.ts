@@ -1,6 +1,7 @@
 import { api } from '#renderer/foundation';
 import { isAnswer, type TranscriptMessage } from '#shared/chat';
 import { isDefaultSessionTitle } from '#shared/sessions';
+import { changeDraft, getDraft, isJustReturned } from '../drafts/drafts.ts';
 import { takeBackPrompt } from '../drafts/sent-prompts.ts';
 import { withoutRecordKey, withRecordKey } from '../keyed.ts';
 import { promptAttachmentsFromMessage } from '../prompts/attachments.ts';
@@ -36,6 +37,9 @@ function withTurnStopped(messages: TranscriptMessage[], stoppedAt: number): Tran
     return { ...message, toolStatus: 'error', status: 'aborted', toolCompletedAt };
   });
 }
+
+/** All that stands in the session's field has been put back there by stops, the last one just now. */
+const noteReturned = (sessionId: string) => changeDraft(sessionId, { returnedAt: Date.now() });
 
 /**
  * Stops the turn of the active session. A prompt that nothing has come of goes back into the
@@ -78,11 +82,15 @@ export function createAbort(options: MessageSliceOptions): () => Promise<void> {
       content: command ?? content,
       attachments: promptAttachmentsFromMessage(attachments),
     });
+    let isAlone = false;
     const isBack = await takeBackPrompt(messageId, sessionId, draft, async () => {
       const { takenBack } = await api.takeBackPrompt({ sessionId, messageId });
+      const { text, fileReferences, returnedAt } = getDraft(sessionId);
+      isAlone = returnedAt !== undefined || (!text.trim() && fileReferences.length === 0);
       return takenBack;
     });
     if (!isBack) return false;
+    if (isAlone) noteReturned(sessionId);
     const messages = transcripts.known(sessionId) ?? [];
     const at = messages.findIndex(({ id }) => id === messageId);
     const kept = at < 0 ? messages : messages.toSpliced(at, endOfExchange(messages, at) - at);
@@ -126,7 +134,7 @@ export function createAbort(options: MessageSliceOptions): () => Promise<void> {
   return async () => {
     const state = store.get();
     const sessionId = state.activeSessionId;
-    if (!sessionId) return;
+    if (!sessionId || isJustReturned(sessionId)) return;
     const session = findSession(state, sessionId);
     const isOurs = session?.source !== 'wexa-native' && isKeptHere(session);
     const abort =
@@ -139,6 +147,7 @@ export function createAbort(options: MessageSliceOptions): () => Promise<void> {
       await abort;
     } finally {
       underWay.delete(sessionId);
+      if (getDraft(sessionId).returnedAt !== undefined) noteReturned(sessionId);
       store.set(({ stoppingSessions: all }) => ({
         stoppingSessions: withoutRecordKey(all, sessionId),
       }));

@@ -3,7 +3,7 @@ import type { TranscriptMessage } from '#shared/chat';
 import { CodedError } from '#shared/errors';
 import { createPage, message, session, signal } from '#test/page-store';
 import type { Script } from '#test/window-bridge';
-import { changeDraft, deleteDraft, getDraft } from '../drafts/drafts.ts';
+import { changeDraft, deleteDraft, getDraft, isJustReturned } from '../drafts/drafts.ts';
 import { addFileToken, filesIn } from '../drafts/file-tokens.ts';
 import { sendFromField } from '../drafts/sent-prompts.ts';
 import { isSessionRunning } from '../rules/running.ts';
@@ -408,6 +408,17 @@ describe('stopping', () => {
     await vi.waitFor(() => expect(title()).toBe('Be slow'));
     await page.state().abort();
     await vi.waitFor(() => expect(title()).toBe('New task'));
+  });
+
+  it('takes a press for the same one that soon follows, until the text is another', async () => {
+    const page = await sendPrompt();
+    await page.state().abort();
+    page.tell('s', { type: 'agent_start' });
+    await page.state().abort();
+    expect([isJustReturned('s'), page.sent('agentAbort')]).toEqual([true, []]);
+    changeDraft('s', { text: `${page.text} now` });
+    await page.state().abort();
+    expect([isJustReturned('s'), page.sent('agentAbort')]).toEqual([false, [[{ sessionId: 's' }]]]);
   });
 
   it('leaves a prompt where it is that something has come of by then', async () => {
