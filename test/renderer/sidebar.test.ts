@@ -228,6 +228,25 @@ it('selects by keyboard, and leaves the keyboard in the list when rows go', asyn
   expect(await gallery.page.$(row('cache'))).toBeNull();
 });
 
+it('archives what runs before it is stopped, so that nothing begins because of that', async () => {
+  const { page } = gallery;
+  const stop = await page.evaluateHandle((channel) => {
+    const bridge = (globalThis as unknown as { wexaDesktop: { invoke: unknown } }).wexaDesktop;
+    const preferences = new Promise((resolve) => {
+      bridge.invoke = async (asked: string) => {
+        if (asked === channel) resolve(localStorage.getItem('wexa.desktop.sidebarPreferences'));
+        return { ok: true, data: {} };
+      };
+    });
+    return { preferences };
+  }, IPC.invoke.agentAbort);
+  await page.click(row('times'), { button: 'right' });
+  await page.locator('[data-action="toggle-session-archive"]').click();
+  await page.locator('.dialog .btn-primary').click();
+  const preferences = await stop.evaluate((heard) => heard.preferences);
+  expect(JSON.parse(String(preferences)).sessionMeta).toMatchObject({ times: { archived: true } });
+});
+
 it('keeps what is typed while a dialog saves out of the conversation behind it', async () => {
   const { page } = gallery;
   await page.click(row('cache'), { button: 'right' });

@@ -95,8 +95,8 @@ export interface ArchiveDialogProps {
 }
 
 /**
- * Asks before running sessions are archived: they are stopped first, so that nothing goes on out of
- * sight.
+ * Asks before running sessions are archived: they are stopped, so that nothing goes on out of sight.
+ * Archived ones begin nothing, not even when they hear that one they have waited for was stopped.
  */
 export function ArchiveDialog({
   title,
@@ -112,8 +112,8 @@ export function ArchiveDialog({
       busyAction={t('nav.archiveRunningConfirm')}
       onClose={onClose}
       onConfirm={async () => {
-        await stopSessions(runningSessionIds);
         await onArchive();
+        await stopSessions(runningSessionIds);
       }}
     >
       <p>
