@@ -288,6 +288,35 @@ describe('the queue', () => {
     expect(await store.list()).toEqual([]);
   });
 
+  it.each([
+    ['only that is left', [], ['go on', 'report', 'more']],
+    ['prompts of their own wait, too', ['mine'], ['go on']],
+  ])(
+    'follows the user after a restart with what other sessions have sent, if %s',
+    async (...row) => {
+      const [, own, expected] = row;
+      const store = memoryStore();
+      const before = setUp(store);
+      await before.push('now');
+      await before.push('report', { messageId: 'm' });
+      for (const text of own) await before.push(text);
+
+      const { engine, push, end, delivered } = setUp(store);
+      await engine.start();
+      engine.leaveToUser('s');
+      engine.kick('s');
+      await engine.startTurn(USER, {
+        sessionId: 's',
+        admission: 'reject_if_busy',
+        input: { text: 'go on' },
+        context: { requestId: 'r' },
+      });
+      await push('more');
+      for (let turn = 0; turn < 4; turn += 1) await end();
+      expect(delivered).toEqual(expected);
+    },
+  );
+
   it('goes on by itself once nothing is left of what an earlier run has queued', async () => {
     const store = memoryStore();
     const before = setUp(store);

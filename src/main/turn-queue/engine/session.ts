@@ -188,8 +188,8 @@ export class HostedSession {
       }
       this.turns.add(turn.id, turn);
       this.turns.remember(request, turn);
-      if (isOfUser && (this.#leftToUser || summary.isArchived)) {
-        this.#leftToUser = undefined;
+      if (isOfUser && (this.#leftToUser || this.#hold === 'resting' || summary.isArchived)) {
+        this.#followUser(turn);
         void this.deliverNext();
       }
       return turn;
@@ -342,7 +342,7 @@ export class HostedSession {
     this.#active = turn;
     this.turns.add(runtimeId, turn);
     // Somebody has asked for another answer, or approved a plan.
-    this.#leftToUser = undefined;
+    this.#followUser();
     this.#goOn();
     this.events.publish('turn.started', { turn: this.view(turn) });
   }
@@ -365,6 +365,16 @@ export class HostedSession {
     const result = this.#line.then(step);
     this.#line = result.catch(() => {});
     return result;
+  }
+
+  /**
+   * The user goes on here, and what other sessions have sent follows, also that of an earlier run. What
+   * they have queued themselves before this `turn` may still have to be looked at.
+   */
+  #followUser(turn?: AdmittedTurn): void {
+    this.#leftToUser = undefined;
+    const isOwn = (queued: AdmittedTurn) => queued !== turn && !queued.input.sessionMessageId;
+    if (this.#hold === 'resting' && !this.#queue.all.some(isOwn)) this.#hold = undefined;
   }
 
   #isLeftToUser({ input, priority }: AdmittedTurn): boolean {
