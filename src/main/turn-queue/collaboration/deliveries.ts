@@ -27,11 +27,15 @@ export interface Delivery {
   messageId: string;
   status: CollaborationMessage['status'];
   turnId?: string;
+  /** For the agent that has sent it. */
+  note?: string;
 }
 
 type Cancellation = Parameters<HostMethods['session.collaboration.cancel']>[0];
 
 const MAX_ERROR_CHARACTERS = 2000;
+const LEFT_TO_USER =
+  'That session waits for its user: this begins once they go on there, or press "Send now".';
 const PLUGIN_AWAY = 'PLUGIN_UNAVAILABLE';
 
 const deliveryOf = ({ id, targetSessionId, status, turnId }: CollaborationMessage): Delivery => ({
@@ -100,10 +104,10 @@ export function createDeliveries(options: DeliveryOptions) {
       throw failure('HOST_UNAVAILABLE', 'The Agent runtime is unavailable');
     }
     const queue = bridge.queue.list(targetSessionId);
-    if (queue.some(({ sessionMessageId }) => sessionMessageId === id)) return false;
+    if (queue.some(({ sessionMessageId }) => sessionMessageId === id)) return undefined;
     await requirePlugin(host, pluginId);
     const requestId = `session-message:${id}`;
-    await bridge.agentHost.startTurn(DESKTOP_PRINCIPAL, {
+    const { turn } = await bridge.agentHost.startTurn(DESKTOP_PRINCIPAL, {
       sessionId: targetSessionId,
       admission: 'queue',
       idempotencyKey: requestId,
@@ -111,7 +115,7 @@ export function createDeliveries(options: DeliveryOptions) {
       permissionMode,
       context: { requestId },
     });
-    return true;
+    return turn;
   }
 
   async function recordFailure(host: HostClient, messageId: string, error: unknown) {
@@ -133,8 +137,8 @@ export function createDeliveries(options: DeliveryOptions) {
       checkCurrent(host, signal);
       message = await readMessage(host, messageId);
       checkCurrent(host, signal);
-      const isSent = message.status === 'queued' && (await startTurn(host, message));
-      if (!isSent) return deliveryOf(message);
+      const turn = message.status === 'queued' ? await startTurn(host, message) : undefined;
+      if (!turn) return deliveryOf(message);
       checkCurrent(host);
       const current = await readMessage(host, messageId);
       if (signal?.aborted) {
@@ -142,7 +146,8 @@ export function createDeliveries(options: DeliveryOptions) {
         await cancel({ sessionId, messageId, pluginId });
       }
       onChanged();
-      return deliveryOf(current);
+      const isLeft = bridge.agentHost.isLeftToUser(turn.id);
+      return { ...deliveryOf(current), ...(isLeft && { note: LEFT_TO_USER }) };
     } catch (error) {
       // The next run goes on where this one stops, and a notice waits for room in a full queue.
       const isPassing =

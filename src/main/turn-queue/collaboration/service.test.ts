@@ -17,6 +17,7 @@ function setUp() {
     isStored: true,
     hasAgent: true,
     hasPlugin: true,
+    isLeftToUser: false,
     pendingConfirmations: 1,
     stored: 'idle',
   };
@@ -69,11 +70,13 @@ function setUp() {
 
   const startTurn = vi.fn(async (_principal: unknown, request: { idempotencyKey?: string }) => {
     queued.push(String(request.idempotencyKey));
+    return { turn: { id: 'delivery' } };
   });
   const bridge = {
     agentHost: {
       startTurn,
       leaveToUser() {},
+      isLeftToUser: () => state.isLeftToUser,
       limitOf: (turnId: string) => (turnId === 'limited' ? 'ask' : undefined),
     },
     queue: { list: () => [], cancelSessionMessage: vi.fn(async () => true) },
@@ -174,6 +177,14 @@ describe('a delivery', () => {
       [{}, { permissionMode: undefined }],
       [{}, { permissionMode: 'ask' }],
     ]);
+  });
+
+  it('says why it begins nothing yet', async () => {
+    const { call, state } = setUp();
+    const send = () => call('send', { sessionId: 'b', content: 'Hello' });
+    expect(await send()).not.toHaveProperty('note');
+    state.isLeftToUser = true;
+    expect(await send()).toMatchObject({ note: expect.stringContaining('waits for its user') });
   });
 
   it('of a notice waits while the queue is full', async () => {

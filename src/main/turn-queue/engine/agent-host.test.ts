@@ -228,7 +228,8 @@ describe('the queue', () => {
     engine.leaveToUser('s');
     await end();
     await end();
-    await push('news', { messageId: 'n' });
+    const news = await push('news', { messageId: 'n' });
+    expect(engine.isLeftToUser(news.id)).toBe(true);
     expect([delivered, waiting()]).toEqual([
       ['now', 'mine'],
       ['report', 'news'],

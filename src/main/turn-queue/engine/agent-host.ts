@@ -153,6 +153,11 @@ export class AgentHost {
     return this.#turns.find(turnId)?.limit;
   }
 
+  /** Whether a turn that has come from another session had to be left to the user. */
+  isLeftToUser(turnId: string): boolean {
+    return this.#turns.find(turnId)?.isLeftToUser === true;
+  }
+
   /** The turns that wait, in the order of their delivery. */
   queueEntries(sessionId: string): QueueEntry[] {
     return this.#sessions.get(sessionId)?.entries() ?? [];

@@ -176,10 +176,10 @@ export class HostedSession {
           'ask',
       };
       const wait = () => this.#enqueue(turn, principal, request);
-      const mayBegin = isOfUser || !(summary.isArchived || this.#isLeftToUser(turn));
+      turn.isLeftToUser = !isOfUser && (summary.isArchived === true || this.#isLeftToUser(turn));
       // A queue that stands still keeps only those who join it.
       const isNext = mayWait ? this.#queue.length === 0 : !this.#due(summary);
-      if (mayBegin && isNext && !this.#isOccupied(summary)) {
+      if (!turn.isLeftToUser && isNext && !this.#isOccupied(summary)) {
         turn.started = this.#startAtOnce(turn, request, mayWait ? wait : undefined);
       } else if (mayWait) {
         await wait();

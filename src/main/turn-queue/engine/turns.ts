@@ -14,6 +14,8 @@ export interface HostedTurn extends Omit<RacpTurn, 'queuePosition'> {
   runtimeId?: string;
   /** Set on a turn that may do no more than this without asking, whatever its session may. */
   limit?: PermissionMode | undefined;
+  /** The message of another session that waits until the user goes on in its own. */
+  isLeftToUser?: boolean;
   /** Set on a turn that did not have to wait: done when the agent has taken it. */
   started?: Promise<void>;
 }
