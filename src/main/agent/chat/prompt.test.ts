@@ -191,6 +191,24 @@ it.each([
   expect(turns.steps).toContain('agent.prompt');
 });
 
+it('keeps what another session has sent, although its turn is stopped as it begins', async () => {
+  const turns = createTurns();
+  const sent = { id: 'm', targetSessionId: 's', status: 'queued', content: 'All is renamed.' };
+  Object.assign(turns.host.answers, {
+    'session.collaboration.message': { message: sent },
+    'session.beginTurn': async () => {
+      await turns.invoke('agentAbort', { sessionId: 's' });
+      return { turnId: 'turn-1' };
+    },
+  });
+  const delivery = turns.invoke('agentPrompt', { ...prompt, sessionMessageId: 'm' });
+  await expect(delivery).rejects.toMatchObject({ errorCode: 'TURN_ABORTED' });
+  expect(turns.detail('session.appendMessage')).toMatchObject({
+    message: { content: 'All is renamed.' },
+  });
+  expect(turns.steps).not.toContain('agent.prompt');
+});
+
 it('waits no longer for servers that start when it is stopped', async () => {
   const launch = vi.fn(() => new Promise<never>(() => {}));
   const turns = createTurns({ resolveAgentRuntimeLaunch: launch });

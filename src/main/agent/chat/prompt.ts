@@ -178,7 +178,8 @@ export function createPromptCommand(options: PromptCommandOptions, turns: TurnAb
 
       // The last words of the turn before this one may still be on their way.
       await persistenceOutbox.flush(backends.getHost);
-      assertWanted(turnId);
+      // What another session has sent stands in no field. It is kept, for the agent to read later.
+      if (!delivery) assertWanted(turnId);
       backends.getSidecar()?.setProjectInstructionRoot(sessionId, projectPath);
 
       const given: TranscriptMessage = {

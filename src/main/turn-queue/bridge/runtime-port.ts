@@ -57,8 +57,9 @@ export function createRuntimePort({
         });
         return { turnId };
       } catch (error) {
-        // A session that was taken meanwhile gets the message later.
-        if (input.sessionMessageId && stableCode(error) !== 'AGENT_BUSY') {
+        // A session that was taken or stopped meanwhile gets the message later, if that still waits.
+        const isPassing = ['AGENT_BUSY', 'TURN_ABORTED'].includes(stableCode(error) ?? '');
+        if (input.sessionMessageId && !isPassing) {
           await recordFailure(sessionId, input.sessionMessageId, error);
         }
         throw error;

@@ -149,12 +149,13 @@ export function createDeliveries(options: DeliveryOptions) {
       const isLeft = bridge.agentHost.isLeftToUser(turn.id);
       return { ...deliveryOf(current), ...(isLeft && { note: LEFT_TO_USER }) };
     } catch (error) {
-      // The next run goes on where this one stops, and a notice waits for room in a full queue.
+      // The next run goes on where this one stops, and a notice waits for room in a full queue, or until
+      // the user goes on who has stopped the session just then.
       const isPassing =
         isQuitting() ||
         backends.getHost() !== host ||
         codeOf(error) === PLUGIN_AWAY ||
-        (message?.kind === 'completion' && codeOf(error) === 'AGENT_BUSY');
+        (message?.kind === 'completion' && ['AGENT_BUSY', 'TURN_ABORTED'].includes(codeOf(error)));
       if (!isPassing) await recordFailure(host, messageId, error);
       throw error;
     }

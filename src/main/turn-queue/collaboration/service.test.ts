@@ -1,4 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
+import { CodedError } from '#shared/errors';
 import type { CollaborationMessage, HostClient } from '#shared/host';
 import { RacpError } from '#shared/racp';
 import { fakeBackends } from '#test/fake-host';
@@ -187,10 +188,13 @@ describe('a delivery', () => {
     expect(await send()).toMatchObject({ note: expect.stringContaining('waits for its user') });
   });
 
-  it('of a notice waits while the queue is full', async () => {
+  it.each([
+    ['the queue is full', new RacpError('AGENT_BUSY', 'the session queue is full')],
+    ['the user stops the session', new CodedError('TURN_ABORTED', 'The turn was stopped')],
+  ])('of a notice waits while %s', async (_, obstacle) => {
     const { service, startTurn, post, messages, queued } = setUp();
     post({ kind: 'completion' });
-    startTurn.mockRejectedValueOnce(new RacpError('AGENT_BUSY', 'the session queue is full'));
+    startTurn.mockRejectedValueOnce(obstacle);
     await service.drain();
     expect([messages[0]?.status, queued]).toEqual(['queued', []]);
     await service.drain();
