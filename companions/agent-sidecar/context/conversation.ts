@@ -22,7 +22,7 @@ export interface UserEntry {
   images?: ConversationImage[];
   /** Of what a turn begins with: the mode that holds from then on. */
   mode?: SessionMode;
-  /** It did not wait for the end of the work before it. */
+  /** See `TranscriptMessage`. */
   interrupts?: true;
   /** Work that was approved, handed to a subagent, or sent by the agent of another session. */
   kind?: ProposalKind | 'task' | 'sent';

@@ -24,7 +24,7 @@ export interface AgentPromptRequest {
   queuedId?: string;
   /** It was ready to wait: who asks for something else just now may not have seen it begin. */
   mayHaveWaited?: true;
-  /** The user has sent it at once, and the turn before it made room. */
+  /** See `TranscriptMessage`. */
   interrupts?: true;
 }
 

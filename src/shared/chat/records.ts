@@ -191,7 +191,7 @@ export interface TranscriptMessage {
   steering?: true;
   /** The prompt was sent to be planned, not done. */
   planning?: ProposalKind;
-  /** The prompt was sent at once: the work before it only made room. */
+  /** The work before it has ended early, only to make room. */
   interrupts?: true;
   revisionRootId?: string;
   revisionCount?: number;

@@ -180,23 +180,22 @@ describe('the queue', () => {
   });
 
   it.each([
-    ['has made room for it', 'completed', true],
-    ['was stopped', 'failed', undefined],
-  ] as const)(
-    'knows of a turn that is sent at once whether the one before it %s',
-    async (...row) => {
-      const [, status, interrupts] = row;
-      const { engine, options, push, end } = setUp();
-      await push('rename');
-      await push('tidy up');
-      const { id } = await push('and the changelog');
-      await engine.prioritizeTurn(USER, id);
-      await end(status);
-      await end();
-      const sent = options.runtime.prompt.mock.calls.map(([request]) => request.interrupts);
-      expect(sent).toEqual([undefined, interrupts, undefined]);
-    },
-  );
+    ['has made room', 'completed', false, true],
+    ['has made room for one that was removed', 'completed', true, true],
+    ['was stopped', 'failed', false, undefined],
+  ] as const)('tells a turn whether the one before it %s', async (...row) => {
+    const [, status, isRemoved, interrupts] = row;
+    const { engine, options, push, end } = setUp();
+    await push('rename');
+    await push('tidy up');
+    const { id } = await push('and the changelog');
+    await engine.prioritizeTurn(USER, id);
+    if (isRemoved) await engine.cancelTurn(USER, id);
+    await end(status);
+    await end();
+    const sent = options.runtime.prompt.mock.calls.map(([request]) => request.interrupts);
+    expect(sent.slice(0, 3)).toEqual([undefined, interrupts, ...(isRemoved ? [] : [undefined])]);
+  });
 
   it('takes eight turns', async () => {
     const { push, end } = setUp();

@@ -27,7 +27,7 @@ export interface PromptRequest extends Omit<TurnInput, 'text'> {
   queuedId?: string;
   /** True for a turn that was ready to wait, whether it had to or not. */
   mayHaveWaited?: true;
-  /** True when the turn before it has ended early to make room. */
+  /** See `TranscriptMessage`. */
   interrupts?: true;
   /** The permission mode with which the turn was admitted; it must not do more. */
   effectivePermissionMode: PermissionMode;

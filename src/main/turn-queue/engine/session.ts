@@ -30,6 +30,8 @@ interface AdmittedTurn extends HostedTurn {
   mayWait?: boolean;
   /** The user has written it in the archived session, where they go on. */
   isForArchived?: boolean;
+  /** The turn before it has ended early, only to make room. */
+  interrupts?: boolean;
   /** The turn could not start, and its text may or may not have reached the transcript. */
   isInDoubt?: boolean;
 }
@@ -63,8 +65,8 @@ export class HostedSession {
   #deliveries = 0;
   /** How many turns are just taking the place of earlier ones. */
   #replacements = 0;
-  /** How the last turn has ended. One that makes room for a turn at the front is "completed". */
-  #lastStatus?: RacpTurnEnd;
+  /** The turn that runs, or ran last, is to end early for another that was moved to the front. */
+  #makesRoom = false;
   /** The last end that was told. It may come before the engine has learnt the turn's id. */
   #lastEnd?: { runtimeId: string; status: RacpTurnEnd; error?: RacpRemoteError };
   /** Turns that were refused, though the store may have taken them when its answer got lost. */
@@ -302,6 +304,7 @@ export class HostedSession {
       turn.priority = (await this.ports.queueStore.prioritize(turnId)) ?? nextPriority;
       this.#queue.remove(turn);
       this.#queue.insert(turn);
+      this.#makesRoom ||= this.isRunning;
       this.#queueChanged();
       this.resume();
     });
@@ -417,7 +420,7 @@ export class HostedSession {
    * is meant to start in any case.
    */
   #restAfter(status: RacpTurnEnd): void {
-    this.#lastStatus = status;
+    if (status !== 'completed') this.#makesRoom = false;
     // An agent that does not stop is ended, and a failure is the first that is told of it.
     if (status === 'interrupted' && this.#hold === 'unfinished') this.#hold = undefined;
     const next = this.#next;
@@ -472,13 +475,15 @@ export class HostedSession {
     this.#active = turn;
     turn.status = 'running';
     turn.startedAt = new Date().toISOString();
+    turn.interrupts = this.#makesRoom;
+    this.#makesRoom = false;
     const { turnId } = await this.ports.runtime.prompt({
       sessionId: this.id,
       content,
       ...input,
       ...(turn.isStored && { queuedId: turn.id }),
       ...(turn.mayWait && { mayHaveWaited: true }),
-      ...(turn.priority !== undefined && this.#lastStatus === 'completed' && { interrupts: true }),
+      ...(turn.interrupts && { interrupts: true }),
       effectivePermissionMode: turn.permissionMode,
     });
     turn.runtimeId = turnId;
@@ -493,6 +498,7 @@ export class HostedSession {
 
   #withdraw(turn: AdmittedTurn): void {
     this.#active = undefined;
+    this.#makesRoom ||= turn.interrupts === true;
     turn.status = 'queued';
     turn.startedAt = undefined;
   }
