@@ -24,6 +24,16 @@ it.each<{ name: string; value: unknown; expected?: unknown }>([
   { name: 'an object with the key that marks', value: { '\u0000': 'bytes', content: [undefined] } },
   { name: 'a key that is no ordinary one', value: JSON.parse('{"__proto__":{"a":1},"b":2}') },
   { name: 'an address, as JSON has it', value: { at: new URL('a:b') }, expected: { at: 'a:b' } },
+  {
+    name: 'an object that tells JSON of its copy',
+    value: {
+      a: 1,
+      toJSON: function own(this: object) {
+        return { ...this, b: 2 };
+      },
+    },
+    expected: { a: 1, b: 2 },
+  },
   { name: 'an instance, as its own fields', value: new Point(), expected: { x: 1 } },
   {
     name: 'an error, as name and message',

@@ -69,7 +69,7 @@ export function createCopies(): Copies {
     encode(value, numberOf) {
       const above = new Set<unknown>();
       const wrap = (kind: string, content?: unknown) => ({ [MARK]: kind, content });
-      const convert = (current: unknown): unknown => {
+      const convert = (current: unknown, isTold = false): unknown => {
         if (current === undefined) return wrap('undefined');
         if (typeof current === 'number' && !Number.isFinite(current)) {
           return wrap('number', String(current));
@@ -86,11 +86,12 @@ export function createCopies(): Copies {
         if (kindOf(current) === '[object Date]') return wrap('date', String(Number(current)));
         if (above.has(current)) return undefined;
         above.add(current);
-        const told =
-          'toJSON' in current && typeof current.toJSON === 'function' ? current.toJSON() : current;
+        // As in JSON, what it answers isn't asked again: that may be its copy.
+        const { toJSON } = current as { toJSON?: unknown };
+        const told = typeof toJSON === 'function' && !isTold ? toJSON.call(current) : current;
         let copy: unknown;
-        if (told !== current) copy = convert(told);
-        else if (isArray(current)) copy = current.map(convert);
+        if (told !== current) copy = convert(told, true);
+        else if (isArray(current)) copy = current.map((item) => convert(item));
         else {
           const fields = entries(current).filter(([, field]) => field !== undefined);
           if (kindOf(current) === '[object Error]') {
