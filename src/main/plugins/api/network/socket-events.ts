@@ -23,7 +23,8 @@ export function createSocketEvents(
   run: LoadedPlugin,
   onChange: (size: number) => void,
 ): SocketEvents {
-  const waiting: { event: PluginEvent; facts: object; size: number }[] = [];
+  // In a long list, to take the first one out would take longer than to tell it.
+  const waiting = new Set<{ event: PluginEvent; facts: object; size: number }>();
   let total = 0;
 
   function count(size: number): void {
@@ -32,11 +33,11 @@ export function createSocketEvents(
   }
 
   async function tellAll(): Promise<void> {
-    for (let next = waiting[0]; next; next = waiting[0]) {
+    for (const next of waiting) {
       while (run.unread > MAX_UNREAD) await sleep(LOOK_AGAIN_MS, undefined, { signal: run.ended });
       run.tell(next.event, next.facts);
-      waiting.shift();
       count(-next.size);
+      waiting.delete(next);
     }
   }
 
@@ -45,7 +46,7 @@ export function createSocketEvents(
       const size = dataSize + EVENT_SIZE;
       count(size);
       // Nobody is left to be told once the plugin has ended.
-      if (waiting.push({ event, facts, size }) === 1) tellAll().catch(() => {});
+      if (waiting.add({ event, facts, size }).size === 1) tellAll().catch(() => {});
     },
     get size() {
       return total;
