@@ -1,7 +1,7 @@
 import type { SpeechHttpCall } from '#main/contributions';
 import { readBytes, readText } from '#main/core';
 import { CodedError, messageOf } from '#shared/errors';
-import { joinedText, record, stringOf, trimmed } from '#shared/values';
+import { record, stringOf, trimmed } from '#shared/values';
 import { mimeFor, UNKNOWN_TYPE } from './audio-types.ts';
 import { invalid, wrongAnswer } from './failures.ts';
 import type { SpeechAudio, SpeechEndpoint, SpeechJob, SpeechResult } from './jobs.ts';
@@ -47,7 +47,7 @@ function readPath(value: unknown, path: string): unknown {
 
 /** Members of a plugin's object that are texts. */
 const textsOf = (value: unknown): [string, string][] =>
-  Object.entries(record(value) ?? {}).map(([name, text]) => [name, joinedText(text)]);
+  Object.entries(record(value) ?? {}).map(([name, text]) => [name, stringOf(text)]);
 
 function formOf(body: Record<string, unknown>, audio: SpeechAudio | undefined): FormData {
   const form = new FormData();

@@ -35,15 +35,15 @@ export const optionalText = (value: unknown): string | undefined =>
 export const filledText = (value: unknown): string | undefined => optionalText(value) || undefined;
 
 /**
- * A text, number or the like as `String` writes it; another text for anything else. Strangers put a
- * thousand lists into each other, and `String` copies all that is in them once for each.
+ * A text, number or the like as `String` writes it, and a list of them; another text for anything else.
+ * Strangers put a thousand lists into each other, and `String` copies all that is in them once for each.
  */
-export const stringOf = (value: unknown, otherwise = ''): string =>
-  typeof value === 'object' || value === undefined ? otherwise : String(value);
-
-/** `stringOf` for what may also be a list of such values. They stand with commas between them. */
-export const joinedText = (value: unknown): string =>
-  (Array.isArray(value) ? value : [value]).map((one) => stringOf(one)).join();
+export function stringOf(value: unknown, otherwise = ''): string {
+  if (Array.isArray(value)) {
+    return value.map((member) => (Array.isArray(member) ? '' : stringOf(member))).join();
+  }
+  return typeof value === 'object' || value === undefined ? otherwise : String(value);
+}
 
 /** The trimmed text, or nothing for a blank one and for anything that is no text. */
 export function trimmed(value: unknown): string | undefined {

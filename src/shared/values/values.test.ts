@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { cutText, joinedText, readableJson, stringOf } from './index.ts';
+import { cutText, readableJson, stringOf } from './index.ts';
 
 test.each([
   ['abc', 3, 'abc', 'abc'],
@@ -20,9 +20,9 @@ test('makes texts of plain values, and none of lists that stand in a thousand ot
     '-',
     '-',
   ]);
-  expect(joinedText(['a', 1])).toBe('a,1');
+  expect(stringOf(['a', 1, null])).toBe('a,1,');
   const deep = JSON.parse(`${'["",'.repeat(1000)}${Array(1e5).fill(0)}${']'.repeat(1000)}`);
-  expect(stringOf(deep) + joinedText([deep])).toBe('');
+  expect(stringOf(deep)).toBe(',');
   expect(readableJson(deep).length).toBeLessThan(3e5);
   expect(readableJson({ a: [1] })).toBe('{\n  "a": [\n    1\n  ]\n}');
 });

@@ -1,6 +1,6 @@
 import { loggableUrl } from '#shared/network';
 import { isNetSocketUrlAllowed, isNetUrlAllowed, parseNetDomains } from '#shared/plugins';
-import { joinedText, record } from '#shared/values';
+import { record, stringOf } from '#shared/values';
 import type { LoadedPlugin } from '../../process/loaded-plugin.ts';
 import { denied } from '../api-error.ts';
 import type { HostCall } from '../handler.ts';
@@ -33,7 +33,7 @@ export function assertEgress(
 export function headersOf(given: unknown): Headers {
   const headers = new Headers();
   for (const [name, value] of Object.entries(record(given) ?? {})) {
-    if (value !== undefined && value !== null) headers.append(name, joinedText(value));
+    if (value !== undefined && value !== null) headers.append(name, stringOf(value));
   }
   headers.delete('host');
   return headers;
