@@ -3,6 +3,7 @@ import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { createPluginBench, type PluginBench } from '#test/plugin';
+import { createSocketEvents } from '../../src/main/plugins/api/network/socket-events.ts';
 
 let bench: PluginBench;
 const start = (...options: Parameters<typeof createPluginBench>) => {
@@ -164,6 +165,22 @@ it('hears of a message on the bus that comes with the answer to its subscription
     await subscribing;
     if (await heard !== 'high') throw new Error('something else');`;
   await load('a.one', { permissions: ['bus.subscribe'], onLoad });
+});
+
+it('lets a plugin answer that is slow with what its web socket brings', async () => {
+  const { load, runtime, tool } = start();
+  const onLoad = `
+    let heard = 0;
+    wexa.events.on('net:websocket:message', () => {
+      heard += 1;
+      for (const end = performance.now() + 0.5; performance.now() < end; );
+    });
+    await wexa.agent.registerTool({ name: 'heard', execute: () => heard });`;
+  await load('a.slow', { permissions: ['agent.tool.register'], onLoad });
+  const run = runtime.getLoaded('a.slow');
+  const events = run && createSocketEvents(run, () => {});
+  for (let n = 0; n < 20_000; n += 1) events?.tell('net:websocket:message', { data: `${n}` });
+  expect(await tool('plugin_a_slow_heard')).toBeLessThan(7000);
 });
 
 it('runs resident services, also after a crash, until the plugin is ended', async () => {

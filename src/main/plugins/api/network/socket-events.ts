@@ -4,8 +4,11 @@ import type { LoadedPlugin } from '../../process/loaded-plugin.ts';
 
 /** What an event takes beside its data, in bytes. */
 const EVENT_SIZE = 256;
-/** So much may be on its way at once. What the plugin asks for meanwhile has to wait behind it. */
-const MAX_UNREAD = 1024 * 1024;
+/**
+ * So much may be on its way at once. All else waits behind it, which may be hundreds of short messages: a
+ * plugin that takes its time for each would seem to hang.
+ */
+const MAX_UNREAD = 64 * 1024;
 const LOOK_AGAIN_MS = 5;
 
 /**
