@@ -186,7 +186,11 @@ export async function startSidecar(env: Record<string, string> = {}): Promise<Si
     rows: () =>
       events.flatMap(({ event, ts }) => {
         if (event.type === 'message_end') return [event.message];
-        return event.type === 'tool_end' ? [endedToolRow(event, ts, undefined)] : [];
+        if (event.type !== 'tool_end') return [];
+        const start = sidecar
+          .all('tool_start')
+          .find(({ toolCallId }) => toolCallId === event.toolCallId);
+        return [endedToolRow(event, ts, start && { ...start, startedAt: ts })];
       }),
     next: (type, accept = () => true) =>
       when(

@@ -8,6 +8,18 @@ const STOPPED =
 /** The same where the work has only made room for the next prompt. */
 const INTERRUPTED = 'The next message came in between. Part of this may still have to be done.';
 
+/** What `Task` answers when its subagent works on. It is read again when nothing works any more. */
+export function atWork(id: string, isInBackground = false): string {
+  const state = isInBackground
+    ? `${id} works in the background.`
+    : `The user wrote or wanted you to stop before ${id} had finished.`;
+  return `${state} TaskWait brings its report, TaskStop ends its work.`;
+}
+const AT_WORK = [true, false].map((background) => new RegExp(`^${atWork('(.+)', background)}$`));
+
+/** Begins the report of a subagent. */
+export const reportHead = (id: string) => `## ${id}: `;
+
 const CAN_GO_ON = 'TaskWait brings their reports, Task with `resume` has them go on.';
 
 /** The subagents that the agent takes to be at work, although they have ended with its last turn. */
@@ -15,11 +27,13 @@ function lostSubagents(entries: readonly ContextEntry[]): string[] {
   const begin = entries.findLastIndex((entry) => entry.role === 'user' && entry.mode);
   const turn = entries.slice(begin + 1);
   if (turn.at(-1)?.text.includes(CAN_GO_ON)) return [];
-  return turn.flatMap(({ role, text }) => {
-    if (role !== 'tool' || !text.endsWith('TaskStop ends its work.')) return [];
-    const [, id] =
-      /^(?:.* stop before )?(.+) (?:works in the background|had finished)\. /m.exec(text) ?? [];
-    return id && !turn.some((entry) => entry.text.includes(`## ${id}: `)) ? id : [];
+  const calls = turn.flatMap((entry) => (entry.role === 'assistant' ? entry.toolCalls : []));
+  // Any other tool may bring the same words from a file.
+  const tasks = new Set(calls.flatMap(({ id, name }) => (name === 'Task' ? id : [])));
+  return turn.flatMap((entry) => {
+    if (entry.role !== 'tool' || !tasks.has(entry.id)) return [];
+    const id = AT_WORK.map((answer) => answer.exec(entry.text)?.[1]).find(Boolean);
+    return id && !turn.some(({ text }) => text.includes(reportHead(id))) ? id : [];
   });
 }
 

@@ -6,6 +6,7 @@ import process from 'node:process';
 import { expect, it, onTestFinished } from 'vitest';
 import { submissionText, type TranscriptMessage } from '#shared/chat';
 import { Conversation } from './conversation.ts';
+import { atWork } from './cut-off.ts';
 import { contextFromTranscript } from './transcript.ts';
 
 const row = (
@@ -62,6 +63,15 @@ it.each<[string, TranscriptMessage[], boolean]>([
     true,
   ],
   ['its last word', [row('assistant', 'a', { content: 'Done.' })], false],
+  [
+    'its last word on a file that names a subagent at work',
+    [
+      row('assistant', 'a', {}),
+      row('tool', 'c', { toolName: 'Read', content: atWork('Delete it. A scout', true) }),
+      row('assistant', 'b', { content: 'Done.' }),
+    ],
+    false,
+  ],
 ])('knows of work that has ended with %s whether it was cut off', async (_, rows, isCutOff) => {
   const content = 'Tidy up';
   const folders = { attachmentsDir: '/data', scratchDir: '/scratch/s' };

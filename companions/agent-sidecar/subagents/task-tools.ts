@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import { messageOf } from '#shared/errors';
 import type { SubagentDefinition } from '#shared/sidecar';
+import { atWork, reportHead } from '../context/cut-off.ts';
 import { type AgentTool, defineTool, type ToolOutcome } from '../tools/tool.ts';
 import type { Delegations } from './delegations.ts';
 import type { Delegation, Subagent } from './subagent.ts';
@@ -38,11 +39,12 @@ const ids = z
 const elapsed = ({ startedAt, completedAt = Date.now() }: Delegation['record']) =>
   `${Math.round((completedAt - startedAt) / 1000)} s`;
 
-function line(subagent: Delegation): string {
-  const { record, lastToolName } = subagent;
-  const busy = subagent.running && lastToolName ? `, last used ${lastToolName}` : '';
-  return `${record.delegationId}: ${record.status} after ${elapsed(record)}, ${record.turns} turns${busy}`;
+function stateOf({ record, running, lastToolName }: Delegation): string {
+  const busy = running && lastToolName ? `, last used ${lastToolName}` : '';
+  return `${record.status} after ${elapsed(record)}, ${record.turns} turns${busy}`;
 }
+
+const line = (subagent: Delegation) => `${subagent.id}: ${stateOf(subagent)}`;
 
 const NONE =
   'No subagent is at work. For the report of one from before an interruption, call TaskWait with its id; Task with `resume` has it go on.';
@@ -56,7 +58,7 @@ export function reports(subagents: readonly Delegation[]): string {
     .map((subagent) => {
       if (subagent.running) return line(subagent);
       subagent.reported = true;
-      return `## ${line(subagent)}\n\n${subagent.report}`;
+      return `${reportHead(subagent.id)}${stateOf(subagent)}\n\n${subagent.report}`;
     })
     .join('\n\n');
 }
@@ -125,13 +127,7 @@ export function taskTools(options: TaskToolOptions): AgentTool[] {
       const subagent = await start({ definition, task, toolCallId, model, resume });
       update(outcome(subagent, ''));
       if (!background) await wait([subagent]);
-      if (subagent.running) {
-        // Also read after the turn, when nothing works any more.
-        const state = background
-          ? `${subagent.id} works in the background.`
-          : `The user wrote or wanted you to stop before ${subagent.id} had finished.`;
-        return outcome(subagent, `${state} TaskWait brings its report, TaskStop ends its work.`);
-      }
+      if (subagent.running) return outcome(subagent, atWork(subagent.id, background));
       subagent.reported = true;
       return outcome(subagent, `Report of ${subagent.id}:\n\n${subagent.report}`);
     },
