@@ -184,6 +184,17 @@ it('stops the next prompt with the same button, and sends nothing that it has gi
   await expectPlaces({ squall: ['written'] });
 });
 
+it('queues by its button what a stop has given back, once somebody turns to that', async () => {
+  await newTask();
+  await prompt('fail 99 times with 429, then say drizzle');
+  await prompt('be slow for 300 seconds');
+  await press('.stop-btn');
+  await see('.assistant-turn-fragment', 'This');
+  await press('.composer-input', 'drizzle');
+  await press('.send-btn');
+  await expectPlaces({ drizzle: ['queued'] });
+});
+
 it('tells the second of two equal prompts from the first when the page is lost', async () => {
   await beginLongTurn();
   await prompt('say surf');

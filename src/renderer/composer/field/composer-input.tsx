@@ -11,7 +11,7 @@ import {
 } from 'react';
 import { focusComposer } from '#renderer/commands';
 import { ContextMenu, joinClassNames } from '#renderer/kit';
-import { useAppStore } from '#renderer/store';
+import { takeUpDraft, useAppStore } from '#renderer/store';
 import { pasteIntoDraft } from '../attachments/attach.ts';
 import { AutocompleteList, optionId } from '../completion/autocomplete-list.tsx';
 import {
@@ -134,6 +134,7 @@ export function ComposerInput(props: ComposerInputProps) {
           autoCapitalize="off"
           translate="no"
           onKeyDown={handleKey}
+          onClick={() => takeUpDraft(draftKey)}
           onPaste={(event) => !inputBlocked && pasteIntoDraft(draftKey, event.nativeEvent)}
           onContextMenu={onContextMenu}
           onFocus={() => setFocused(true)}

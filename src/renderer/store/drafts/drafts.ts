@@ -51,6 +51,11 @@ export function isJustReturned(key: string): boolean {
   return returnedAt !== undefined && Math.abs(Date.now() - returnedAt) < JUST_STOPPED_MS;
 }
 
+/** Somebody turns to a draft. One that was put back by a stop is theirs again, to be sent as it is. */
+export function takeUpDraft(key: string): void {
+  if (getDraft(key).returnedAt !== undefined) changeDraft(key, { returnedAt: undefined });
+}
+
 export function deleteDraft(key: string): void {
   const { [key]: gone, ...left } = useDrafts.getState();
   if (gone) useDrafts.setState(left, true);

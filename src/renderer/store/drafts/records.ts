@@ -21,7 +21,7 @@ export interface ComposerDraft extends DraftText {
   caret?: number;
   /** The project that it was written in: paths may lie within it. */
   workspacePath?: string;
-  /** The last stop, when all that stands there was put back by stops and nobody has changed it. */
+  /** The last stop, when all that stands there was put back by stops and nobody has touched it. */
   returnedAt?: number | undefined;
   /** Set on a prompt that has left its field. */
   sent?: SentTo;
