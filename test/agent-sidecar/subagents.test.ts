@@ -281,7 +281,7 @@ describe('a subagent in the background when the next prompt is to begin', () => 
       [callsTools({ name: 'Bash' })],
     );
     await go(renames);
-    expect(await sidecar.ended()).toEqual({ type: 'agent_end' });
+    return (await sidecar.ended()).type;
   };
   const read = () => sidecar.model.calls.at(-1)?.body.messages.map(({ content }) => content) ?? [];
 
@@ -292,7 +292,7 @@ describe('a subagent in the background when the next prompt is to begin', () => 
       await sidecar.stop();
       sidecar = hasty;
     });
-    await begin(() => 'Renamed');
+    expect(await begin(() => 'Renamed')).toBe('agent_end');
     expect(JSON.stringify(sidecar.all('tool_end'))).toContain('Renamed');
 
     sidecar.model.script(says('It goes on.'), says('Bye.'));
@@ -318,7 +318,19 @@ describe('a subagent in the background when the next prompt is to begin', () => 
   });
 
   it('is ended when it hangs', async () => {
-    await begin(() => new Promise(() => {}));
+    expect(await begin(() => new Promise(() => {}))).toBe('agent_end');
     expect(details()).toMatchObject([{ status: 'running' }]);
+  });
+
+  it('can still be stopped, and the turn with it', async () => {
+    const isLast = () =>
+      sidecar.events.filter(({ event, parentToolCallId }) => {
+        return event.type === 'turn_end' && !parentToolCallId;
+      }).length === 2;
+    const end = await begin(async () => {
+      await sidecar.next('turn_end', isLast);
+      await sidecar.call('agent.abort', { sessionId: 's' });
+    });
+    expect(end).toBe('error');
   });
 });

@@ -105,7 +105,7 @@ export class Turn {
     try {
       await this.work();
     } catch (error) {
-      end = { type: 'error', error: appErrorOf(this.aborted ? STOPPED : error) };
+      end = { type: 'error', error: appErrorOf(error) };
       // A failure before the agent's first event still gets a reply in the transcript.
       if (!this.aborted && !this.begun) {
         const message = new ReplyMessage(events, this.request.params.provider);
@@ -116,6 +116,8 @@ export class Turn {
     // Messages that were taken in but never read still belong to the conversation.
     hearUser(this.inbox, this.conversation, events);
     await this.request.delegations.endTurn({ pause: this.stopping.signal.aborted });
+    // Also while the subagents came to their pause.
+    if (this.aborted) end = { type: 'error', error: appErrorOf(STOPPED) };
     events.emit(end);
   }
 
