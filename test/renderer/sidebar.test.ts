@@ -228,22 +228,26 @@ it('selects by keyboard, and leaves the keyboard in the list when rows go', asyn
   expect(await gallery.page.$(row('cache'))).toBeNull();
 });
 
-it('archives what runs before it is stopped, so that nothing begins because of that', async () => {
+it('archives what runs before it is stopped, and stops it for sure when asked again', async () => {
   const { page } = gallery;
-  const stop = await page.evaluateHandle((channel) => {
+  const stops = await page.evaluateHandle((channel) => {
     const bridge = (globalThis as unknown as { wexaDesktop: { invoke: unknown } }).wexaDesktop;
-    const preferences = new Promise((resolve) => {
-      bridge.invoke = async (asked: string) => {
-        if (asked === channel) resolve(localStorage.getItem('wexa.desktop.sidebarPreferences'));
-        return { ok: true, data: {} };
-      };
-    });
-    return { preferences };
+    const seen: (string | null)[] = [];
+    bridge.invoke = async (asked: string) => {
+      if (asked !== channel) return { ok: true, data: {} };
+      // The first one fails.
+      if (seen.push(localStorage.getItem('wexa.desktop.sidebarPreferences')) === 1) throw 'lost';
+      return { ok: true, data: {} };
+    };
+    return seen;
   }, IPC.invoke.agentAbort);
   await page.click(row('times'), { button: 'right' });
   await page.locator('[data-action="toggle-session-archive"]').click();
   await page.locator('.dialog .btn-primary').click();
-  const preferences = await stop.evaluate((heard) => heard.preferences);
+  await page.waitForFunction((seen) => seen.length === 1, {}, stops);
+  await page.locator('.dialog .btn-primary').click();
+  await page.waitForFunction((seen) => seen.length === 2, {}, stops);
+  const [preferences] = await stops.jsonValue();
   expect(JSON.parse(String(preferences)).sessionMeta).toMatchObject({ times: { archived: true } });
 });
 

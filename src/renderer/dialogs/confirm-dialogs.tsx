@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useTask } from '#renderer/commands';
 import { useTranslator } from '#renderer/foundation';
 import { Button, Dialog, DialogActions, StatusMark } from '#renderer/kit';
@@ -105,6 +105,8 @@ export function ArchiveDialog({
   onClose,
 }: ArchiveDialogProps) {
   const { t } = useTranslator();
+  // A session whose stop has failed no longer counts as running, and is to be stopped all the same.
+  const [toStop] = useState(runningSessionIds);
   return (
     <ConfirmDialog
       title={t('nav.archiveRunningTitle', { title })}
@@ -113,7 +115,7 @@ export function ArchiveDialog({
       onClose={onClose}
       onConfirm={async () => {
         await onArchive();
-        await stopSessions(runningSessionIds);
+        await stopSessions(toStop);
       }}
     >
       <p>
