@@ -357,12 +357,12 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     x('mousemove', '250', '230');
     x('type', 's');
     await eventually(async () => expect(await fields()).toEqual(['pages', 'view']));
-    // Here a menu of the window lies over the view.
+    // Here a menu of the window lies over the view. Its field has room for the text in any font.
     await window.page.evaluate(
-      `field.style.cssText = 'position: fixed; top: 110px; left: 110px'; field.blur()`,
+      `field.style.cssText = 'position: fixed; top: 110px; left: 110px; width: 180px'; field.blur()`,
     );
     view.setHoles([{ x: 110, y: 110, width: 200, height: 30 }]);
-    await type(' menu', window, '250', '205');
+    await type(' menu', window, '350', '205');
     await eventually(async () => expect(await fields()).toEqual(['pages menu', 'view']));
     // Who works in the view through the protocol takes no keys from the user.
     for (const press of ['mousePressed', 'mouseReleased']) {
