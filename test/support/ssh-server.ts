@@ -28,7 +28,7 @@ export function startSshServer(folder: string, port: number) {
       'UsePAM no',
       `PidFile ${join(folder, 'pid')}`,
       // The program is installed there, and not for the user of this machine.
-      `SetEnv HOME=${home} PATH=${dirname(process.execPath)}:/usr/bin:/bin`,
+      `SetEnv "HOME=${home}" "PATH=${dirname(process.execPath)}:/usr/bin:/bin"`,
     ].join('\n'),
   );
   if (process.getuid?.() === 0) mkdirSync('/run/sshd', { recursive: true });
