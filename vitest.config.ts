@@ -1,7 +1,15 @@
 import { defineConfig } from 'vitest/config';
 
-/** The user's own key store keeps nothing of what tests store, and their language changes no texts. */
-const env = { WEXA_DESKTOP_KEY_STORE: 'none', LC_ALL: 'C.UTF-8' };
+/**
+ * The user's own key store keeps nothing of what tests store, their language changes no texts, and
+ * Git neither signs nor runs hooks of theirs.
+ */
+const env = {
+  WEXA_DESKTOP_KEY_STORE: 'none',
+  LC_ALL: 'C.UTF-8',
+  GIT_CONFIG_GLOBAL: '/dev/null',
+  GIT_CONFIG_NOSYSTEM: '1',
+};
 
 /** For what never comes. On a busy machine, a whole story may take minutes. */
 const LIMIT_MS = 600_000;
