@@ -452,7 +452,8 @@ it('tells that a link leads nowhere', async () => {
   await eventually(() => expect(failed).toHaveBeenCalledOnce());
   expect(failed).toHaveBeenCalledWith({
     code: -2,
-    description: 'net::ERR_NAME_NOT_RESOLVED',
+    // The second is the reason on a machine without a network.
+    description: expect.stringMatching(/^net::ERR_(?:NAME_NOT_RESOLVED|INTERNET_DISCONNECTED)$/),
     url: 'https://nowhere.invalid/page',
     isMainFrame: true,
   });

@@ -91,7 +91,10 @@ export function describeDesktop(
     it('fails to load what is not there', async () => {
       const { page } = await open();
       await expect(page.loadFile(files.path('app/missing.html'))).rejects.toThrow();
-      await expect(page.load('https://nowhere.invalid/')).rejects.toThrow('ERR_NAME_NOT_RESOLVED');
+      // The second is the reason on a machine without a network.
+      await expect(page.load('https://nowhere.invalid/')).rejects.toThrow(
+        /ERR_(?:NAME_NOT_RESOLVED|INTERNET_DISCONNECTED)/,
+      );
     });
 
     it('moves and resizes, and remembers where it comes back to', async () => {
