@@ -59,12 +59,22 @@ it('sends and keeps what is written once the browser has closed its database, as
   const origin = await page.evaluate('location.origin');
   await page.debugger.attach();
   await page.debugger.send('Storage.clearDataForOrigin', { origin, storageTypes: 'indexeddb' });
-  await page.debugger.detach();
   await prompt('say all is well');
   await see('.assistant-turn-fragment', 'all is well');
   await type('.composer-input', 'and on it goes');
-  // The database is back after two seconds.
-  await new Promise((over) => setTimeout(over, 3000));
+  // The database is back after two seconds, and has the text when the disk has it.
+  const drafts = {
+    securityOrigin: origin,
+    databaseName: 'wexa.desktop.drafts',
+    objectStoreName: 'drafts',
+    skipCount: 0,
+    pageSize: 10,
+  };
+  await vi.waitFor(async () => {
+    const stored = await page.debugger.send('IndexedDB.requestData', drafts);
+    expect(JSON.stringify(stored)).toContain('and on it goes');
+  });
+  await page.debugger.detach();
   await losePage();
   await see('.composer-input', 'and on it goes');
   await page.evaluate(`document.execCommand('selectAll'), document.execCommand('delete')`);
@@ -163,7 +173,13 @@ it('has a prompt that was taken back from the queue when the page was lost', asy
 });
 
 it('has a message that was being rewritten when the page was lost', async () => {
-  await click('Edit and resend');
+  // Right after a stop, messages still change, and a press comes to nothing.
+  const editor = `document.querySelector('.message-editor')`;
+  const start = `document.querySelector('[aria-label="Edit and resend"]')`;
+  await vi.waitFor(async () => {
+    await page.evaluate(`if (!${editor}) ${start}?.click()`);
+    expect(await page.evaluate(`Boolean(${editor})`)).toBe(true);
+  });
   await type('.message-editor textarea', 'say harbour');
   await losePage();
   const written = `document.querySelector('.message-editor textarea')?.value`;

@@ -50,6 +50,8 @@ beforeAll(async () => {
 afterAll(() => gallery.close());
 beforeEach(async () => {
   await gallery.open('home');
+  // The notice about the account moves the field when it appears.
+  await gallery.page.waitForSelector('.account-guidance');
   await gallery.page.focus('.composer-input');
 });
 

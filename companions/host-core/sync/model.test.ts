@@ -11,7 +11,7 @@ it.each(['strict', 'appendOnly'] as const)(
     expect.assertions(0);
     for (let seed = first; seed <= last; seed += 1) await playOrShorten(seed, mode);
   },
-  process.env.SYNC_HISTORIES ? 3_600_000 : 120_000,
+  process.env.SYNC_HISTORIES ? 3_600_000 : undefined,
 );
 
 it('brings what lay in a damaged pack to the others all the same', async () => {
