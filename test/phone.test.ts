@@ -177,8 +177,11 @@ it('says that a plan waits at the desktop, and goes on once it is answered', asy
   const sessionId = await findSession();
   await phone.write('say too early');
   await phone.write('/status');
+  // The two answers come in any order.
   await eventually(async () =>
-    expect((await phone.answers()).at(-1)).toContain('Task: Waiting for desktop approval'),
+    expect((await phone.answers()).slice(-2).join()).toContain(
+      'Task: Waiting for desktop approval',
+    ),
   );
   const { plans } = await invokeInternal('plansPending', { sessionId });
   const [{ id: proposalId, turnId, toolCallId } = expect.fail('no plan waits')] = plans;
