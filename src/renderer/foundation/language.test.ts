@@ -21,7 +21,7 @@ it.each([
 function openTranslator() {
   const files: Partial<Record<LocaleId, object[]>> = {
     en: [],
-    de: [{ 'tray.quit': 'Beenden', 'updates.desc': 'Von {{downloadHost}} laden.' }],
+    de: [{ 'tray.quit': 'Beenden', 'updates.desc': 'Von {{websiteHost}} laden.' }],
     fr: [{ 'tray.quit': 'Quitter' }],
   };
   const loadTranslations = vi.fn(async (locale: LocaleId) => {
@@ -29,7 +29,7 @@ function openTranslator() {
     if (!texts) throw new Error('no such file');
     return texts;
   });
-  return createTranslator({ loadTranslations, always: { downloadHost: 'get.example' } });
+  return createTranslator({ loadTranslations, always: { websiteHost: 'get.example' } });
 }
 
 it('fetches the texts of a language when it is chosen, and shows English where it has none', async () => {

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react';
 import { isSupportedLocale, type LocaleId, resolveLocale } from '#shared/locales';
-import { MODEL_CATALOG_ORIGIN, TESSARY_DOWNLOAD_ORIGIN, TESSARY_ORIGIN } from '#shared/models';
+import { MODEL_CATALOG_ORIGIN, TESSARY_ORIGIN } from '#shared/models';
 import { windowBridge } from './bridge.ts';
 import { loadTranslations } from './translations.ts';
 import { createTranslator, type Translation } from './translator.ts';
@@ -33,7 +33,6 @@ export const translator = createTranslator({
   loadTranslations,
   always: {
     websiteHost: new URL(TESSARY_ORIGIN).host,
-    downloadHost: new URL(TESSARY_DOWNLOAD_ORIGIN).host,
     catalogDomain: new URL(MODEL_CATALOG_ORIGIN).host,
   },
 });

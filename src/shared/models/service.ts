@@ -21,8 +21,6 @@ export const TESSARY_ORIGIN = originOf(
     surroundings.process?.env?.TESSARY_SERVICE_URL ||
     'https://tessary.example',
 );
-/** The address that publishes new versions of the application. */
-export const TESSARY_DOWNLOAD_ORIGIN = 'https://download.tessary.example';
 /** The public catalogue of what models can do. */
 export const MODEL_CATALOG_ORIGIN = 'https://models.dev';
 export const TESSARY_BASE_URL = `${TESSARY_ORIGIN}/v1`;
