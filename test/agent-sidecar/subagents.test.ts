@@ -134,6 +134,7 @@ it.each([
         if (ran.length > 1) return 'Removed';
         const turn = { sessionId: 's', expectedTurnId: 'turn-1' };
         await sidecar.call('agent.steer', { ...turn, message, content, attachments: [] });
+        return undefined;
       },
     });
     const bash = (command: string) => callsTools({ name: 'Bash', args: { command } });

@@ -29,8 +29,8 @@ async function serveRepositories() {
     const path = join(folder, new URL(request.url ?? '', 'http://x').pathname);
     asked();
     if (path.includes('endless')) return;
-    if (path.includes('private')) return response.writeHead(401, WANTS_SIGN_IN).end();
-    if (existsSync(path)) response.end(readFileSync(path));
+    if (path.includes('private')) response.writeHead(401, WANTS_SIGN_IN).end();
+    else if (existsSync(path)) response.end(readFileSync(path));
     else response.writeHead(404).end();
   });
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));

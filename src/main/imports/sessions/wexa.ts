@@ -32,12 +32,13 @@ export function createWexaImporter({ home, toIso }: ImporterOptions): SessionImp
         return externalId ? undefined : 'enough';
       }
       if (entry.type === 'session_info') name = trimmed(entry.name) ?? name;
-      if (entry.type !== 'message') return;
+      if (entry.type !== 'message') return undefined;
       const message = record(entry.message);
       messageCount += 1;
       lastAt = entry.timestamp;
       if (message?.role === 'user') firstText ??= textOf(message.content);
       if (message?.role === 'assistant') model ??= trimmed(message.model);
+      return undefined;
     });
     if (!header || !externalId || messageCount === 0) return undefined;
     const createdAt = toIso(header.timestamp);

@@ -12,7 +12,7 @@ const topOf = (dock: Element) =>
 export function useComposerTravel(dock: RefObject<HTMLElement | null>, isHome: boolean): void {
   useLayoutEffect(() => {
     const element = dock.current;
-    if (!element) return;
+    if (!element) return undefined;
     if (isHome) {
       return () => {
         leftTop = topOf(element);
@@ -24,5 +24,6 @@ export function useComposerTravel(dock: RefObject<HTMLElement | null>, isHome: b
     // Another conversation appears at once, without the travel.
     const hasBegun = useAppStore.getState().messages.every(({ role }) => role === 'user');
     if (leftTop !== undefined && hasBegun) travelDown(element, topOf(element) - leftTop);
+    return undefined;
   }, [dock, isHome]);
 }

@@ -14,7 +14,8 @@ export function useDiskMoment(): number {
     return () => window.removeEventListener('focus', next);
   }, []);
   useEffect(() => {
-    if (isRunning) return () => setMoment((before) => before + 1);
+    if (!isRunning) return undefined;
+    return () => setMoment((before) => before + 1);
   }, [isRunning]);
   return moment;
 }
