@@ -3,13 +3,13 @@ import type { TranscriptMessage } from '#shared/chat';
 import { type JsonRecord, record, recordsOf, trimmed } from '#shared/values';
 import { filesByFolder, ofEach, readRecords } from './files.ts';
 import {
+  contentText,
   type ImportCandidate,
   type ImporterOptions,
   PendingCalls,
   type SessionImporter,
   safeId,
   spoken,
-  textOf,
   toolRow,
   truncateTitle,
 } from './importer.ts';
@@ -45,7 +45,7 @@ export function createClaudeCodeImporter({ home, toIso }: ImporterOptions): Sess
       first ??= entry;
       last = entry;
       messageCount += 1;
-      const text = textOf(line.message.content);
+      const text = contentText(line.message.content);
       if (line.role === 'assistant') model ??= trimmed(line.message.model);
       else if (text && !isSynthetic(text)) title ||= truncateTitle(text);
     });
@@ -79,7 +79,7 @@ export function createClaudeCodeImporter({ home, toIso }: ImporterOptions): Sess
         if (!line) return;
         const { content } = line.message;
         const createdAt = toIso(entry.timestamp);
-        const text = textOf(content);
+        const text = contentText(content);
         if (line.role === 'assistant') {
           if (text) messages.push(spoken('assistant', text, createdAt));
           for (const { type, id, name, input } of recordsOf(content)) {
@@ -96,7 +96,7 @@ export function createClaudeCodeImporter({ home, toIso }: ImporterOptions): Sess
               toolCallId,
               toolName: call?.name ?? 'tool',
               toolArgs: call?.args,
-              content: textOf(result.content),
+              content: contentText(result.content),
               isError: result.is_error === true,
               createdAt,
             }),

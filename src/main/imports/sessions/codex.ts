@@ -4,6 +4,7 @@ import type { TranscriptMessage } from '#shared/chat';
 import { type JsonRecord, record, trimmed } from '#shared/values';
 import { ofEach, parseLine, readLastLines, readRecords } from './files.ts';
 import {
+  contentText,
   type ImportCandidate,
   type ImporterOptions,
   PendingCalls,
@@ -11,7 +12,6 @@ import {
   type SessionImporter,
   safeId,
   spoken,
-  textOf,
   toolRow,
   truncateTitle,
 } from './importer.ts';
@@ -77,7 +77,7 @@ function applyCodexLine(summary: Summary, entry: JsonRecord): void {
   summary.itemCount += 1;
   summary.lastAt = timestamp ?? summary.lastAt;
   if (summary.firstUserText || item.type !== 'message' || item.role !== 'user') return;
-  const text = textOf(item.content, TEXT_TYPES);
+  const text = contentText(item.content, TEXT_TYPES);
   if (text && !isSynthetic(text)) summary.firstUserText = text;
 }
 
@@ -157,7 +157,7 @@ export function createCodexImporter({ home, toIso }: ImporterOptions): SessionIm
         const createdAt = toIso(entry.timestamp, candidate.createdAt);
         if (item.type === 'message') {
           const role = item.role === 'user' ? 'user' : 'assistant';
-          const text = textOf(item.content, TEXT_TYPES);
+          const text = contentText(item.content, TEXT_TYPES);
           if (!text || (role === 'user' && isSynthetic(text))) return;
           messages.push(spoken(role, text, createdAt));
         }

@@ -52,7 +52,7 @@ export function safeId(value: unknown): string | undefined {
 }
 
 /** The text of a message's content: a text, or the text parts among its parts. */
-export function textOf(content: unknown, types: readonly string[] = ['text']): string {
+export function contentText(content: unknown, types: readonly string[] = ['text']): string {
   if (typeof content === 'string') return content;
   return recordsOf(content)
     .filter(({ type, text }) => types.includes(String(type)) && typeof text === 'string')

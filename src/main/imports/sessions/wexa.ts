@@ -3,6 +3,7 @@ import type { TranscriptMessage } from '#shared/chat';
 import { type JsonRecord, record, recordsOf, trimmed } from '#shared/values';
 import { filesByFolder, ofEach, readRecords } from './files.ts';
 import {
+  contentText,
   type ImportCandidate,
   type ImportedSession,
   type ImporterOptions,
@@ -10,7 +11,6 @@ import {
   type SessionImporter,
   safeId,
   spoken,
-  textOf,
   toolRow,
   truncateTitle,
 } from './importer.ts';
@@ -36,7 +36,7 @@ export function createWexaImporter({ home, toIso }: ImporterOptions): SessionImp
       const message = record(entry.message);
       messageCount += 1;
       lastAt = entry.timestamp;
-      if (message?.role === 'user') firstText ??= textOf(message.content);
+      if (message?.role === 'user') firstText ??= contentText(message.content);
       if (message?.role === 'assistant') model ??= trimmed(message.model);
       return undefined;
     });
@@ -72,7 +72,7 @@ export function createWexaImporter({ home, toIso }: ImporterOptions): SessionImp
         if (!message) return;
         const { role, content } = message;
         const createdAt = toIso(message.timestamp ?? entry.timestamp, candidate.createdAt);
-        const text = textOf(content);
+        const text = contentText(content);
         if ((role === 'user' || role === 'assistant') && text) {
           messages.push(spoken(role, text, createdAt));
         }
