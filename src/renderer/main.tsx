@@ -3,6 +3,7 @@ import { followUiLanguage, translator } from '#renderer/foundation';
 import {
   installDoubleClickGuard,
   installHeldEnterGuard,
+  installLinkAddresses,
   installScrollMarker,
   installUndoGuard,
 } from '#renderer/kit';
@@ -41,6 +42,7 @@ installScrollMarker(document);
 installUndoGuard();
 installHeldEnterGuard();
 installDoubleClickGuard();
+installLinkAddresses();
 
 const root = document.getElementById('root');
 if (!root) throw new Error('root element missing');

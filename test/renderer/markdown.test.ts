@@ -111,6 +111,37 @@ it('tells where a link leads that pretends to lead elsewhere', async () => {
   expect(await textOf('.ui-tooltip')).toBe('https://elsewhere.example/x');
 });
 
+it('has the address of a link ready for what is done with it, and none for the browser to show', async () => {
+  await read('[page](https://elsewhere.example/x)');
+  const { page } = gallery;
+  await page.evaluate(`{
+    const link = document.querySelector('.prose-chat a');
+    window.seen = {};
+    for (const type of ['focusin', 'mousemove', 'mousedown', 'click', 'auxclick', 'copy']) {
+      addEventListener(type, (event) => {
+        event.preventDefault();
+        seen[type] = URL.canParse(link.href) && link.href;
+      });
+    }
+  }`);
+  await page.keyboard.press('Tab');
+  await page.hover('.prose-chat a');
+  await page.keyboard.down('Control');
+  await page.click('.prose-chat a');
+  await page.keyboard.up('Control');
+  await page.click('.prose-chat a', { button: 'middle' });
+  await page.evaluate(`document.execCommand('selectAll'), document.execCommand('copy')`);
+  const address = 'https://elsewhere.example/x';
+  expect(await page.evaluate('seen')).toEqual({
+    focusin: false,
+    mousemove: false,
+    mousedown: address,
+    click: address,
+    auxclick: address,
+    copy: address,
+  });
+});
+
 it('copies the source of a formula that the selection cuts through, and leaves the selection', async () => {
   await read('It costs \\$5, so $a^2$ and\n\n$$\nb\n$$\n\nend');
   await gallery.page.waitForSelector('.katex-display');

@@ -2,6 +2,7 @@ import { type ComponentType, useEffect, useLayoutEffect, useState } from 'react'
 import { applyUiLanguage } from '#renderer/foundation';
 import {
   installHeldEnterGuard,
+  installLinkAddresses,
   installScrollMarker,
   SegmentedControl,
   SettingsMenuSelect,
@@ -59,6 +60,7 @@ export function Gallery() {
   useEffect(() => {
     document.body.dataset.galleryReady = '';
     installHeldEnterGuard();
+    installLinkAddresses();
     return installScrollMarker(document);
   }, []);
 

@@ -50,6 +50,7 @@ export {
 } from './key-value-rows.tsx';
 export { Badge, type BadgeProps, Chip, KeyCaps } from './labels.tsx';
 export { type LazyPart, lazyPart } from './lazy-part.ts';
+export { installLinkAddresses } from './link-addresses.ts';
 export { moveFocusByKey } from './list-keys.ts';
 export { ListPage } from './list-page.tsx';
 export { ProgressBar, RoutePending, Skeleton, Spinner } from './loading.tsx';
