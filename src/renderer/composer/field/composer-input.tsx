@@ -140,9 +140,7 @@ export function ComposerInput(props: ComposerInputProps) {
           onFocus={() => setFocused(true)}
           onBlur={() => setFocused(false)}
         />
-        <div className="composer-placeholder" aria-hidden="true">
-          {placeholderText}
-        </div>
+        <div className="composer-placeholder" aria-hidden="true" data-text={placeholderText} />
       </div>
       {inputAction}
       {autocomplete && (
