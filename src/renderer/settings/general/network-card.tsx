@@ -176,8 +176,8 @@ export function NetworkSettingsCard() {
           onChange={choose}
         />
       </SettingsRow>
-      {isCustom && <CustomProxyRows proxy={proxy} problem={problem} save={change} />}
       <RelaxedModeRow />
+      {isCustom && <CustomProxyRows proxy={proxy} problem={problem} save={change} />}
     </SettingsCard>
   );
 }
