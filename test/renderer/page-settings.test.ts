@@ -24,6 +24,11 @@ const MAIN_PROCESS = `
     '${IPC.invoke.mcpList}': () => ({ servers: [], statuses: [] }),
     '${IPC.invoke.subagentList}': () => ({ subagents: [] }),
     '${IPC.invoke.pluginScenicThemesDestinations}': () => scenicThemes,
+    '${IPC.invoke.projectGroupMemoryGet}': () => ({ memory: { entries: memory } }),
+    '${IPC.invoke.projectGroupMemorySave}': ({ entries }) => {
+      memory = entries;
+      return { memory: { entries } };
+    },
     '${IPC.invoke.projectGroupList}': () => ({
       groups: ['/p/bay', '/p/cove', '/p/dock', '/p/pier'].map((primaryPath) => ({
         id: primaryPath,
@@ -36,6 +41,7 @@ const MAIN_PROCESS = `
     }),
   };
   scenicThemes = [];
+  memory = [];
   listeners = {};
   wexaDesktop = {
     platform: 'linux',
@@ -174,4 +180,23 @@ it('goes along by keys with a project that is pinned', async () => {
   await page.keyboard.press('Enter');
   await page.waitForSelector('.projects-mark.is-pinned');
   await expect.poll(() => page.evaluate('document.activeElement.dataset.project')).toBe('/p/pier');
+});
+
+it('asks before it replaces what came into the memory of a project since its dialog was opened', async () => {
+  const { page } = gallery;
+  await openPane('Projects');
+  await page.locator('[data-project="/p/pier"]').click();
+  await page.locator('.projects-inspector [aria-haspopup="menu"]').click();
+  await page.locator('.menu-item::-p-text(Project memory)').click();
+  await page.locator('.dialog button::-p-text(Add memory)').click();
+  await page.locator('.dialog textarea').fill('Mine.');
+  const theirs = { id: 'theirs', title: '', content: 'Theirs.' };
+  await page.evaluate(`memory = [${JSON.stringify(theirs)}]`);
+  await page.locator('.dialog .btn-primary').click();
+  await page.locator('.dialog .btn::-p-text(Load that version)').wait();
+  expect(await page.evaluate('memory')).toEqual([theirs]);
+  await page.locator('.dialog .btn-primary').click();
+  await expect
+    .poll(() => page.evaluate('memory'))
+    .toEqual([expect.objectContaining({ content: 'Mine.' })]);
 });

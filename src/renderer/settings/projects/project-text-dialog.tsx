@@ -53,6 +53,8 @@ export function ProjectTextDialog<Text>(props: ProjectTextDialogProps<Text>) {
   const submit = () =>
     run(async () => {
       if (!isRead) return;
+      const present = await read();
+      if (!isSameData(present, stored)) return setStored(present);
       try {
         take(await save(text, stored));
         useAppStore.getState().showToast(t(texts.saved), { variant: 'success' });
