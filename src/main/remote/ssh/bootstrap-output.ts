@@ -69,6 +69,7 @@ export const redactBootstrapOutput = (text: string): string =>
 
 const REMOTE_STEP_MESSAGES: Partial<Record<string, string>> = {
   'missing-node': 'the remote machine has no Node.js; wexa-host needs Node.js 22 or newer',
+  'node-fails': 'the remote Node.js does not start; "node --version" says why there',
   'node-too-old': 'the remote Node.js is too old; wexa-host needs Node.js 22 or newer',
   'download-failed': 'the remote machine could not download the wexa-host bundle',
   'checksum-mismatch': 'the downloaded wexa-host bundle did not match the published SHA-256',

@@ -58,7 +58,7 @@ need() { command -v "$1" >/dev/null 2>&1 || die "missing-$1"; }
 [ -n "${'$'}{HOME:-}" ] || die no-home
 need node
 need tar
-major=$(node -p 'process.versions.node.split(".")[0]' 2>/dev/null) || major=0
+major=$(node -p 'process.versions.node.split(".")[0]') || die node-fails
 [ "$major" -ge "$MIN_NODE_MAJOR" ] 2>/dev/null || die node-too-old
 
 work="$HOME/.wexa-desktop/wexa-host/.bootstrap"

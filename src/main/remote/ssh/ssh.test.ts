@@ -94,7 +94,7 @@ it('finds the digest of an archive in the forms that there are', () => {
 });
 
 describe.runIf(process.platform === 'linux')('the script that installs the program', () => {
-  /** A machine with a Node.js of that version, and a program that does as the archive says. */
+  /** A machine with a Node.js of that version, where 0 is one that does not start, and a program that does as the archive says. */
   function run(
     name: string,
     { host, sha = '', node = 22 }: { host: string; sha?: string; node?: number },
@@ -112,7 +112,7 @@ describe.runIf(process.platform === 'linux')('the script that installs the progr
     spawnSync('tar', ['-czf', archive, '-C', home, 'bundle']);
     program(
       `${name}/bin/node`,
-      `[ "$1" = -p ] && { echo ${node}; exit; }; [ "$1" = --use-system-ca ] && shift; exec sh "$@"`,
+      `[ "$1" = -p ] && { echo ${node}; exit ${node ? 0 : 127}; }; [ "$1" = --use-system-ca ] && shift; exec sh "$@"`,
     );
     const script = buildBootstrapScript({
       version: '1',
@@ -149,6 +149,7 @@ describe.runIf(process.platform === 'linux')('the script that installs the progr
 
   it.runIf(existsSync('/usr/bin/curl')).each([
     ['node-too-old', { host: '', node: 21 }],
+    ['node-fails', { host: '', node: 0 }],
     ['checksum-mismatch', { host: '', sha: '0'.repeat(64) }],
     ['host-exited', { host: READY }],
     ['host-start-failed', { host: `echo 'WEXA_HOST_FAILED {}'; sleep 3` }],
