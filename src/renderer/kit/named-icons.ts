@@ -18,7 +18,6 @@ import {
   Code,
   Copy,
   CornerDownRight,
-  CornerUpRight,
   Cpu,
   Download,
   Ellipsis,
@@ -36,7 +35,6 @@ import {
   ListChecks,
   ListTree,
   Maximize2,
-  MessageCircle,
   Minus,
   PanelLeftClose,
   PanelLeftOpen,
@@ -107,7 +105,6 @@ export const PasteIcon = scaledIcon(Clipboard);
 export const PinIcon = scaledIcon(Pin);
 export const PlanIcon = scaledIcon(ListChecks);
 export const PluginIcon = scaledIcon(Puzzle);
-export const QuestionIcon = scaledIcon(MessageCircle);
 export const QueuedIcon = scaledIcon(CornerDownRight);
 export const QueuedNextIcon = scaledIcon(ArrowUpToLine);
 export const ReadIcon = scaledIcon(FileText);
@@ -120,7 +117,6 @@ export const SendIcon = scaledIcon(ArrowUp);
 export const ShieldIcon = scaledIcon(Shield);
 export const ShowIcon = scaledIcon(Eye);
 export const SortIcon = scaledIcon(ArrowDownUp);
-export const SteerIcon = scaledIcon(CornerUpRight);
 export const StepsIcon = scaledIcon(ListTree);
 export const SuccessIcon = scaledIcon(CircleCheck);
 export const ThinkingIcon = scaledIcon(Brain);
