@@ -212,7 +212,7 @@ export function createStore(
     agentsFolder,
     instructionsFile: options.instructionsFile ?? join(dataDir, 'AGENTS.md'),
     opening: () => sealer.opening(),
-    replaceFile: tools.replaceFile,
+    replaceUnchanged: tools.replaceUnchanged,
     proxyVariables: tools.proxyVariables,
     isProxyScripted: tools.isProxyScripted,
   });

@@ -13,7 +13,7 @@ import type { ProviderStore } from '../providers/providers.ts';
 import type { Secrets } from '../providers/secrets.ts';
 import type { ScheduledTasks } from '../scheduled/tasks.ts';
 import { accept, type TaskHandlers } from '../server/handlers.ts';
-import type { ReplaceFile } from '../tools/files/replace.ts';
+import type { ReplaceUnchanged } from '../tools/files/replace.ts';
 import { CATEGORIES } from './categories.ts';
 import { Connection } from './connection.ts';
 import { SyncEngine } from './engine.ts';
@@ -48,7 +48,7 @@ export interface SyncOptions extends WaysOptions {
   agentsFolder: string;
   /** The file with the user's instructions for all projects. */
   instructionsFile: string;
-  replaceFile: ReplaceFile;
+  replaceUnchanged: ReplaceUnchanged;
   opening(): Promise<void> | undefined;
 }
 
@@ -77,7 +77,7 @@ const password = z.string().max(2048);
 /** Keeps the user's configuration equal on several devices, through a folder that all of them reach. */
 export function createSync(core: Core, options: SyncOptions): Sync {
   const { database } = core;
-  const { secrets, groups, servers, agentsFolder, replaceFile } = options;
+  const { secrets, groups, servers, agentsFolder, replaceUnchanged } = options;
   const ids = createProjectIds(core, options);
   const memory = createMemory(database);
   const kept = createKeptSecrets(core, secrets);
@@ -95,7 +95,7 @@ export function createSync(core: Core, options: SyncOptions): Sync {
       folder: join(agentsFolder, `${kind}s`),
       ids,
       nameInFolder,
-      replaceFile,
+      replaceUnchanged,
     };
   };
   const things: AllThings = {
@@ -129,7 +129,7 @@ export function createSync(core: Core, options: SyncOptions): Sync {
       ids,
       groups,
       file: options.instructionsFile,
-      replaceFile,
+      replaceUnchanged,
     }),
     memory: memoryThings(core, ids),
     automation: automationThings(options.scheduled, ids),

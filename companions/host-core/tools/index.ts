@@ -13,7 +13,7 @@ import { createDrafts } from './files/drafts.ts';
 import { FileTurns } from './files/file-turns.ts';
 import { KnownFiles } from './files/known-files.ts';
 import { createRead } from './files/read.ts';
-import { createReplaceFile, type ReplaceFile } from './files/replace.ts';
+import { createReplaceUnchanged, type ReplaceUnchanged } from './files/replace.ts';
 import { createWrite } from './files/write.ts';
 import { PermissionGate } from './permission/gate.ts';
 import type { ToolPorts } from './ports.ts';
@@ -41,7 +41,7 @@ type ToolMethodNames =
 
 export interface ToolHandlers {
   handlers: TaskHandlers<ToolMethodNames>;
-  replaceFile: ReplaceFile;
+  replaceUnchanged: ReplaceUnchanged;
   /** The variables that lead programs through the present proxies. */
   proxyVariables(): Record<string, string>;
   /** Whether a script chooses the proxies instead: the desktop has to be asked about each address. */
@@ -67,8 +67,8 @@ export function createToolHandlers(ports: ToolPorts): ToolHandlers {
     ports;
   const turns = new FileTurns();
   const known = new KnownFiles();
-  const replaceFile = createReplaceFile(createDrafts(draftFolder));
-  const changeFile = createChangeFile({ turns, known, reviews, replaceFile });
+  const replaceUnchanged = createReplaceUnchanged(createDrafts(draftFolder));
+  const changeFile = createChangeFile({ turns, known, reviews, replaceUnchanged });
   const gate = new PermissionGate(ports);
   const desktop = new DesktopTools(notify);
   let proxy: Record<string, string> = {};
@@ -91,12 +91,12 @@ export function createToolHandlers(ports: ToolPorts): ToolHandlers {
   };
   const byName = new Map(Object.entries(tools));
   const calls = new ToolCalls({ findSession, runnerOf, gate, desktop, tools: byName });
-  const rollback = createRollback({ reviews, turns, replaceFile, fileChanges });
+  const rollback = createRollback({ reviews, turns, replaceUnchanged, fileChanges });
 
   const sessionFilter = z.object({ sessionId: z.string().optional() });
 
   return {
-    replaceFile,
+    replaceUnchanged,
     proxyVariables: () => proxy,
     isProxyScripted: () => isProxyScripted,
     handlers: {

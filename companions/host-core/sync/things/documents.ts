@@ -5,7 +5,7 @@ import { onceReleased } from '#shared/files';
 import type { ConfigSyncHindrance } from '#shared/host';
 import type { Choices } from '../../items/choices.ts';
 import type { Documents, ItemDocument } from '../../items/documents.ts';
-import { contentOf, type ReplaceFile } from '../../tools/files/replace.ts';
+import { contentOf, type ReplaceUnchanged } from '../../tools/files/replace.ts';
 import { isSame, type Members } from '../record.ts';
 import { chosenHere } from './chosen-here.ts';
 import { isOtherName, isSomethingAt, missingFrom, nameOfFolder, readShared } from './places.ts';
@@ -24,7 +24,7 @@ export interface DocumentThingsOptions {
   /** The tools of one that names none. They can do no harm. */
   usualTools: readonly string[];
   maxBytes: number;
-  replaceFile: ReplaceFile;
+  replaceUnchanged: ReplaceUnchanged;
   /** The document of one that is a folder. */
   nameInFolder?: string;
 }
@@ -45,7 +45,7 @@ const toolsIn = (text: unknown) =>
 /** Skills or subagents: the user's documents for all projects, with the Markdown beside them. */
 export function documentThings(options: DocumentThingsOptions): FiledThings {
   const { prefix, folder, documents, choices, ids, maxBytes, nameInFolder } = options;
-  const { toolsField, usualTools, replaceFile } = options;
+  const { toolsField, usualTools, replaceUnchanged } = options;
   const idOf = (key: string) => key.slice(prefix.length);
   const tools = HEAD + toolsField;
   const isFolder = ({ path }: ItemDocument) => basename(path) === nameInFolder;
@@ -98,7 +98,7 @@ export function documentThings(options: DocumentThingsOptions): FiledThings {
       const entry = await lstat(path).catch(() => undefined);
       if (entry?.isSymbolicLink()) await rm(path);
       const earlier = entry?.isFile() ? Buffer.from(String(before[member])) : null;
-      await replaceFile(path, earlier, Buffer.from(value));
+      await replaceUnchanged(path, earlier, Buffer.from(value));
     }
   }
 
@@ -133,7 +133,7 @@ export function documentThings(options: DocumentThingsOptions): FiledThings {
       );
       if (left) await rename(join(folder, left), own);
     }
-    await replaceFile(path, null, Buffer.from(text));
+    await replaceUnchanged(path, null, Buffer.from(text));
     return { id, path, text };
   }
 
@@ -196,7 +196,7 @@ export function documentThings(options: DocumentThingsOptions): FiledThings {
         if (Buffer.byteLength(text) > maxBytes) throw new Error(`longer than ${maxBytes} bytes`);
         if (known) {
           const path = await realpath(known.path);
-          await replaceFile(path, (await contentOf(path)) ?? null, Buffer.from(text));
+          await replaceUnchanged(path, (await contentOf(path)) ?? null, Buffer.from(text));
         } else await create(id, text);
       }
       const document = await documents.find(id, {});

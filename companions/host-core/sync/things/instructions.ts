@@ -3,7 +3,7 @@ import { basename, dirname } from 'node:path';
 import { onceReleased } from '#shared/files';
 import type { Core } from '../../core.ts';
 import type { ProjectGroups } from '../../projects/groups.ts';
-import type { ReplaceFile } from '../../tools/files/replace.ts';
+import type { ReplaceUnchanged } from '../../tools/files/replace.ts';
 import type { Members } from '../record.ts';
 import { settingRows } from './application.ts';
 import { isSomethingAt, missingFrom, nameOfFolder, readShared } from './places.ts';
@@ -32,8 +32,8 @@ export function instructionThings(
     ids,
     groups,
     file,
-    replaceFile,
-  }: { ids: ProjectIds; groups: ProjectGroups; file: string; replaceFile: ReplaceFile },
+    replaceUnchanged,
+  }: { ids: ProjectIds; groups: ProjectGroups; file: string; replaceUnchanged: ReplaceUnchanged },
 ): FiledThings {
   const settings = settingRows(database);
   const idOf = (key: string) => key.slice(PREFIX.length);
@@ -53,7 +53,7 @@ export function instructionThings(
   async function writeFile(text: string, now: Standing): Promise<void> {
     const before = now.is === 'here' ? String(now.members.text) : '';
     const path = isSomethingAt(file) ? await realpath(file) : undefined;
-    await replaceFile(path ?? file, path ? Buffer.from(before) : null, Buffer.from(text));
+    await replaceUnchanged(path ?? file, path ? Buffer.from(before) : null, Buffer.from(text));
   }
 
   function template(): Members | undefined {

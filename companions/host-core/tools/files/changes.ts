@@ -7,7 +7,7 @@ import type { Caller } from '../tool.ts';
 import type { FileTurns } from './file-turns.ts';
 import { fingerprint, type KnownFiles } from './known-files.ts';
 import type { Place } from './places.ts';
-import type { ReplaceFile } from './replace.ts';
+import type { ReplaceUnchanged } from './replace.ts';
 import { bytesOf, readToChange, type TextFile } from './text-file.ts';
 
 export interface Change {
@@ -28,9 +28,9 @@ export function createChangeFile(collaborators: {
   turns: FileTurns;
   known: KnownFiles;
   reviews: ReviewKeeper;
-  replaceFile: ReplaceFile;
+  replaceUnchanged: ReplaceUnchanged;
 }): ChangeFile {
-  const { turns, known, reviews, replaceFile } = collaborators;
+  const { turns, known, reviews, replaceUnchanged } = collaborators;
 
   /** The file is written by now, so a snapshot that fails must not make the call fail. */
   const keep: ReviewKeeper['keep'] = (snapshot) => {
@@ -51,7 +51,7 @@ export function createChangeFile(collaborators: {
       signal.throwIfAborted();
       if (earlier?.bytes.equals(bytes)) return { changed: false, details };
 
-      const madeFolder = await replaceFile(place.path, earlier?.bytes ?? null, bytes);
+      const madeFolder = await replaceUnchanged(place.path, earlier?.bytes ?? null, bytes);
       const knewAll = !earlier || known.knowledge(caller, place.path, earlier.bytes) === 'current';
       known.note(caller, place.path, bytes, operation === 'write' || knewAll);
       if (place.root !== 'workspace') return { changed: true, details };

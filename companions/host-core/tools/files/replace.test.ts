@@ -11,10 +11,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { replaceFile as replaceText, withoutDevicePrefix } from '#node/files';
+import { replaceFile, withoutDevicePrefix } from '#node/files';
 import { createDrafts } from './drafts.ts';
 import { fromGitBash } from './places.ts';
-import { createReplaceFile } from './replace.ts';
+import { createReplaceUnchanged } from './replace.ts';
 
 const { refusals } = vi.hoisted(() => ({ refusals: { left: 0, code: '', keepsAll: false } }));
 
@@ -48,7 +48,7 @@ it.each([
   const file = join(folder, 'a.txt');
   writeFileSync(file, 'old and longer');
   Object.assign(refusals, { code, left });
-  await createReplaceFile(createDrafts(notes))(
+  await createReplaceUnchanged(createDrafts(notes))(
     file,
     Buffer.from('old and longer'),
     Buffer.from('new'),
@@ -63,8 +63,11 @@ it('has written a file though nothing beside it can be deleted yet', async () =>
   const [ours, users] = ['a.txt', 'b.txt'].map((name) => join(folder, name)) as [string, string];
   refusals.keepsAll = true;
   try {
-    const replaceFile = createReplaceFile(createDrafts(notes));
-    await Promise.all([replaceFile(ours, null, Buffer.from('new')), replaceText(users, 'new')]);
+    const replaceUnchanged = createReplaceUnchanged(createDrafts(notes));
+    await Promise.all([
+      replaceUnchanged(ours, null, Buffer.from('new')),
+      replaceFile(users, 'new'),
+    ]);
   } finally {
     refusals.keepsAll = false;
   }
@@ -76,7 +79,7 @@ it('has written a file though nothing beside it can be deleted yet', async () =>
 it('names the file when it cannot be written, and not its own draft', async () => {
   const file = join(folder, 'a.txt');
   Object.assign(refusals, { code: 'EIO', left: 1 });
-  const writing = createReplaceFile(createDrafts(notes))(file, null, Buffer.from('new'));
+  const writing = createReplaceUnchanged(createDrafts(notes))(file, null, Buffer.from('new'));
   await expect(writing).rejects.toMatchObject({ path: file });
   expect(readdirSync(folder)).toEqual(['notes']);
 });
@@ -92,8 +95,8 @@ it.each([
     writeFileSync(file, 'theirs');
     return drafts.begin(path);
   };
-  const replaceFile = createReplaceFile({ ...drafts, begin });
-  await expect(replaceFile(file, before, Buffer.from('new'))).rejects.toThrow(
+  const replaceUnchanged = createReplaceUnchanged({ ...drafts, begin });
+  await expect(replaceUnchanged(file, before, Buffer.from('new'))).rejects.toThrow(
     'at this very moment',
   );
   expect(readFileSync(file, 'utf8')).toBe('theirs');
@@ -101,8 +104,8 @@ it.each([
 });
 
 it.skipIf(process.platform === 'win32').each([
-  ['a change of the agent', (kept: string) => createReplaceFile(createDrafts(kept))],
-  ['any other', () => (file: string, _: Buffer, now: Buffer) => replaceText(file, now.toString())],
+  ['a change of the agent', (kept: string) => createReplaceUnchanged(createDrafts(kept))],
+  ['any other', () => (file: string, _: Buffer, now: Buffer) => replaceFile(file, now.toString())],
 ])('shows nobody else a private file while it is written, by %s', async (_, replaceFileIn) => {
   const file = join(folder, '.env');
   writeFileSync(file, 'old', { mode: 0o600 });

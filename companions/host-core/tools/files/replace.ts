@@ -14,7 +14,7 @@ import type { Drafts } from './drafts.ts';
  * Writing takes a moment, in which somebody may save the file. Unless it still holds the bytes of
  * `before`, or is still missing for null, it is left alone: a `CodedError` says so.
  */
-export type ReplaceFile = (
+export type ReplaceUnchanged = (
   path: string,
   before: Buffer | null,
   bytes: Buffer,
@@ -55,7 +55,7 @@ async function writeDraft(draft: string, path: string, bytes: Buffer): Promise<v
   }
 }
 
-export function createReplaceFile(drafts: Drafts): ReplaceFile {
+export function createReplaceUnchanged(drafts: Drafts): ReplaceUnchanged {
   return async (path, before, bytes) => {
     const madeFolder = await mkdir(dirname(path), { recursive: true });
     const draft = drafts.begin(path);

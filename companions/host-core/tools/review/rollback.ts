@@ -8,7 +8,7 @@ import type { FileChanges } from '../../sessions/file-changes.ts';
 import type { FileTurns } from '../files/file-turns.ts';
 import { fingerprint } from '../files/known-files.ts';
 import { realPlace } from '../files/places.ts';
-import { contentOf, isSameContent, type ReplaceFile } from '../files/replace.ts';
+import { contentOf, isSameContent, type ReplaceUnchanged } from '../files/replace.ts';
 import type { ReviewKeeper, Snapshot } from './keeper.ts';
 
 type RollbackStatus = ReturnType<HostMethods['review.rollback']>['status'];
@@ -35,7 +35,7 @@ async function removeUnchanged(path: string, content: Buffer) {
 async function putBack(
   snapshot: Snapshot,
   reviews: ReviewKeeper,
-  replaceFile: ReplaceFile,
+  replaceUnchanged: ReplaceUnchanged,
 ): Promise<RollbackStatus> {
   const { id, path, before, after, madeFolder, rollback } = snapshot;
   // A link that came onto the way since would lead the old content elsewhere.
@@ -49,7 +49,7 @@ async function putBack(
   if (reviews.hasLater(id)) return 'conflict';
   reviews.begin(id);
   try {
-    if (before) await replaceFile(path, content, before);
+    if (before) await replaceUnchanged(path, content, before);
     else await onceReleased(() => removeUnchanged(path, content));
   } catch (error) {
     reviews.giveUp(id);
@@ -64,10 +64,10 @@ async function putBack(
 export function createRollback(collaborators: {
   reviews: ReviewKeeper;
   turns: FileTurns;
-  replaceFile: ReplaceFile;
+  replaceUnchanged: ReplaceUnchanged;
   fileChanges: FileChanges;
 }) {
-  const { reviews, turns, replaceFile, fileChanges } = collaborators;
+  const { reviews, turns, replaceUnchanged, fileChanges } = collaborators;
 
   /** The snapshot of a change that the session made, or took over as a fork. */
   function find(sessionId: string, snapshotId: string): Snapshot | undefined {
@@ -88,7 +88,7 @@ export function createRollback(collaborators: {
       const status =
         snapshot.rollback === 'done'
           ? 'alreadyRolledBack'
-          : await putBack(snapshot, reviews, replaceFile);
+          : await putBack(snapshot, reviews, replaceUnchanged);
       if (status === 'rolledBack') reviews.settle(snapshotId);
       // The change may have been taken back in another session, which has a row of its own.
       if (status !== 'conflict') fileChanges.markRolledBack(sessionId, snapshot.messageId);
