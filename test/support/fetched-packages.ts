@@ -14,8 +14,14 @@ export interface FetchedPackages {
 export function fetchPackages(...packages: string[]): FetchedPackages {
   const folder = mkdtempSync(join(tmpdir(), 'packages-'));
   const quietly = ['--no-audit', '--no-fund', '--ignore-scripts', '--loglevel=error'];
-  // By itself npm waits 15 minutes for a registry that does not answer.
-  const soon = ['--prefer-offline', '--fetch-timeout=30000', '--fetch-retries=5'];
+  // By itself npm waits 15 minutes where there is no network, or a registry that does not answer.
+  const soon = [
+    '--prefer-offline',
+    '--fetch-timeout=30000',
+    '--fetch-retries=5',
+    '--fetch-retry-mintimeout=1000',
+    '--fetch-retry-maxtimeout=5000',
+  ];
   execFileSync('npm', ['install', '--prefix', folder, ...quietly, ...soon, ...packages]);
   return {
     path: (file) => join(folder, 'node_modules', file),
