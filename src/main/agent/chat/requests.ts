@@ -47,6 +47,20 @@ export function registerAgentIpc(options: AgentIpcOptions): void {
       return stop(request);
     };
 
+  /** What is being taken out of a queue or transcript may be found there for a while. */
+  const removals = new Set<Promise<unknown>>();
+  const removing =
+    <Request, Result>(remove: (request: Request) => Promise<Result>) =>
+    async (request: Request) => {
+      const removal = remove(request);
+      removals.add(removal);
+      try {
+        return await removal;
+      } finally {
+        removals.delete(removal);
+      }
+    };
+
   async function prompt(request: AgentPromptRequest) {
     const sessionId = sessionOf(request);
     if (typeof request.content !== 'string') {
@@ -86,8 +100,11 @@ export function registerAgentIpc(options: AgentIpcOptions): void {
   registrar.handle('agentPrompt', following(prompt));
   registrar.handle('agentSteer', following(chat.steer));
   registrar.handle('agentQueuePush', following(push));
-  registrar.handle('agentTakeBack', stopping(chat.takeBack));
-  registrar.handle('agentFindPrompt', chat.findPrompt);
+  registrar.handle('agentTakeBack', removing(stopping(chat.takeBack)));
+  registrar.handle('agentFindPrompt', async (request) => {
+    await Promise.allSettled(removals);
+    return chat.findPrompt(request);
+  });
   registrar.handle('agentCompact', chat.compact);
   registrar.handle('agentAbort', stopping(chat.abort));
   registrar.handle('agentStop', chat.stop);
@@ -113,10 +130,11 @@ export function registerAgentIpc(options: AgentIpcOptions): void {
     refuseNativeSession(sessionId);
     return { entries: queue.list(sessionId) };
   });
-  registrar.handle('agentQueueRemove', async ({ turnId }) => {
+  const removeQueued = async ({ turnId }: { turnId: string }) => {
     await queue.remove(turnId);
     return { ok: true };
-  });
+  };
+  registrar.handle('agentQueueRemove', removing(removeQueued));
   registrar.handle('agentQueuePrioritize', async ({ turnId }) => {
     await queue.prioritize(turnId);
     return { ok: true };

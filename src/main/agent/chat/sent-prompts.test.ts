@@ -34,6 +34,26 @@ it('also finds one that waits, and one that the agent has yet to read', async ()
   expect(await find()).toEqual({ found: true });
 });
 
+it('finds no prompt where it is just being taken out', async () => {
+  const turns = createTurns();
+  let messages = [{ id: prompt.messageId }];
+  let takeOut = () => {};
+  turns.host.answers['session.get'] = () => ({ session: { id: 's', messages } });
+  turns.host.answers['session.takeBackPrompt'] = () =>
+    new Promise((resolve) => {
+      takeOut = () => {
+        messages = [];
+        resolve({ takenBack: true });
+      };
+    });
+  const taken = turns.invoke('agentTakeBack', prompt);
+  const found = turns.invoke('agentFindPrompt', prompt);
+  await vi.waitFor(() => expect(turns.steps).toContain('session.takeBackPrompt'));
+  takeOut();
+  expect(await taken).toEqual({ takenBack: true });
+  expect(await found).toEqual({ found: false });
+});
+
 it('takes a prompt out before anything else can begin in its session', async () => {
   const turns = createTurns();
   turns.coordination.beginTurn('s', 't');
