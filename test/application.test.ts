@@ -155,12 +155,20 @@ it('has a prompt that was being sent when the page was lost', async () => {
   await see('.composer-input, .thread', 'say lighthouse');
 });
 
+/** Keeps the drafts' database busy for as long as the page lives. Runs in the page. */
+const SLOW_DISK = `indexedDB.open('wexa.desktop.drafts').onsuccess = ({ target }) => {
+  const drafts = target.result.transaction('drafts', 'readwrite').objectStore('drafts');
+  const goOn = () => (drafts.count().onsuccess = goOn);
+  goOn();
+}`;
+
 it('has a prompt that was taken back from the queue when the page was lost', async () => {
   await type('.composer-input', 'be slow for 300 seconds');
   await click('Send');
   await see('.stop-btn');
   await prompt('say breakwater');
   await see('.queued-prompts', 'say breakwater');
+  await page.evaluate(SLOW_DISK);
   // Buttons that have just come into view ignore presses.
   await vi.waitFor(async () => {
     await page.evaluate(`document.querySelector('.queued-prompts [aria-label=Edit]')?.click()`);

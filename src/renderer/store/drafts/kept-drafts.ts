@@ -17,6 +17,11 @@ import { followSentPrompts } from './sent-prompts.ts';
  */
 const DATABASE = 'wexa.desktop.drafts';
 const DRAFTS = 'drafts';
+/**
+ * What a slow disk has yet to take is lost with the page. So it is noted here, too, which is kept as
+ * long as the window is.
+ */
+const UNWRITTEN = 'unwritten-drafts';
 /** The time between two writes while somebody types. */
 const WRITE_DELAY_MS = 400;
 /** The time until the next try when the disk is full. */
@@ -43,6 +48,20 @@ async function readAll(database: IDBDatabase): Promise<Map<string, ComposerDraft
   return new Map(keys.map((key, index) => [String(key), values[index] as ComposerDraft]));
 }
 
+function noteUnwritten(keys: Iterable<string>): void {
+  try {
+    const drafts = Array.from(keys, (key) => [key, getDraft(key)]);
+    sessionStorage.setItem(UNWRITTEN, JSON.stringify(drafts));
+  } catch {
+    // It is too much, and what was noted before is out of date.
+    sessionStorage.removeItem(UNWRITTEN);
+  }
+}
+
+function readUnwritten(): [string, ComposerDraft][] {
+  return JSON.parse(sessionStorage.getItem(UNWRITTEN) ?? '[]');
+}
+
 function writeDrafts(database: IDBDatabase, keys: Iterable<string>): IDBTransaction {
   const transaction = database.transaction(DRAFTS, 'readwrite', { durability: 'strict' });
   const drafts = transaction.objectStore(DRAFTS);
@@ -67,33 +86,38 @@ const sentIn = (drafts: Record<string, ComposerDraft>) =>
  * exist nowhere else: a prompt taken back from the queue, or dictated words. When a prompt goes or
  * arrives, nothing waits: its text must not be found in two places.
  */
-function keepWriting(opened: IDBDatabase): void {
+function keepWriting(opened: IDBDatabase | undefined, left: readonly string[]): void {
   let database = opened;
   let seen = useDrafts.getState();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let mending: Promise<void> | undefined;
-  /** Those whose last change is not on disk. */
-  const unwritten = new Set<string>();
+  /** Those whose last change is not on disk, with the write that is to bring it there. */
+  const unwritten = new Map<string, IDBTransaction | undefined>();
 
   /** The browser closes the database for good when the disk is full, so it is opened anew. */
   async function mend(): Promise<void> {
-    database.close();
+    database?.close();
     await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
     database = await openDatabase().catch(() => database);
     mending = undefined;
-    writeUnwritten();
+    put([...unwritten.keys()]);
   }
-  function writeUnwritten(): void {
-    if (mending || unwritten.size === 0) return;
-    const keys = [...unwritten];
+  function put(keys: readonly string[]): void {
+    for (const key of keys) unwritten.set(key, undefined);
+    noteUnwritten(unwritten.keys());
+    if (!database || mending || keys.length === 0) return;
     const fail = () => {
-      for (const key of keys) unwritten.add(key);
       mending ??= mend();
     };
     // Whoever changes a draft must not hear of a failure here: a prompt on its way would be lost.
     try {
-      writeDrafts(database, keys).onabort = fail;
-      unwritten.clear();
+      const writing = writeDrafts(database, keys);
+      for (const key of keys) unwritten.set(key, writing);
+      writing.onabort = fail;
+      writing.oncomplete = () => {
+        for (const key of keys) if (unwritten.get(key) === writing) unwritten.delete(key);
+        noteUnwritten(unwritten.keys());
+      };
     } catch {
       fail();
     }
@@ -104,8 +128,7 @@ function keepWriting(opened: IDBDatabase): void {
     const keys = new Set([...Object.keys(seen), ...Object.keys(now)]);
     const changed = [...keys].filter((key) => seen[key] !== now[key]);
     seen = now;
-    for (const key of changed) unwritten.add(key);
-    writeUnwritten();
+    put(changed);
     return changed.length > 0;
   };
   const writeFurther = () => {
@@ -120,6 +143,7 @@ function keepWriting(opened: IDBDatabase): void {
   });
   document.addEventListener('visibilitychange', write);
   window.addEventListener('pagehide', write);
+  put(left);
 }
 
 /** Earlier versions kept what they were sending without an id by which it could be found. */
@@ -136,20 +160,26 @@ let restoring: Promise<void> | undefined;
 
 async function restore(): Promise<void> {
   if (typeof indexedDB === 'undefined') return;
+  const unwritten = new Map(readUnwritten());
+  let database: IDBDatabase | undefined;
+  let stored = new Map<string, ComposerDraft>();
   try {
-    const database = await openDatabase();
-    for (const [key, draft] of await readAll(database)) {
-      // A draft written since the start is newer than the stored one.
-      if (isEmptyDraft(getDraft(key))) {
-        useDrafts.setState({ [key]: { ...draft, ...adoptDraft(draft) } });
-      }
-    }
-    keepWriting(database);
-    takeBackUnnamed();
-    followSentPrompts();
+    const opened = await openDatabase();
+    stored = await readAll(opened);
+    database = opened;
   } catch (error) {
-    console.warn('Drafts are not kept', error);
+    // What is there must not be written over unread.
+    console.warn('Drafts are kept in this window alone', error);
   }
+  for (const [key, draft] of new Map([...stored, ...unwritten])) {
+    // A draft written since the start is newer than the stored one.
+    if (isEmptyDraft(getDraft(key)) && !isEmptyDraft(draft)) {
+      useDrafts.setState({ [key]: { ...draft, ...adoptDraft(draft) } });
+    }
+  }
+  keepWriting(database, [...unwritten.keys()]);
+  takeBackUnnamed();
+  followSentPrompts();
 }
 
 /** Brings back what was written before the page began, and keeps what is written from now on. */
