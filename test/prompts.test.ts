@@ -110,7 +110,18 @@ it.each([
     await enter(more, 100);
     await pass(1500);
   });
+  await see('main .message-row.user', first);
   await expectPlaces(places);
+});
+
+it('sends a prompt to the new task on screen, which was still being made', async () => {
+  await hang('agent-sidecar', async () => {
+    await losePage();
+    await newTask();
+    await enter('say undertow');
+  });
+  await see('main .message-row.user', 'say undertow');
+  await expectPlaces({ undertow: ['said'] });
 });
 
 it('has a prompt in its chat alone when the page is lost before that is stored', async () => {

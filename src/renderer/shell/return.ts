@@ -1,4 +1,4 @@
-import { draftKey, findSession, getDraft, type useAppStore } from '#renderer/store';
+import { awaitsPrompt, draftKey, findSession, getDraft, type useAppStore } from '#renderer/store';
 
 type Store = Pick<typeof useAppStore, 'getState' | 'subscribe'>;
 
@@ -36,11 +36,14 @@ export function keepSessionInView({ getState, subscribe }: Store): () => Promise
     sessionStorage.setItem(IN_VIEW, activeSessionId ?? '');
   });
   return async () => {
+    // Whoever has begun a new task stays there.
+    const { session } = getState().homeTask();
+    if (session) await session.catch(() => {});
     const { page, activeSessionId, selectingSessionId, selectSession, pendingPlans } = getState();
     // A start leads home, or to a plan that waits.
     const isAtStart = activeSessionId
       ? pendingPlans[activeSessionId] !== undefined
-      : homeText() === restoredText;
+      : homeText() === restoredText && !awaitsPrompt(undefined);
     const isElsewhere = page !== 'chat' || selectingSessionId || !isAtStart;
     if (!isElsewhere && findSession(getState(), id)) await selectSession(id);
   };

@@ -12,7 +12,7 @@ import { createPromptSlice } from './prompts/prompt-slice.ts';
 import { createSessionRuntime } from './session-runtime.ts';
 import { createAutoTitleRuntime } from './sessions/auto-titles.ts';
 import { createInteractivePromptNotifier } from './sessions/notifier.ts';
-import { createSessionPersistence, newTaskOf } from './sessions/persistence.ts';
+import { createSessionPersistence } from './sessions/persistence.ts';
 import { createSessionSlice } from './sessions/session-slice.ts';
 import { createSettingsSlice } from './settings/settings-slice.ts';
 import { loadSidebarPreferences } from './sidebar/preferences.ts';
@@ -83,7 +83,7 @@ export function createAppStore() {
     async createSessionFromDraft(): Promise<string | null> {
       const { activeSessionId } = useAppStore.getState();
       if (activeSessionId) return activeSessionId;
-      const made = await persistence.materializeDraftSession(newTaskOf(useAppStore.getState()));
+      const made = await persistence.materializeDraftSession(persistence.homeTask());
       return useAppStore.getState().activeSessionId === made ? made : null;
     },
   };

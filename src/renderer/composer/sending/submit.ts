@@ -11,12 +11,12 @@ import {
   draftKey,
   draftSessionId,
   ensureChatAccess,
+  followDraft,
   getDraft,
   HOME_DRAFT_KEY,
   hasDoubts,
   isEmptyDraft,
   type NewTask,
-  newTaskOf,
   sendFromField,
   takeFromDraft,
   useAppStore,
@@ -85,6 +85,8 @@ interface Sending {
   text: string;
   target: string | NewTask;
   steer: boolean;
+  /** The key of the draft by now: a new task takes it along as soon as it is there. */
+  field(): string;
 }
 
 /**
@@ -99,11 +101,11 @@ async function asAnswer(sending: Sending): Promise<Sending> {
   return { ...sending, steer: asked === 'answer' };
 }
 
-async function send(key: string, draft: DraftText, sending: Sending): Promise<void> {
-  const { text, target, steer } = sending;
+async function send(draft: DraftText, sending: Sending): Promise<void> {
+  const { text, target, steer, field } = sending;
   const { sendPrompt, steerPrompt } = useAppStore.getState();
   const content = expandFileTokens(text, draft.fileReferences);
-  const { id } = sendFromField(key, draft);
+  const { id } = sendFromField(field(), draft);
   const prompt = { id, ...draftSnapshot(text, draft) };
   await (steer ? steerPrompt(content, prompt) : sendPrompt(content, prompt, target));
 }
@@ -115,7 +117,7 @@ const bodyOf = (text: string) => text.trim().replace(/^\S+\s*/, '');
  * Carries out what a draft commands. Answers what is left for the agent: all of a draft that is no
  * command, and nothing when the command was all, or can't be carried out now.
  */
-async function runCommand(key: string, draft: DraftText): Promise<string | undefined> {
+async function runCommand(field: () => string, draft: DraftText): Promise<string | undefined> {
   const { text } = draft;
   const parsed = parseSlashCommand(composeFallbackPromptPaths(text, draft.fileReferences));
   if (!parsed) return text;
@@ -126,7 +128,7 @@ async function runCommand(key: string, draft: DraftText): Promise<string | undef
     return undefined;
   }
   // Commands act on the session in view. Whoever has gone to another one finds the draft as it was.
-  if (draftKey(useAppStore.getState().activeSessionId) !== key) return undefined;
+  if (draftKey(useAppStore.getState().activeSessionId) !== field()) return undefined;
   const { command, body } = taken;
   const extensionCommand = trustedExtensionCommandName(command.id);
   if (extensionCommand) await runActiveExtensionCommand(extensionCommand, body);
@@ -135,7 +137,7 @@ async function runCommand(key: string, draft: DraftText): Promise<string | undef
     await runBuiltinCommand(command.id);
     return bodyOf(text);
   } else return text;
-  if (getDraft(key).text.startsWith(text)) takeFromDraft(key, draft);
+  if (getDraft(field()).text.startsWith(text)) takeFromDraft(field(), draft);
   return undefined;
 }
 
@@ -143,16 +145,16 @@ async function runCommand(key: string, draft: DraftText): Promise<string | undef
 async function afterCommand(
   key: string,
   draft: DraftText,
-  { target, steer }: Sending,
+  { target, ...sending }: Sending,
 ): Promise<Sending | undefined> {
   setWaiting(key, true);
   try {
-    const text = await runCommand(key, draft);
+    const text = await runCommand(sending.field, draft);
     if (text === undefined) return undefined;
     // The command may have changed the mode of the next task.
     const { draftConfiguration } = useAppStore.getState();
     const isNew = typeof target !== 'string';
-    return { text, steer, target: isNew ? { ...target, draftConfiguration } : target };
+    return { ...sending, text, target: isNew ? { ...target, draftConfiguration } : target };
   } catch (error) {
     showErrorToast(error);
     return undefined;
@@ -183,6 +185,7 @@ const submitted = new Map<string, DraftText>();
 
 /** Sends a draft once it is known that it can go, and that nothing of it has gone already. */
 async function sendWhenSettled(key: string, draft: DraftText, sending: Sending): Promise<void> {
+  const { field } = sending;
   const isWhole = sending.text === draft.text;
   let { text } = draft;
   let meant = sending;
@@ -191,7 +194,7 @@ async function sendWhenSettled(key: string, draft: DraftText, sending: Sending):
     if (key === HOME_DRAFT_KEY && !(await awaitAccount(key))) return;
     // Whoever has gone on writing and pressed again means all of it.
     if (isWhole) text = submitted.get(key)?.text ?? text;
-    if (hasDoubts(key)) text = await withoutDoubts(key, text);
+    if (hasDoubts(field())) text = await withoutDoubts(field(), text);
     meant = await asAnswer(sending);
   } catch (error) {
     showErrorToast(error);
@@ -199,11 +202,11 @@ async function sendWhenSettled(key: string, draft: DraftText, sending: Sending):
   } finally {
     submitted.delete(key);
   }
-  const written = getDraft(key);
+  const written = getDraft(field());
   const sent = { text, fileReferences: written.fileReferences };
   // What was changed meanwhile goes nowhere.
   if (!written.text.startsWith(text) || isEmptyDraft(draftSnapshot(text, sent))) return;
-  await send(key, sent, isWhole ? { ...meant, text } : meant);
+  await send(sent, isWhole ? { ...meant, text } : meant);
 }
 
 async function submit(key: string, options: SubmitOptions): Promise<void> {
@@ -224,13 +227,13 @@ async function submit(key: string, options: SubmitOptions): Promise<void> {
     return;
   }
   // The task keeps the project it was begun in, also when the user goes elsewhere meanwhile.
-  const target = draftSessionId(key) ?? newTaskOf(useAppStore.getState());
-  const whole: Sending = { text: draft.text, target, steer };
+  const target = draftSessionId(key) ?? useAppStore.getState().homeTask();
+  const whole: Sending = { text: draft.text, target, steer, field: followDraft(key) };
   const isCommand = !steer && draft.text.trimStart().startsWith('/');
   const sending = isCommand ? await afterCommand(key, draft, whole) : whole;
   if (!sending) return;
   if (!steer && !modelReady) {
-    if ((await ensureChatAccess()) && getDraft(key).text === draft.text) {
+    if ((await ensureChatAccess()) && getDraft(sending.field()).text === draft.text) {
       say('errors.MODEL_NOT_CONFIGURED', 'error');
     }
     return;

@@ -61,8 +61,19 @@ export function deleteDraft(key: string): void {
   if (gone) useDrafts.setState(left, true);
 }
 
+/** The latest move of what was written on the home screen. */
+let latestMove: { to: string } | undefined;
+
+/** Answers how to find a draft that may go on from the home screen to a session meanwhile. */
+export function followDraft(key: string): () => string {
+  const before = latestMove;
+  return () =>
+    key === HOME_DRAFT_KEY && latestMove && latestMove !== before ? latestMove.to : key;
+}
+
 /** What comes back to a draft goes where that is now. */
 export function moveReturns(from: string, to: string): void {
+  if (from === HOME_DRAFT_KEY) latestMove = { to };
   for (const id of sentPromptIds()) {
     const { sent } = getDraft(sentKey(id));
     if (sent?.field === from) changeDraft(sentKey(id), { sent: { ...sent, field: to } });

@@ -134,11 +134,11 @@ export async function settlePrompt(id: string): Promise<string | undefined> {
   return undefined;
 }
 
-/** Whether a prompt is on its way to the session. */
-export const awaitsPrompt = (sessionId: string): boolean =>
+/** Whether a prompt is on its way to the session; without one, to a task that it begins. */
+export const awaitsPrompt = (sessionId: string | undefined): boolean =>
   sentPromptIds().some((id) => {
     const sent = sentOf(id);
-    return sent?.sessionId === sessionId && !sent.isBack;
+    return sent !== undefined && sent.sessionId === sessionId && !sent.isBack;
   });
 
 /**

@@ -81,6 +81,19 @@ describe('a prompt', () => {
     expect(page.state().messages).toHaveLength(1);
   });
 
+  it('goes to the task that was on its way when it was written, with what was chosen for that', async () => {
+    const page = createPage();
+    await page.state().activateProject('/a');
+    const asked = page.state().newSession({ projectPath: '/b' });
+    await page.state().configureActiveSession({ mode: 'plan' });
+    const task = page.state().homeTask();
+    await asked;
+    expect(await page.state().sendPrompt('hello', undefined, task)).toBe(true);
+    const { sessions, messages } = page.state();
+    expect(sessions).toMatchObject([{ projectPath: '/b', mode: 'plan' }]);
+    expect(messages).toHaveLength(1);
+  });
+
   it.each([
     ['while the account is looked at', 'accountSnapshot'],
     ['while its session is made', 'sessionCreate'],

@@ -15,7 +15,7 @@ import { withRunning, withTurnBegun, withTurnFailed } from '../rules/running.ts'
 import { findSession, withTitle } from '../rules/session-rows.ts';
 import { newSessionScopeKey } from '../rules/session-scope.ts';
 import type { SessionRuntime } from '../session-runtime.ts';
-import { type NewTask, newTaskOf, type SessionPersistence } from '../sessions/persistence.ts';
+import type { NewTask, SessionPersistence } from '../sessions/persistence.ts';
 import { promptFallbackSessionTitle, untitledTaskTitle } from '../sessions/titles.ts';
 import type { AppState } from '../state.ts';
 import type { StoreAccess } from '../store-access.ts';
@@ -190,7 +190,7 @@ export function createSend(options: SendOptions) {
     given: string | NewTask | undefined,
     isFromField: boolean,
   ): Promise<Arrival> => {
-    const target = given ?? store.get().activeSessionId ?? newTaskOf(store.get());
+    const target = given ?? store.get().activeSessionId ?? store.get().homeTask();
     const key = typeof target === 'string' ? target : newSessionScopeKey(target.projectPath);
     const before = underWay.get(key);
     // A button that sends was pressed once too often. A field is empty by then.

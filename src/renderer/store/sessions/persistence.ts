@@ -20,6 +20,7 @@ import { EMPTY_HISTORY_WINDOW } from '../transcripts/history-window.ts';
 import {
   createConfigurationFlush,
   type FlushPendingSessionConfiguration,
+  withConfiguredSession,
 } from './configuration.ts';
 import { completeModelChoice, defaultThinkingLevel } from './models.ts';
 import { untitledTaskTitle } from './titles.ts';
@@ -28,16 +29,9 @@ import { untitledTaskTitle } from './titles.ts';
 export interface NewTask {
   projectPath: string | null;
   draftConfiguration: DraftConfiguration | null;
+  /** Its session, where that is being made already; null when the user left before it was. */
+  session?: Promise<string | null>;
 }
-
-/** The task that would be begun now. */
-export const newTaskOf = ({
-  workspace,
-  draftConfiguration,
-}: Pick<AppState, 'workspace' | 'draftConfiguration'>): NewTask => ({
-  projectPath: workspace?.path ?? null,
-  draftConfiguration,
-});
 
 export interface NewSessionRequest {
   /** The session is shown while this is current. Without it, it is made out of sight. */
@@ -53,9 +47,16 @@ export interface SessionPersistence {
   flushPendingSessionConfiguration: FlushPendingSessionConfiguration;
   /** Answers the new session. It is not shown when the user went elsewhere meanwhile. */
   persistSessionAndSelect(request: NewSessionRequest): Promise<string>;
+  /** Has a new task come on screen. What is written there until then is for it. */
+  bringTask<Id extends string | null>(
+    projectPath: string | null,
+    make: (intent: number) => Promise<Id>,
+  ): Promise<Id>;
+  /** The task for which one writes on the home screen: the one on its way there, or another. */
+  homeTask(): NewTask;
   /**
-   * The session of a task: the one that is being made for its project, or a new one. It is shown
-   * where the task was begun, unless the user has left that place.
+   * The session of a task: the one that is being made for it or its project, or a new one. It is
+   * shown where the task was begun, unless the user has left that place.
    */
   materializeDraftSession(task: NewTask): Promise<string>;
   commitForkedSession(
@@ -74,6 +75,21 @@ export function createSessionPersistence({
   store,
   runtime,
 }: SessionPersistenceOptions): SessionPersistence {
+  /** The task that comes on screen next. */
+  let coming: { intent: number; task: Omit<NewTask, 'draftConfiguration'> } | undefined;
+
+  const bringTask: SessionPersistence['bringTask'] = (projectPath, make) => {
+    const intent = runtime.beginNavigationIntent();
+    const session = make(intent);
+    const own = { intent, task: { projectPath, session } };
+    const end = () => {
+      if (coming === own) coming = undefined;
+    };
+    coming = own;
+    session.then(end, end);
+    return session;
+  };
+
   /** Puts a session at the head of the list and, when asked to, on screen. */
   const placeSessionFirst = (
     session: SessionRecord,
@@ -166,16 +182,25 @@ export function createSessionPersistence({
   return {
     flushPendingSessionConfiguration: createConfigurationFlush(store, runtime),
     persistSessionAndSelect,
-    async materializeDraftSession(task) {
+    bringTask,
+    homeTask() {
+      const { workspace, draftConfiguration } = store.get();
+      const isComing = coming && runtime.navigationIntentIsCurrent(coming.intent);
+      const task = isComing ? coming?.task : undefined;
+      return { projectPath: workspace?.path ?? null, ...task, draftConfiguration };
+    },
+    async materializeDraftSession({ session, ...task }) {
       const scope = newSessionScopeKey(task.projectPath);
-      const underWay = runtime.pendingNewSessionRequests.get(scope);
-      if (underWay) {
-        try {
-          const sessionId = await underWay;
-          if (sessionId) return sessionId;
-        } catch {
-          // The other request has reported its failure. This prompt still needs a session.
+      const underWay = session ?? runtime.pendingNewSessionRequests.get(scope);
+      // The other request has reported its failure. This prompt still needs a session.
+      const made = await underWay?.catch(() => null);
+      if (made) {
+        // It was begun as usual, and this was chosen since.
+        if (task.draftConfiguration) {
+          const configured = await api.configureSession(made, task.draftConfiguration);
+          store.set((state) => withConfiguredSession(state, configured.session));
         }
+        return made;
       }
       const { activeSessionId, selectingSessionId, page, workspace } = store.get();
       const isThere =
@@ -183,10 +208,8 @@ export function createSessionPersistence({
         !selectingSessionId &&
         page === 'chat' &&
         newSessionScopeKey(workspace?.path) === scope;
-      return persistSessionAndSelect({
-        ...task,
-        intent: isThere ? runtime.beginNavigationIntent() : undefined,
-      });
+      const make = (intent?: number) => persistSessionAndSelect({ ...task, intent });
+      return isThere ? bringTask(task.projectPath, make) : make();
     },
     commitForkedSession(session, { activate, clearError = false }) {
       const { messages, ...record } = session;

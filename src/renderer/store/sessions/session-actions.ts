@@ -1,6 +1,7 @@
 import type { NavigationOptions } from '../navigation/navigation-actions.ts';
 import type { PlanRestore } from '../plans/restore.ts';
 import type { DraftConfiguration } from '../state.ts';
+import type { NewTask } from './persistence.ts';
 
 export interface SessionActions {
   /**
@@ -13,6 +14,8 @@ export interface SessionActions {
    * exist, and a project may have some.
    */
   whenSessionsListed(): Promise<void>;
+  /** The task for which one writes on the home screen. It may be on its way there already. */
+  homeTask(): NewTask;
   /**
    * Reads the list soon, once for all news of a moment. Reads only the named sessions if all are
    * named. Never fails.

@@ -80,8 +80,10 @@ export function createSessionSlice({
   };
 
   /** Answers the session that is now shown; null when the user went elsewhere. */
-  const startSession = async (projectPath: string | null): Promise<string | null> => {
-    const intent = runtime.beginNavigationIntent();
+  const startSession = async (
+    projectPath: string | null,
+    intent: number,
+  ): Promise<string | null> => {
     await whenSessionsListed();
     if (!(await alignProject(projectPath, intent))) return null;
     const state = store.get();
@@ -122,6 +124,7 @@ export function createSessionSlice({
 
   return {
     whenSessionsListed,
+    homeTask: persistence.homeTask,
     selectSession,
     ...createSessionForks({ store, runtime, alignProject, ...persistence }),
     restorePendingPlan: createPlanRestore(store, runtime),
@@ -174,8 +177,12 @@ export function createSessionSlice({
       const scope = newSessionScopeKey(projectPath);
       const requests = runtime.pendingNewSessionRequests;
       const underWay = requests.get(scope);
-      const request = underWay ?? startSession(projectPath);
-      if (!underWay) requests.set(scope, request);
+      // Whoever went elsewhere meanwhile asks anew.
+      const isComing = underWay && underWay === persistence.homeTask().session;
+      const request = isComing
+        ? underWay
+        : persistence.bringTask(projectPath, (intent) => startSession(projectPath, intent));
+      requests.set(scope, request);
       try {
         await request;
       } finally {

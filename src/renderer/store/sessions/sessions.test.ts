@@ -221,6 +221,13 @@ describe('a new session', () => {
     expect(getDraft(draftKey(activeSessionId)).text).toBe('half a thought');
   });
 
+  it('comes on screen, though the user has left another that is still being made', async () => {
+    const page = await openPage();
+    const { newSession, selectSession } = page.state();
+    await Promise.all([newSession(), selectSession('a'), newSession()]);
+    expect(page.state().activeSessionId).toMatch(/^new-/);
+  });
+
   it('is made here, though another machine has an empty one', async () => {
     const page = await openPage();
     const updatedAt = '2027-01-01T00:00:00Z';
