@@ -93,7 +93,8 @@ export class SyncEngine {
     await captureMet({ ledger, memory, categories: connection.categories() });
     const isChanged = this.#countChanges();
     this.announce();
-    if (isChanged && !this.#failure) this.#schedule(RUN_AFTER_CHANGE_MS);
+    const mayTry = !this.#failure || this.#failure.kind === 'NETWORK';
+    if (isChanged && mayTry) this.#schedule(RUN_AFTER_CHANGE_MS);
   }
 
   #countChanges(): boolean {
@@ -189,11 +190,16 @@ export class SyncEngine {
       const kind = error instanceof SyncError ? error.failure : 'DEVICE';
       const message = messageOf(error);
       if (kind === 'LOCKED') connection.lock();
+      // Without a network, the same is found again and again.
+      if (message !== this.#failure?.message) {
+        console.error(`warning: devices were not brought together: ${message}`);
+      }
       this.#failure = { kind, message };
       const wait = error instanceof SyncError ? error.retryAfterMs : undefined;
+      // A server that was not reached needs no sparing: the pauses stay below five minutes.
+      if (/^(NETWORK|TIMEOUT)$/.test(kind)) this.#attempt = Math.min(this.#attempt, 2);
       next = retryDelay(kind, this.#attempt, wait);
       this.#attempt += 1;
-      console.error(`warning: devices were not brought together: ${message}`);
       if (kind !== 'DEVICE') memory.set('lastError', message);
       throw error;
     } finally {
