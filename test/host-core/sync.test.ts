@@ -1,6 +1,8 @@
 import { once } from 'node:events';
+import { readdirSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { type AddressInfo, connect } from 'node:net';
+import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, afterEach, describe, expect, it } from 'vitest';
 import type { ConfigSyncRemoteMode } from '#shared/host';
@@ -12,6 +14,8 @@ import {
   server,
   startDevice,
   startQuietDevice,
+  startVault,
+  syncNow,
 } from '#test/sync-devices';
 import {
   type Fault,
@@ -109,6 +113,27 @@ it.each<[what: string, fault: Fault, failure: string, status: string]>([
     expect([well.status, well.lastError]).toEqual(['upToDate', undefined]);
   },
 );
+
+it.each([403, 423])('needs no file to go away that the server keeps: %i', async (status) => {
+  const { connection, folder, url } = await startVault();
+  const proxy = await startServerProxy(url);
+  later(proxy.stop);
+  const [one, other] = [startQuietDevice(), startQuietDevice()];
+  proxy.fault = (request, response) =>
+    request.method === 'DELETE' && answer(status)(request, response);
+  await joinVault(one, { ...connection, endpoint: proxy.url });
+  for (const theme of ['dark', 'light'] as const) {
+    await one.call('settings.set', { theme });
+    expect((await syncNow(one)).status).toBe('upToDate');
+  }
+  await joinVault(other, connection);
+  expect(await other.call('settings.get')).toMatchObject({ theme: 'light' });
+  const heads = () => readdirSync(join(folder, 'heads')).length;
+  expect(heads()).toBe(2);
+  proxy.fault = undefined;
+  await syncNow(one);
+  expect(heads()).toBe(1);
+});
 
 it('goes through the proxy that counts for the user', async () => {
   const tunnels: (string | undefined)[] = [];

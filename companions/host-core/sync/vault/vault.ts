@@ -157,6 +157,17 @@ export class Vault {
     }
   }
 
+  /** Says whether it is gone. One that is locked, or that this account may not delete, can wait. */
+  async #remove(folder: VaultFolder, name: string): Promise<boolean> {
+    try {
+      await this.#options.folder.remove(folder, name);
+      return true;
+    } catch (error) {
+      if (error instanceof SyncError && /^(SERVER|PERMISSION)$/.test(error.failure)) return false;
+      throw error;
+    }
+  }
+
   putPack(category: ConfigSyncCategory, records: readonly PackRecord[]): Promise<string> {
     return this.#put('packs', writePack(category, records));
   }
@@ -221,8 +232,7 @@ export class Vault {
     }
     for (const [kind, name] of files) {
       if (folder.requests - since >= MAX_REQUESTS) break;
-      await folder.remove(kind, name);
-      if (kind === 'heads') delete heads[name];
+      if ((await this.#remove(kind, name)) && kind === 'heads') delete heads[name];
     }
     memory.set('heads', heads);
     memory.set(
@@ -304,7 +314,7 @@ export class Vault {
     );
     for (const { name } of mode === 'strict' && (await this.#isStill(rubbish)) ? rubbish : []) {
       if (folder.requests - since >= MAX_REQUESTS) return lost;
-      await folder.remove('packs', name);
+      await this.#remove('packs', name);
     }
     await this.keepKey();
     memory.set('packsListedAt', readAt);
