@@ -91,6 +91,12 @@ it.each<[what: string, fault: Fault, failure: string, status: string]>([
   ],
   ['knows no WebDAV', answer(405), 'UNSUPPORTED', 'unsupportedServer'],
   ['is full', answer(507), 'QUOTA', 'error'],
+  [
+    'takes no new file',
+    (request, response) => request.method === 'PUT' && answer(412)(request, response),
+    'UNSUPPORTED',
+    'unsupportedServer',
+  ],
   ['limits requests', answer(429, { 'retry-after': '60' }), 'RATE_LIMIT', 'offline'],
   ['fails', answer(500), 'SERVER', 'offline'],
   ['breaks off', (request) => Boolean(request.socket.destroy()), 'NETWORK', 'offline'],
@@ -105,7 +111,7 @@ it.each<[what: string, fault: Fault, failure: string, status: string]>([
     proxy.fault = fault;
     const before = proxy.requests.length;
     await expect(device.call('configSync.syncNow')).rejects.toThrow(`CONFIG_SYNC_${failure}:`);
-    expect(proxy.requests.length - before).toBeLessThan(3);
+    expect(proxy.requests.length - before).toBeLessThan(6);
     const failed = await device.call('configSync.getState');
     expect(failed).toMatchObject({ status, lastError: expect.stringContaining(failure) });
     proxy.fault = undefined;

@@ -46,6 +46,8 @@ const MAX_OLD_KEYS = 50;
 /** A server may need a moment to show what it was given. */
 const LATE_LISTINGS = 3;
 const MISSING_PAUSE_MS = 20_000;
+/** Tries to put one file up. Names are random, so that none is ever taken. */
+const MAX_PUTS = 3;
 /** A run of one change asks no more than this; what is left to clear away waits for the next. */
 const MAX_REQUESTS = 8;
 
@@ -150,11 +152,12 @@ export class Vault {
    * An answer that does not come may mean that the file is there: a new name is sure to be free.
    */
   async #put(folder: 'heads' | 'packs', text: string): Promise<string> {
-    for (;;) {
+    for (let attempt = 0; attempt < MAX_PUTS; attempt += 1) {
       const name = randomName();
       const sealed = await sealFile(this.#options.key, { kind: folder, name }, text);
       if (await this.#options.folder.put(folder, name, sealed)) return name;
     }
+    throw new SyncError('UNSUPPORTED', 'the server takes no new file (412)');
   }
 
   /** Says whether it is gone. One that is locked, or that this account may not delete, can wait. */
