@@ -257,6 +257,23 @@ it('has a skill again that it was just taking away when it was ended', async () 
   expect(read(skill(one, 'report', 'SKILL.md'))).toContain('A new one.');
 });
 
+it('goes back also with a skill that has a file beside it which is too long to travel', async () => {
+  const long = 'All that there is to say.\n'.repeat(6000);
+  write(skill(one, 'report', 'SKILL.md'), 'Write.');
+  write(skill(one, 'report', 'handbook.md'), long);
+  await joinVault(one, connection);
+  const [{ revisionId = '' } = {}] = await one.call('configSync.listHistory');
+  write(skill(one, 'report', 'SKILL.md'), 'Spoilt.');
+  write(skill(one, 'tidy', 'SKILL.md'), 'Tidy up.');
+  write(skill(one, 'tidy', 'handbook.md'), long);
+  await syncNow(one);
+  await one.call('configSync.restore', { revisionId, acknowledgePropagation: true });
+  expect(read(skill(one, 'report', 'SKILL.md'))).toContain('Write.');
+  // It was not there then, and nobody else has all of it.
+  expect(read(skill(one, 'tidy', 'SKILL.md'))).toBeDefined();
+  for (const name of ['report', 'tidy']) expect(read(skill(one, name, 'handbook.md'))).toBe(long);
+});
+
 it('replaces nothing by what is made anew after going back to a time without it', async () => {
   write(skill(one, 'tidy', 'SKILL.md'), 'Tidy up.');
   await joinVault(one, connection);

@@ -81,6 +81,8 @@ export class Ledger {
   /** The state of each thing when it was last compared with its record. */
   readonly #found = new Map<string, string>();
   readonly #hindrances = new Map<string, ConfigSyncLeftOut[]>();
+  /** Those that are hindered as a whole, and not just in a part. */
+  readonly #closed = new Set<string>();
   #places: Remembered['places'];
 
   constructor({ database, things, changes }: LedgerOptions) {
@@ -159,6 +161,7 @@ export class Ledger {
     { joins = false, begun }: { joins?: boolean; begun?: Begun | undefined } = {},
   ): boolean {
     this.#hindrances.delete(key);
+    this.#closed.delete(key);
     const place = this.#places[category];
     const from = standing.is === 'here' || standing.is === 'missing' ? standing.from : undefined;
     const isElsewhere = from !== undefined && place !== undefined && from !== place;
@@ -278,6 +281,7 @@ export class Ledger {
   /** Notes that a thing, or a part of it, stays out of all that is shared. */
   #hinder(category: ConfigSyncCategory, key: string, why: Hindrance, part = ''): void {
     if (why === 'own') return;
+    if (!part) this.#closed.add(key);
     const name = this.#things[category].label(key, {}) || key.slice(key.indexOf(':') + 1);
     const label = [name, part.slice(part.indexOf(':') + 1)].filter(Boolean).join('/');
     const known = this.#hindrances.get(key) ?? [];
@@ -457,7 +461,9 @@ export class Ledger {
       const row = this.#statements.get.get(key) ?? { ...NOTHING_YET, key, category };
       const { older, ...known } = parseAsked(row);
       // What others have deleted is the user's to decide about, who is asked already.
-      if (known.isAway || known.isUnshared || this.#hindrances.has(key)) return;
+      if (known.isAway || known.isUnshared) return;
+      // A part of a thing that can't be compared stays as it is, and with it a thing that is to go.
+      if (this.#hindrances.has(key) && (this.#closed.has(key) || !isAlive(old))) return;
       const { open: _, answers = {}, isWithdrawn, withdrawnWith = {}, isForeign, ...rest } = known;
       const record = readRecord(row.state);
       const here = parseHere(row);
