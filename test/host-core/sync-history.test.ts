@@ -35,6 +35,19 @@ const joinBoth = async () => {
   for (const device of [one, other]) await joinVault(device, connection);
 };
 const syncBoth = () => syncTwice(one, other);
+const goTo = (device: HostCore, { revisionId = '' }: Partial<ConfigSyncRevision> = {}) =>
+  device.call('configSync.restore', { revisionId, acknowledgePropagation: true });
+
+/** The first device, after it was ended in the middle of taking the skill "report" away. */
+async function endedBy(work: (device: HostCore) => Promise<unknown>): Promise<HostCore> {
+  await one.end();
+  const stuck = startQuietDevice(one.dataDir, { keepsFolders: true });
+  const stopped = work(stuck).catch(() => {});
+  await vi.waitFor(() => expect(existsSync(skill(one, 'report', 'SKILL.md'))).toBe(false), 10_000);
+  await stuck.kill();
+  await stopped;
+  return startQuietDevice(one.dataDir);
+}
 
 it('asks on each device before going back deletes something there', async () => {
   const own = await one.call('providers.create', { ...PROVIDER, models: [{ id: 'm' }] });
@@ -97,14 +110,10 @@ it('has everything as before, with all keys, after going back and forward again'
   };
   const before = await standing();
   const history = () => one.call('configSync.listHistory');
-  const goTo = async (revision?: ConfigSyncRevision) => {
-    const { revisionId = '' } = revision ?? {};
-    await one.call('configSync.restore', { revisionId, acknowledgePropagation: true });
-  };
-  await goTo((await history()).at(-1));
+  await goTo(one, (await history()).at(-1));
   // What was not shared yet when somebody went back can be had again, too.
   const [, newest, middle] = await history();
-  for (const revision of [middle, newest]) await goTo(revision);
+  for (const revision of [middle, newest]) await goTo(one, revision);
   // Only what could do harm is asked about, and nothing about the time between.
   const { pendingApprovals = [] } = await one.call('configSync.getState');
   expect(pendingApprovals).toMatchObject([{ id: expect.stringMatching(/^server:mail#/) }]);
@@ -166,9 +175,12 @@ it('takes nothing away by going back and forward that waits for a decision', asy
   const { pendingApprovals: asked } = await syncNow(other);
   expect(asked).toMatchObject([{ reason: 'conflict', sides: { there: null } }]);
   const revisions = await other.call('configSync.listHistory');
-  for (const { revisionId } of [...revisions].reverse()) {
-    await other.call('configSync.restore', { revisionId, acknowledgePropagation: true });
-    expect(read(skill(other, 'report', 'SKILL.md'))).toContain('Mine.');
+  for (const device of [other, one]) {
+    for (const revision of [...revisions].reverse()) {
+      await goTo(device, revision);
+      await syncNow(other);
+      expect(read(skill(other, 'report', 'SKILL.md'))).toContain('Mine.');
+    }
   }
   expect((await syncBoth()).pendingApprovals).toEqual(asked);
 });
@@ -177,12 +189,10 @@ it('keeps for others what waits here to become an older one', async () => {
   const create = (title: string) => one.call('scheduled.create', { title, prompt: 'Look.' });
   const { task } = await create('First');
   await joinVault(one, connection);
-  const [{ revisionId: first = '' } = {}] = await one.call('configSync.listHistory');
+  const [first] = await one.call('configSync.listHistory');
   await one.call('scheduled.update', { id: task.id, prompt: 'Look twice.' });
   await syncNow(one);
-  const goTo = (revisionId: string) =>
-    one.call('configSync.restore', { revisionId, acknowledgePropagation: true });
-  expect((await goTo(first)).pendingApprovals).toHaveLength(1);
+  expect((await goTo(one, first)).pendingApprovals).toHaveLength(1);
   // Whatever is put up meanwhile is put together with what is small.
   for (const title of ['Second', 'Third']) {
     await create(title);
@@ -195,7 +205,7 @@ it('keeps for others what waits here to become an older one', async () => {
   const before = await prompts(other);
   expect(before).toEqual(['Look twice.', 'Look.', 'Look.']);
   const [newest] = await one.call('configSync.listHistory');
-  expect((await goTo(newest?.revisionId ?? '')).pendingApprovals).toEqual([]);
+  expect((await goTo(one, newest)).pendingApprovals).toEqual([]);
   expect(await prompts(one)).toEqual(before);
 });
 
@@ -204,14 +214,12 @@ it('asks nobody about what they never had when another device goes back', async 
   const withoutKey = { ...PROVIDER, models: [{ id: 'm' }], secretValue: undefined };
   await one.call('providers.create', withoutKey);
   await joinVault(one, connection);
-  const newest = async () => (await one.call('configSync.listHistory'))[0]?.revisionId ?? '';
+  const newest = async () => (await one.call('configSync.listHistory'))[0];
   const without = await newest();
   write(skill(one, 'report', 'SKILL.md'), 'Mine.');
   await one.call('providers.create', { ...PROVIDER, models: [{ id: 'm' }] });
   await syncNow(one);
   const withIt = await newest();
-  const goTo = (device: HostCore, revisionId: string) =>
-    device.call('configSync.restore', { revisionId, acknowledgePropagation: true });
   await goTo(one, without);
   await joinVault(other, connection);
   expect((await syncBoth()).pendingApprovals).toEqual([]);
@@ -228,20 +236,6 @@ it('has a skill again that it was just taking away when it was ended', async () 
   write(skill(one, 'report', 'SKILL.md'), 'Mine.');
   await syncBoth();
   const [withIt, without] = await one.call('configSync.listHistory');
-  const goTo = (device: HostCore, { revisionId = '' } = {}) =>
-    device.call('configSync.restore', { revisionId, acknowledgePropagation: true });
-  async function endedBy(work: (device: HostCore) => Promise<unknown>): Promise<HostCore> {
-    await one.end();
-    const stuck = startQuietDevice(one.dataDir, { keepsFolders: true });
-    const stopped = work(stuck).catch(() => {});
-    await vi.waitFor(
-      () => expect(existsSync(skill(one, 'report', 'SKILL.md'))).toBe(false),
-      10_000,
-    );
-    await stuck.kill();
-    await stopped;
-    return startQuietDevice(one.dataDir);
-  }
   one = await endedBy((device) => goTo(device, without));
   await goTo(one, withIt);
   expect(read(skill(one, 'report', 'SKILL.md'))).toContain('Mine.');
@@ -257,17 +251,42 @@ it('has a skill again that it was just taking away when it was ended', async () 
   expect(read(skill(one, 'report', 'SKILL.md'))).toContain('A new one.');
 });
 
+it('asks nobody about what was deleted long ago after a look at older states', async () => {
+  const names = ['report', 'tidy'];
+  for (const name of names) write(skill(one, name, 'SKILL.md'), 'Mine.');
+  const { provider } = await one.call('providers.create', { ...PROVIDER, models: [{ id: 'm' }] });
+  await joinBoth();
+  await approveAll(other);
+  write(skill(one, 'tidy', 'SKILL.md'), 'Tidy up.');
+  await syncBoth();
+  for (const name of names) rmSync(skill(one, name), { recursive: true });
+  await one.call('providers.delete', { id: provider.id });
+  await syncBoth();
+  const [newest, ...older] = await one.call('configSync.listHistory');
+  for (const revision of older) {
+    await goTo(one, revision);
+    await syncNow(other);
+    expect(read(skill(other, 'report', 'SKILL.md'))).toContain('Mine.');
+  }
+  one = await endedBy((device) => goTo(device, newest));
+  expect((await syncBoth()).pendingApprovals).toEqual([]);
+  for (const device of [one, other]) {
+    expect((await device.call('providers.list', {})).providers).toEqual([]);
+    for (const name of names) expect(read(skill(device, name, 'SKILL.md'))).toBeUndefined();
+  }
+});
+
 it('goes back also with a skill that has a file beside it which is too long to travel', async () => {
   const long = 'All that there is to say.\n'.repeat(6000);
   write(skill(one, 'report', 'SKILL.md'), 'Write.');
   write(skill(one, 'report', 'handbook.md'), long);
   await joinVault(one, connection);
-  const [{ revisionId = '' } = {}] = await one.call('configSync.listHistory');
+  const [whole] = await one.call('configSync.listHistory');
   write(skill(one, 'report', 'SKILL.md'), 'Spoilt.');
   write(skill(one, 'tidy', 'SKILL.md'), 'Tidy up.');
   write(skill(one, 'tidy', 'handbook.md'), long);
   await syncNow(one);
-  await one.call('configSync.restore', { revisionId, acknowledgePropagation: true });
+  await goTo(one, whole);
   expect(read(skill(one, 'report', 'SKILL.md'))).toContain('Write.');
   // It was not there then, and nobody else has all of it.
   expect(read(skill(one, 'tidy', 'SKILL.md'))).toBeDefined();

@@ -112,19 +112,25 @@ export interface Restored {
  * Brings back an older state of a thing, as a change of today. Nothing where others want something
  * that this device has not: going back replaces what stood here. `withdrawn` is given for a thing that
  * went from here when the user went back before, or that only others had. `hasRefused` says that the
- * user has not allowed a part of it here.
+ * user has not allowed a part of it here, and `isBroughtBack` that it was deleted for all, and is there
+ * only since the user went back.
  */
 export function restored(
   record: SharedRecord,
   here: Here | undefined,
   old: SharedRecord,
   changes: Changes,
-  { withdrawn, hasRefused }: { withdrawn: Clock | undefined; hasRefused: boolean },
+  {
+    withdrawn,
+    hasRefused,
+    isBroughtBack,
+  }: { withdrawn: Clock | undefined; hasRefused: boolean; isBroughtBack: boolean },
 ): Restored | undefined {
   const members = newestValues(old);
   if (!isAlive(record)) {
     return isAlive(old) ? { record: revive(record, members, changes) } : undefined;
   }
+  if (isBroughtBack && !isAlive(old)) return { record: deleted(record) };
   if (withdrawn && !here && isAlive(old)) {
     const isReplaced: IsReplaced = (name, { dot, value }) =>
       covers(withdrawn, dot) || isSame(value, members[name]);

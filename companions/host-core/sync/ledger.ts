@@ -14,12 +14,14 @@ import {
   isAlive,
   isInDoubt,
   isSame,
+  isWithin,
   join,
   type Members,
   NEVER,
   note,
   replaceMembers,
   type SharedRecord,
+  seenOf,
   valuesOf,
 } from './record.ts';
 import {
@@ -187,7 +189,9 @@ export class Ledger {
     const record = readRecord(row.state);
     const things = this.#things[category];
     const { older } = asked;
-    const isToGo = !isAlive(record) || (older && parseAsked(older).isWithdrawn);
+    const isToGo =
+      !isAlive(record) ||
+      (older && (parseAsked(older).isWithdrawn || !isAlive(readRecord(older.state))));
     // The program was ended while it took this away, and has left its folder.
     const isHalfGone = standing.is === 'away' && isToGo && things.place?.() === place;
     const isOutOfReach = standing.is === 'away' && !isHalfGone;
@@ -240,6 +244,8 @@ export class Ledger {
       this.save(row, before, { ...asked, isUnshared: true });
       return true;
     }
+    // Others have it again, and may delete it once more: they have not seen what nobody has decided on.
+    if (asked.isUnshared) before.here = {};
     const mayYield = (member: string) => things.mayYield?.(member) ?? false;
     const after = note(before, found, this.#changes, mayYield);
     const isUnchanged = after.record === before.record && after.here === before.here;
@@ -464,13 +470,23 @@ export class Ledger {
       if (known.isAway || known.isUnshared) return;
       // A part of a thing that can't be compared stays as it is, and with it a thing that is to go.
       if (this.#hindrances.has(key) && (this.#closed.has(key) || !isAlive(old))) return;
-      const { open: _, answers = {}, isWithdrawn, withdrawnWith = {}, isForeign, ...rest } = known;
+      const {
+        open: _,
+        answers = {},
+        isWithdrawn,
+        withdrawnWith = {},
+        isForeign,
+        broughtBack,
+        ...rest
+      } = known;
       const record = readRecord(row.state);
+      const isBroughtBack = broughtBack !== undefined && isWithin(seenOf(record), broughtBack);
       const here = parseHere(row);
       const isLeftToOthers = isWithdrawn || (isForeign && isInDoubt(record));
       const next = restored(record, here, old, this.#changes, {
         withdrawn: isLeftToOthers ? withdrawnWith : undefined,
         hasRefused: Object.values(answers).includes('reject'),
+        isBroughtBack,
       });
       if (!next) {
         if (older) this.save(row, { record, here }, known);
@@ -480,6 +496,7 @@ export class Ledger {
       const asked = textOfAsked({
         ...rest,
         ...(withdrawn && { isWithdrawn: true, withdrawnWith: withdrawn }),
+        ...((isBroughtBack || !isAlive(record)) && { broughtBack: seenOf(next.record) }),
       });
       const to = { state: writeRecord(next.record), asked };
       this.save(row, { record, here }, { ...known, older: to });

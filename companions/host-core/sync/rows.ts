@@ -39,6 +39,11 @@ export interface Asked {
   /** What was known of it then. All that others have made of it since is news here. */
   withdrawnWith?: Clock;
   /**
+   * All that was known of it when the user went back to a time before it was deleted. Until somebody
+   * changes it, only that has brought it back.
+   */
+  broughtBack?: Clock;
+  /**
    * The record with an older state that the user has gone back to, and has yet to allow here. No other
    * device knows of it.
    */
