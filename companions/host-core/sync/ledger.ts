@@ -245,7 +245,10 @@ export class Ledger {
       return true;
     }
     // Others have it again, and may delete it once more: they have not seen what nobody has decided on.
-    if (asked.isUnshared) before.here = {};
+    if (asked.isUnshared) {
+      const names = Object.keys(found);
+      before.here = Object.fromEntries(names.map((name) => [name, inForce(undefined, {})]));
+    }
     const mayYield = (member: string) => things.mayYield?.(member) ?? false;
     const after = note(before, found, this.#changes, mayYield);
     const isUnchanged = after.record === before.record && after.here === before.here;

@@ -3,11 +3,14 @@ import {
   type Changes,
   deletedAt,
   first,
+  hereFrom,
   inForce,
   join,
   note,
+  replaceMembers,
   type SharedRecord,
   seenIn,
+  valuesOf,
 } from './record.ts';
 import { wantedOf } from './settle.ts';
 
@@ -59,3 +62,19 @@ it.each([undefined, 'new'])(
     expect(leftBy(added, 'two', found)).toEqual([...kept, 'one']);
   },
 );
+
+it('takes nothing for a change made here that had come, and was just being written', () => {
+  const changes = changesOn('a');
+  const old = first({ text: 'old', notes: 'old' }, changes);
+  const here = hereFrom(old, { text: 'old', notes: 'old' });
+  const come = new Map([
+    ['text', 'new'],
+    ['more', 'new'],
+    ['notes', undefined],
+  ]);
+  const record = replaceMembers(old, come, changes);
+  const found = { text: 'new', more: 'new' };
+  const noted = note({ record, here }, found, changesOn('b'), () => false);
+  expect(noted.record).toEqual(record);
+  expect(valuesOf(noted.here)).toEqual(found);
+});

@@ -231,8 +231,10 @@ export function note(
     const others = record.members[name] ?? [];
     // Two devices set it up alike before they knew of each other, or what is shared counts.
     const equal = others.filter((other) => isSame(other.value, value));
-    if (!here && equal.length > 0) {
-      next.push([name, inForce(value, seenIn(equal))]);
+    // The program was ended after it had written what came. A member without a value is told again.
+    const hasCome = equal.length === others.length && (!before || before.value !== undefined);
+    if (equal.length > 0 && (!here || hasCome)) {
+      next.push([name, inForce(value, latest(before?.stands ?? {}, seenIn(equal)))]);
     } else if (!here && others.length > 0 && mayYield(name)) {
       next.push([name, inForce(value, {})]);
     } else {
