@@ -276,21 +276,30 @@ it('asks nobody about what was deleted long ago after a look at older states', a
   }
 });
 
-it('goes back also with a skill that has a file beside it which is too long to travel', async () => {
+it('goes back and forward with a skill that has a file beside it which is too long', async () => {
   const long = 'All that there is to say.\n'.repeat(6000);
-  write(skill(one, 'report', 'SKILL.md'), 'Write.');
-  write(skill(one, 'report', 'handbook.md'), long);
+  const writeBoth = (id: string, text: string, handbook: string) => {
+    write(skill(one, id, 'SKILL.md'), text);
+    write(skill(one, id, 'handbook.md'), handbook);
+  };
+  writeBoth('report', 'Write.', 'Short.');
   await joinVault(one, connection);
-  const [whole] = await one.call('configSync.listHistory');
-  write(skill(one, 'report', 'SKILL.md'), 'Spoilt.');
-  write(skill(one, 'tidy', 'SKILL.md'), 'Tidy up.');
-  write(skill(one, 'tidy', 'handbook.md'), long);
+  writeBoth('report', 'Spoilt.', 'Longer.');
   await syncNow(one);
-  await goTo(one, whole);
-  expect(read(skill(one, 'report', 'SKILL.md'))).toContain('Write.');
-  // It was not there then, and nobody else has all of it.
-  expect(read(skill(one, 'tidy', 'SKILL.md'))).toBeDefined();
-  for (const name of ['report', 'tidy']) expect(read(skill(one, name, 'handbook.md'))).toBe(long);
+  writeBoth('report', 'Spoilt.', long);
+  // That was not there at first, and nobody else has all of it.
+  writeBoth('tidy', 'Tidy up.', long);
+  await syncNow(one);
+  const history = await one.call('configSync.listHistory');
+  for (const [revision, text] of [
+    [history.at(-1), 'Write.'],
+    [history[0], 'Spoilt.'],
+  ] as const) {
+    await goTo(one, revision);
+    expect(read(skill(one, 'report', 'SKILL.md'))).toContain(text);
+    expect(read(skill(one, 'tidy', 'SKILL.md'))).toBe('Tidy up.');
+    for (const id of ['report', 'tidy']) expect(read(skill(one, id, 'handbook.md'))).toBe(long);
+  }
 });
 
 it('replaces nothing by what is made anew after going back to a time without it', async () => {

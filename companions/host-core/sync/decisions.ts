@@ -89,14 +89,15 @@ export function decided(
 function isAllHere(
   { members, gone, floor }: SharedRecord,
   here: Here | undefined,
-  hasRefused: boolean,
+  { hasRefused, withheld }: Pick<RestoredOptions, 'hasRefused' | 'withheld'>,
 ): boolean {
   const isHere = ([name, versions]: [string, readonly Version[]]): boolean =>
+    Object.hasOwn(withheld, name) ||
     // All parts of a thing may be deleted, and the thing itself not: then nothing is here.
-    here === undefined
+    (here === undefined
       ? versions.every(({ value }) => value === undefined)
       : versions.every(({ dot }) => covers(here[name]?.stands ?? {}, dot)) &&
-        (!hasRefused || isSame(newest(versions)?.value, here[name]?.value));
+        (!hasRefused || isSame(newest(versions)?.value, here[name]?.value)));
   return isWithin(gone, floor) && Object.entries(members).every(isHere);
 }
 
@@ -108,24 +109,29 @@ export interface Restored {
   withdrawn?: Clock;
 }
 
+export interface RestoredOptions {
+  /** Given for a thing that went from here when the user went back before, or that only others had. */
+  withdrawn: Clock | undefined;
+  /** The user has not allowed a part of it here. */
+  hasRefused: boolean;
+  /** It was deleted for all, and is there only since the user went back. */
+  isBroughtBack: boolean;
+  /** Members that are here but can't be compared: they stay as they are. */
+  withheld: Readonly<Record<string, unknown>>;
+}
+
 /**
  * Brings back an older state of a thing, as a change of today. Nothing where others want something
- * that this device has not: going back replaces what stood here. `withdrawn` is given for a thing that
- * went from here when the user went back before, or that only others had. `hasRefused` says that the
- * user has not allowed a part of it here, and `isBroughtBack` that it was deleted for all, and is there
- * only since the user went back.
+ * that this device has not: going back replaces what stood here.
  */
 export function restored(
   record: SharedRecord,
   here: Here | undefined,
   old: SharedRecord,
   changes: Changes,
-  {
-    withdrawn,
-    hasRefused,
-    isBroughtBack,
-  }: { withdrawn: Clock | undefined; hasRefused: boolean; isBroughtBack: boolean },
+  options: RestoredOptions,
 ): Restored | undefined {
+  const { withdrawn, isBroughtBack, withheld } = options;
   const members = newestValues(old);
   if (!isAlive(record)) {
     return isAlive(old) ? { record: revive(record, members, changes) } : undefined;
@@ -136,7 +142,7 @@ export function restored(
       covers(withdrawn, dot) || isSame(value, members[name]);
     return { record: revive(record, members, changes, isReplaced) };
   }
-  if (!isAllHere(record, here, hasRefused)) return undefined;
+  if (!isAllHere(record, here, options)) return undefined;
   if (!here && !isAlive(old)) return undefined;
   const names = new Set([...Object.keys(record.members), ...Object.keys(members)]);
   if (!isAlive(old)) {
@@ -148,7 +154,9 @@ export function restored(
     });
     return { record: kept, withdrawn: seenOf(kept) };
   }
-  const changed = [...names].filter((name) => !isSame(here?.[name]?.value, members[name]));
+  const changed = [...names].filter(
+    (name) => !Object.hasOwn(withheld, name) && !isSame(here?.[name]?.value, members[name]),
+  );
   if (changed.length === 0) return undefined;
   return {
     record: replaceMembers(record, new Map(changed.map((name) => [name, members[name]])), changes),

@@ -83,8 +83,6 @@ export class Ledger {
   /** The state of each thing when it was last compared with its record. */
   readonly #found = new Map<string, string>();
   readonly #hindrances = new Map<string, ConfigSyncLeftOut[]>();
-  /** Those that are hindered as a whole, and not just in a part. */
-  readonly #closed = new Set<string>();
   #places: Remembered['places'];
 
   constructor({ database, things, changes }: LedgerOptions) {
@@ -163,7 +161,6 @@ export class Ledger {
     { joins = false, begun }: { joins?: boolean; begun?: Begun | undefined } = {},
   ): boolean {
     this.#hindrances.delete(key);
-    this.#closed.delete(key);
     const place = this.#places[category];
     const from = standing.is === 'here' || standing.is === 'missing' ? standing.from : undefined;
     const isElsewhere = from !== undefined && place !== undefined && from !== place;
@@ -290,7 +287,6 @@ export class Ledger {
   /** Notes that a thing, or a part of it, stays out of all that is shared. */
   #hinder(category: ConfigSyncCategory, key: string, why: Hindrance, part = ''): void {
     if (why === 'own') return;
-    if (!part) this.#closed.add(key);
     const name = this.#things[category].label(key, {}) || key.slice(key.indexOf(':') + 1);
     const label = [name, part.slice(part.indexOf(':') + 1)].filter(Boolean).join('/');
     const known = this.#hindrances.get(key) ?? [];
@@ -362,9 +358,9 @@ export class Ledger {
   }
 
   /** The thing as it was when it was last compared with its record. */
-  lastFound(key: string): Members | undefined {
+  lastFound(key: string): (Standing & { is: 'here' }) | undefined {
     const text = this.#found.get(key);
-    return text ? JSON.parse(text).members : undefined;
+    return text ? JSON.parse(text) : undefined;
   }
 
   /** The thing was compared with its record, and stands like this. */
@@ -471,8 +467,10 @@ export class Ledger {
       const { older, ...known } = parseAsked(row);
       // What others have deleted is the user's to decide about, who is asked already.
       if (known.isAway || known.isUnshared) return;
-      // A part of a thing that can't be compared stays as it is, and with it a thing that is to go.
-      if (this.#hindrances.has(key) && (this.#closed.has(key) || !isAlive(old))) return;
+      // Parts that can't be compared stay as they are, and with them a thing that is to go.
+      const { withheld = {} } = this.lastFound(key) ?? {};
+      const isClosed = this.#hindrances.has(key) && Object.keys(withheld).length === 0;
+      if (isClosed || (this.#hindrances.has(key) && !isAlive(old))) return;
       const {
         open: _,
         answers = {},
@@ -490,6 +488,7 @@ export class Ledger {
         withdrawn: isLeftToOthers ? withdrawnWith : undefined,
         hasRefused: Object.values(answers).includes('reject'),
         isBroughtBack,
+        withheld,
       });
       if (!next) {
         if (older) this.save(row, { record, here }, known);

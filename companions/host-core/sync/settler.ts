@@ -330,7 +330,7 @@ export class Settler {
     }
     const things = this.#things[row.category];
     if (isUnshared) {
-      const found = this.#ledger.lastFound(key) ?? {};
+      const found = this.#ledger.lastFound(key)?.members ?? {};
       const kept = { record: revive(record, found, this.#changes), here: undefined };
       // As if it had been shared before the deletion, which takes it away here, too, then.
       const stands = Object.entries(found).map(([name, value]) => [
