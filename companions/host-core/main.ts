@@ -18,9 +18,8 @@ import { createStore } from './store.ts';
 /** Running requests get this long to finish when the input has ended. */
 const ENDING_MS = 2000;
 
-function serve(dataDir: string, file: StoreFile) {
+function serve(dataDir: string, file: StoreFile, reviews: ReturnType<typeof openReviews>) {
   const database = file.open();
-  const reviews = openReviews(join(dataDir, 'reviews.sqlite'));
 
   new Worker(new URL('./host-core-parent-watch.mjs', import.meta.url))
     .on('error', (error) => console.error(`warning: no watch on the parent: ${messageOf(error)}`))
@@ -72,9 +71,11 @@ try {
   if (!dataDir) throw new Error('WEXA_DESKTOP_DATA_DIR must name the data directory');
   mkdirSync(dataDir, { recursive: true });
   const file = storeFile(dataDir);
+  // Only one program has these open at a time: a store is never opened while another one renews it.
+  const reviews = openReviews(join(dataDir, 'reviews.sqlite'));
   // Asked for by the user, in the place of a store that is damaged.
   if (process.argv.includes('--renew-store')) file.renew();
-  else serve(dataDir, file);
+  else serve(dataDir, file, reviews);
 } catch (error) {
   console.error(`error: ${messageOf(error)}`);
   process.exitCode = 1;

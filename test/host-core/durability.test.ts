@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { execFile, execFileSync } from 'node:child_process';
 import {
   readdirSync,
   readFileSync,
@@ -8,6 +8,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import SqliteDatabase from 'better-sqlite3';
 import { afterEach, expect, it, vi } from 'vitest';
 import { HOST_CORE, HostCore, message, startHostCore, temporaryFolder } from '#test/host-core';
@@ -177,6 +178,22 @@ it.each([
     expect(await storedIds(host, id)).toHaveLength(messageCount ?? 0);
   }
   await host.call('session.create', {});
+  await host.end();
+});
+
+it('loses nothing when a store is renewed several times at once', async () => {
+  const folder = newFolder();
+  const file = join(folder, 'host-core.sqlite');
+  let host = await startHostCore(folder);
+  await host.call('session.create', { title: 'Kept', mode: 'agent' });
+  await host.end();
+  truncateSync(file, statSync(file).size - 8192);
+  const env = { ...process.env, WEXA_DESKTOP_DATA_DIR: folder };
+  const renew = () => promisify(execFile)(process.execPath, [HOST_CORE, '--renew-store'], { env });
+  // On a busy machine, one may not have its turn in time.
+  await Promise.allSettled([renew(), renew(), renew(), renew()]);
+  host = await startHostCore(folder);
+  expect(await host.call('session.list')).toMatchObject({ sessions: [{ title: 'Kept' }] });
   await host.end();
 });
 

@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { extname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { promisify } from 'node:util';
+import { endWithUs } from '#main/core';
 import { PROTOCOL_VERSION } from '#shared/app';
 import { CodedError, stableCode } from '#shared/errors';
 import type { HostClient, HostMethods, HostNotifications } from '#shared/host';
@@ -41,6 +42,8 @@ export async function renewHostStore(
 ): Promise<void> {
   const { command, args, env } = launchOf(options);
   const renewal = promisify(execFile)(command, [...args, '--renew-store'], { env });
+  // The next application would open the store under it.
+  endWithUs(renewal.child);
   // One that does not know the argument serves until its input ends.
   renewal.child.stdin?.end();
   await renewal;
