@@ -186,6 +186,21 @@ it('renews a damaged store when asked, and starts with it', async () => {
   await expect(lifecycle.renewStore()).rejects.toMatchObject({ errorCode: 'CONFLICT' });
 });
 
+it.each([
+  ['damaged', 'renewal'],
+  ['whole', 'network direct'],
+])('renews no store that is just looked through again, and is found %s', async (found, next) => {
+  const { lifecycle, log, failures, boot } = setUp();
+  const damaged = new Error('the store "/data/host-core.sqlite" is damaged: malformed');
+  failures.host = found === 'damaged' ? [damaged, damaged] : [damaged];
+  await boot();
+  void lifecycle.superviseRestart('host');
+  const renewed = lifecycle.renewStore();
+  await vi.advanceTimersByTimeAsync(10_000);
+  await renewed;
+  expect(log.filter((entry) => entry !== 'plans').slice(0, 3)).toEqual(['host', 'host', next]);
+});
+
 it('never runs two host-cores when the work after a restart fails', async () => {
   const drain = vi.fn(async () => {});
   const { lifecycle, state, statuses, boot } = setUp({ drainApprovedPlanExecutions: drain });

@@ -239,6 +239,9 @@ export function createRuntimeLifecycle(options: RuntimeLifecycleOptions): Runtim
   }
 
   async function renew({ file, reason }: StoreDamage): Promise<void> {
+    // The host-core that found the damage is started once more, and looks through the file again.
+    if (supervised.has('host')) await untilTried('host');
+    if (state.host) return;
     logger.app('runtime', 'warn', 'a damaged store is renewed', { data: { file, reason } });
     await options.renewStore();
     damage = null;
