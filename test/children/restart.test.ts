@@ -1,4 +1,4 @@
-import { statSync, truncateSync } from 'node:fs';
+import { mkdirSync, statSync, truncateSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, it, onTestFinished, vi } from 'vitest';
@@ -106,4 +106,12 @@ it('names a damaged store, and goes on with what it can save of it', async () =>
   await lifecycle.renewStore();
   expect(statuses.at(-1)).toMatchObject({ ok: true });
   expect(await state.host?.call('session.list')).toMatchObject({ sessions: [{ title: 'Kept' }] });
+});
+
+it('says which file keeps host-core from starting', async () => {
+  const { dataDir, lifecycle } = setUp();
+  const file = join(dataDir, 'host-core.sqlite');
+  mkdirSync(file);
+  const failure = await lifecycle.bootBackends().catch((error) => error);
+  expect(lifecycle.bootHostStatus(failure).message).toContain(file);
 });

@@ -78,6 +78,8 @@ export class HostProcess implements HostClient {
     this.call = this.relay.bind(this) as Call<HostMethods>;
 
     let lastStderr = '';
+    /** What host-core itself has said of its end. */
+    const lastWords = () => /(?:^|\n)error: (.+)\s*$/.exec(lastStderr)?.[1];
     const unavailable = (message: string) =>
       options.diagnoseFailure?.({ lastStderr, message }) ??
       new CodedError('HOST_UNAVAILABLE', message);
@@ -108,7 +110,7 @@ export class HostProcess implements HostClient {
       },
       failures: {
         closed: () => unavailable('host-core is unavailable'),
-        exited: () => unavailable('host-core exited'),
+        exited: () => unavailable(lastWords() ?? 'host-core exited'),
         process: ({ message }) => unavailable(`host-core process error: ${message}`),
         framing: ({ message }) => unavailable(`host stdout framing failed: ${message}`),
         write: (error) =>

@@ -92,7 +92,7 @@ export function StartupRecoveryDialog({
         </h1>
         <p id="startup-recovery-body">{body}</p>
         {isSlow && <ProgressBar label={t('app.starting')} />}
-        {error && !damage && !isFinal(trouble) && <pre>{error}</pre>}
+        {error && !damage && !isFinal(trouble) && <pre>{trouble?.message ?? error}</pre>}
         <div ref={actions} className="startup-recovery-actions no-drag">
           {!isSlow && !isFinal(trouble) && (
             <Button variant="primary" busy={isBusy} onClick={retry}>
