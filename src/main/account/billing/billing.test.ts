@@ -233,7 +233,8 @@ it.each([
   ['sells again', 'was cancelled', { status: 'cancelled' }, true],
   ['waits', 'is still to come after an earlier one', { id: 4, status: 'expired' }, false],
   ['waits', 'is held back', { status: 'held' }, false],
-])('%s when what was paid for %s at the first look', async (_, _when, found, isForgotten) => {
+  ['waits', 'was ordered by an older version', { status: 'expired' }, false],
+])('%s when what was paid for %s at the first look', async (_, when, found, isForgotten) => {
   const has = (more: object) => ({
     [SUBSCRIPTIONS]: {
       data: {
@@ -242,9 +243,10 @@ it.each([
       },
     },
   });
-  const { billing } = setUp();
+  const { billing, orders } = setUp();
   service.answer(has({ id: 4, status: 'expired' }));
   await billing.checkout(order);
+  if (when.includes('older version')) delete orders[0]?.lastSubscriptionId;
   service.answer(has(found));
   await billing.check();
   const again = billing.checkout(order);

@@ -38,7 +38,9 @@ export function createOrderProgress(options: OrderProgressOptions) {
   }
 
   /** Whether what was paid for has begun and ended before this computer could set it up. */
-  async function isOver({ planId, lastSubscriptionId = 0 }: CheckoutOrder): Promise<boolean> {
+  async function isOver(order: CheckoutOrder): Promise<boolean> {
+    // Of an order that an older version has placed, nobody knows what came of it.
+    const { planId, lastSubscriptionId = Number.POSITIVE_INFINITY } = order;
     const bought = (await history()).filter(
       (one) => one.planId === planId && one.id > lastSubscriptionId,
     );
