@@ -74,8 +74,10 @@ try {
   // Only one program has these open at a time: a store is never opened while another one renews it.
   const reviews = openReviews(join(dataDir, 'reviews.sqlite'));
   // Asked for by the user, in the place of a store that is damaged.
-  if (process.argv.includes('--renew-store')) file.renew();
-  else serve(dataDir, file, reviews);
+  if (process.argv.includes('--renew-store')) {
+    file.renew();
+    reviews.close();
+  } else serve(dataDir, file, reviews);
 } catch (error) {
   console.error(`error: ${messageOf(error)}`);
   process.exitCode = 1;
