@@ -467,10 +467,10 @@ export class Ledger {
       const { older, ...known } = parseAsked(row);
       // What others have deleted is the user's to decide about, who is asked already.
       if (known.isAway || known.isUnshared) return;
-      // Parts that can't be compared stay as they are, and with them a thing that is to go.
-      const { withheld = {} } = this.lastFound(key) ?? {};
-      const isClosed = this.#hindrances.has(key) && Object.keys(withheld).length === 0;
-      if (isClosed || (this.#hindrances.has(key) && !isAlive(old))) return;
+      // Parts that can't be compared stay as they are, and with them a thing that would go.
+      const isHindered = this.#hindrances.has(key);
+      const { withheld = {} } = (isHindered && this.lastFound(key)) || {};
+      if (isHindered && (!isAlive(old) || Object.keys(withheld).length === 0)) return;
       const {
         open: _,
         answers = {},
