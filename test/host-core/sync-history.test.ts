@@ -31,6 +31,9 @@ beforeEach(async () => {
 afterEach(endAll);
 afterAll(removeServers);
 
+/** Longer than what travels. */
+const LONG = 'All that there is to say.\n'.repeat(6000);
+
 const joinBoth = async () => {
   for (const device of [one, other]) await joinVault(device, connection);
 };
@@ -277,7 +280,6 @@ it('asks nobody about what was deleted long ago after a look at older states', a
 });
 
 it('goes back and forward with a skill that has a file beside it which is too long', async () => {
-  const long = 'All that there is to say.\n'.repeat(6000);
   const writeBoth = (id: string, text: string, handbook: string) => {
     write(skill(one, id, 'SKILL.md'), text);
     write(skill(one, id, 'handbook.md'), handbook);
@@ -286,9 +288,9 @@ it('goes back and forward with a skill that has a file beside it which is too lo
   await joinVault(one, connection);
   writeBoth('report', 'Spoilt.', 'Longer.');
   await syncNow(one);
-  writeBoth('report', 'Spoilt.', long);
+  writeBoth('report', 'Spoilt.', LONG);
   // That was not there at first, and nobody else has all of it.
-  writeBoth('tidy', 'Tidy up.', long);
+  writeBoth('tidy', 'Tidy up.', LONG);
   await syncNow(one);
   const history = await one.call('configSync.listHistory');
   for (const [revision, text] of [
@@ -298,8 +300,23 @@ it('goes back and forward with a skill that has a file beside it which is too lo
     await goTo(one, revision);
     expect(read(skill(one, 'report', 'SKILL.md'))).toContain(text);
     expect(read(skill(one, 'tidy', 'SKILL.md'))).toBe('Tidy up.');
-    for (const id of ['report', 'tidy']) expect(read(skill(one, id, 'handbook.md'))).toBe(long);
+    for (const id of ['report', 'tidy']) expect(read(skill(one, id, 'handbook.md'))).toBe(LONG);
   }
+});
+
+it('has a skill again in a folder where something was left', async () => {
+  write(skill(one, 'report', 'SKILL.md'), 'Mine.');
+  write(skill(one, 'report', 'handbook.md'), LONG);
+  await joinBoth();
+  rmSync(skill(other, 'report'), { recursive: true });
+  await syncBoth();
+  expect(read(skill(one, 'report', 'SKILL.md'))).toBeUndefined();
+  const [without, withIt] = await one.call('configSync.listHistory');
+  await goTo(other, withIt);
+  await syncBoth();
+  for (const revision of [without, withIt]) await goTo(one, revision);
+  expect(read(skill(one, 'report', 'SKILL.md'))).toContain('Mine.');
+  expect(read(skill(one, 'report', 'handbook.md'))).toBe(LONG);
 });
 
 it('replaces nothing by what is made anew after going back to a time without it', async () => {

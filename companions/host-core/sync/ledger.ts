@@ -367,6 +367,8 @@ export class Ledger {
   compared(key: string, standing: Standing): void {
     if (standing.is === 'here') this.#found.set(key, JSON.stringify(standing));
     else this.#found.delete(key);
+    // What is left in the place of a thing that has gone does not hinder it from coming back.
+    if (standing.is === 'away' || standing.is === 'missing') this.#hindrances.delete(key);
   }
 
   /**
