@@ -527,7 +527,9 @@ const ACTS = {
       }
       const waiting = async () =>
         (await running.call('configSync.getState')).pendingApprovals ?? [];
-      const isNew = ({ id }: ConfigSyncApproval) => !asked.some((one) => one.id === id);
+      // Something older may have waited to be allowed.
+      const isNew = ({ id, digest, reason }: ConfigSyncApproval) =>
+        !asked.some((one) => one.id === id && (one.digest === digest || reason === 'conflict'));
       for (const { id } of (await waiting()).filter(isNew)) {
         // An answer can change what else is asked.
         const approval = (await waiting()).find((one) => one.id === id);
