@@ -527,9 +527,11 @@ const ACTS = {
       }
       const waiting = async () =>
         (await running.call('configSync.getState')).pendingApprovals ?? [];
-      // Something older may have waited to be allowed.
-      const isNew = ({ id, digest, reason }: ConfigSyncApproval) =>
-        !asked.some((one) => one.id === id && (one.digest === digest || reason === 'conflict'));
+      // Something older of the same server or task may have waited to be allowed.
+      const isNew = ({ id, digest }: ConfigSyncApproval) =>
+        !asked.some(
+          (one) => one.id === id && (one.digest === digest || !/^(server|task):/.test(id)),
+        );
       for (const { id } of (await waiting()).filter(isNew)) {
         // An answer can change what else is asked.
         const approval = (await waiting()).find((one) => one.id === id);
