@@ -21,6 +21,20 @@ it('leads back from a file to its folder', async () => {
   expect(await textOf(folder)).toBe('src');
 });
 
+it('takes the keyboard along into a file, and back to its row', async () => {
+  const { page } = gallery;
+  await gallery.open('file');
+  await page.locator('.file-viewer-back').click();
+  await page.focus('.project-tree [tabindex="0"]');
+  await page.keyboard.press('End');
+  const row = '[role="treeitem"][title="package.json"]:focus';
+  await page.waitForSelector(row);
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('.file-viewer-back:focus');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector(row);
+});
+
 it('shows the file that a tab is called by when the panel opens again', async () => {
   const { page } = gallery;
   await gallery.open('file');

@@ -59,7 +59,7 @@ export function useKeptFocus(
       const after = controls.slice(place).find(isUsable);
       const isInRow = left.length > 0;
       // Anything may stand where another part of the page was, such as a button that deletes.
-      const isElsewhere = !isInRow && !last?.isConnected;
+      const isElsewhere = !isInRow && !last?.checkVisibility();
       leave(isElsewhere ? (before ?? after) : (after ?? before), isInRow);
     };
     const giveBack = () => {
@@ -73,7 +73,7 @@ export function useKeptFocus(
       clearTimeout(rest);
       rest = undefined;
       if (!isLost()) return;
-      if (last.isConnected) {
+      if (last.checkVisibility()) {
         last.focus({ preventScroll: true });
         return;
       }
