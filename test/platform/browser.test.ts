@@ -500,6 +500,26 @@ it('takes texts that are dropped into a field, and no other page in its own plac
   expect(page.url).toBe(address);
 });
 
+it('gives a dropped file to a field for files, unless that rests', async () => {
+  const { page } = await open();
+  const address = page.url;
+  const path = files.path('dropped.txt');
+  await writeFile(path, 'x');
+  const place = 'type=file style="position:fixed;inset:0 0 auto;height:100px';
+  await page.evaluate(
+    `document.body.innerHTML = '<input ${place}"><input disabled ${place};top:100px">'; 0`,
+  );
+  const data = { items: [], files: [path], dragOperationsMask: 1 };
+  for (const y of [150, 50]) {
+    for (const type of ['dragEnter', 'dragOver', 'drop']) {
+      await page.debugger.send('Input.dispatchDragEvent', { type, x: 100, y, data });
+    }
+  }
+  const taken = `[...document.querySelectorAll('input')].map(({ files }) => files.length)`;
+  await eventually(async () => expect(await page.evaluate(taken)).toEqual([1, 0]));
+  expect(page.url).toBe(address);
+});
+
 it('tells a page that drags something where nobody takes it', async () => {
   const { page } = await open();
   await page.evaluate(`{

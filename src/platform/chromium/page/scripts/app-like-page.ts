@@ -43,12 +43,13 @@ export function makeAppLike(
   };
 
   last('contextmenu', refuse);
-  // Dropped files and links would take the place of the page. A field takes texts.
+  // Dropped files and links would take the place of the page. Fields take texts, or files.
   const refuseDrop = (event: PageDragEvent) => {
     const { dataTransfer, defaultPrevented } = event;
-    const isField = event.composedPath()[0]?.matches?.(':read-write');
     if (defaultPrevented || !dataTransfer) return;
-    if (isField && !dataTransfer.types.includes('Files')) return;
+    const hasFiles = dataTransfer.types.includes('Files');
+    const taker = hasFiles ? 'input[type=file]:enabled' : ':read-write';
+    if (event.composedPath()[0]?.matches?.(taker)) return;
     event.preventDefault();
     // Whoever prevents the default takes what is dragged, unless they say this.
     dataTransfer.dropEffect = 'none';
