@@ -374,12 +374,13 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     // Whoever comes back from another window goes on where they were.
     const comeBack = async () => {
       const other = await open();
-      await eventually(() => expect(other.isFocused).toBe(true));
+      await eventually(() => expect([other.isFocused, view.isFocused]).toEqual([true, false]));
       window.focus();
       await eventually(() => expect(window.isFocused).toBe(true));
       other.destroy();
     };
     await type('s', view, '250', '230');
+    expect(view.isFocused).toBe(true);
     await comeBack();
     x('type', '!');
     await eventually(async () => expect(await fields()).toEqual(['pages menu!', 'views!']));

@@ -2,6 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { Page, ShellWindow } from '#platform';
+import { type BrowserState, IPC } from '#shared/ipc';
 import { startWholeApplication, type WholeApplication } from '#test/whole-application';
 
 const pageWith = (content: string) => `<!doctype html><title>Harbour</title>
@@ -176,4 +177,14 @@ it('gives the keyboard to the browser that was chosen, also where it shows a pag
   const focus = vi.spyOn(bar, 'focus');
   await press('Browser');
   await vi.waitFor(() => expect(focus).toHaveBeenCalled());
+
+  // The frame has to keep the keyboard for the page that a link opens in another tab.
+  const remove = vi.spyOn(views, 'remove');
+  const state = await bar.page.evaluate(`pluginBridge.invoke('browser.getState')`);
+  const { sessionId } = state as BrowserState;
+  page.send(IPC.event.browserPreview, { sessionId, url: 'http://127.0.0.1:11/' });
+  await vi.waitFor(async () =>
+    expect(await bar.page.evaluate(`document.querySelector('input').value`)).toContain(':11/'),
+  );
+  expect(remove).not.toHaveBeenCalledWith(bar);
 });

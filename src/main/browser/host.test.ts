@@ -248,15 +248,22 @@ it('hands the keyboard from the address bar to the page that was opened there', 
   expect(pageOnScreen().wasFocused).toBe(true);
 });
 
-it('hands the keyboard to the page that a link opens in another tab', async () => {
+it('hands the keyboard from a page to the one that it opens in another tab, and from nowhere else', async () => {
   const { host, expectShown, pageOnScreen } = one;
   host.setChromeSession('a', '1');
   await go('one.example', 'a', '1');
   VIEW.focus.mockImplementation(() => VIEW.hasKeyboard.mockResolvedValue(true));
-  pageOnScreen().pressedAt = Date.now();
-  pageOnScreen().openWindow('https://two.example');
+  void host.open('a', 'https://two.example');
   host.setChromeSession('a', '2', 'https://two.example');
   await expectShown('https://two.example/');
+  expect(VIEW.focus).not.toHaveBeenCalled();
+
+  pageOnScreen().wasFocused = true;
+  void host.open('b', 'https://elsewhere.example');
+  expect(VIEW.focus).not.toHaveBeenCalled();
+  void host.open('a', 'https://three.example');
+  host.setChromeSession('a', '3', 'https://three.example');
+  await expectShown('https://three.example/');
   await vi.waitFor(() => expect(pageOnScreen().wasFocused).toBe(true));
 });
 

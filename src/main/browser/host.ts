@@ -94,8 +94,8 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   /** The tab of each session that was last on screen. */
   const selectedTabs = new Map<string, string>();
   let active: BrowserPage | undefined;
-  /** The page with the link that the user has followed into another tab. */
-  let left: BrowserPage | undefined;
+  /** The page that gets the keyboard once it shows. */
+  let awaited: BrowserPage | undefined;
   let window: ShellWindow | null = null;
   let hole: Hole | undefined;
   let isHidden = false;
@@ -122,12 +122,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       ...options,
       onAddressKey: (key) => dock.current?.pressKey(key),
       onChange: () => noteChange(page),
-      onOpenUrl(url) {
-        left = page;
-        // The keyboard waits there for the page that comes, and not in the conversation.
-        dock.current?.focus();
-        options.onOpenUrl(url, sessionId);
-      },
+      onOpenUrl: (url) => options.onOpenUrl(url, sessionId),
     });
     const page: BrowserPage = { sessionId, tabId, announced: undefined, pane };
     pages = [...pages, page];
@@ -160,8 +155,8 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       return;
     }
     active.pane.show({ window, bounds, holes: current?.holes ?? [] });
-    if (!left || left === active) return;
-    left = undefined;
+    if (active !== awaited) return;
+    awaited = undefined;
     void passKeyboardTo(active);
   }
 
@@ -234,7 +229,16 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   }
 
   return {
-    open,
+    open(sessionId, address) {
+      const isFollowed = active?.sessionId === sessionId && active.pane.hasKeyboard;
+      const opened = open(sessionId, address);
+      if (isFollowed) {
+        awaited = findEarly(sessionId, address);
+        // The keyboard waits there for the page that comes, and not in the conversation.
+        dock.current?.focus();
+      }
+      return opened;
+    },
     setChromeSession(sessionId, tabId, location) {
       const tab = tabId ?? (active?.sessionId === sessionId ? active.tabId : undefined);
       const chosen = tab ?? selectedTabs.get(sessionId);

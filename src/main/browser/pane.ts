@@ -251,6 +251,11 @@ export class BrowserPane {
     if (this.#view) this.#window?.views.add(this.#view);
   }
 
+  /** Whether the user types there now. */
+  get hasKeyboard(): boolean {
+    return this.#view?.isFocused ?? false;
+  }
+
   /** Gives the page the keyboard. False while it has no place on the screen. */
   focus(): boolean {
     if (!this.#view || !this.#window) return false;

@@ -84,6 +84,10 @@ export class ChromiumView implements EmbeddedView {
     if (this.#shownIn) this.page.focus();
   }
 
+  get isFocused(): boolean {
+    return this.#native?.hasKeyboard ?? false;
+  }
+
   destroy(): void {
     if (this.page.isDestroyed) return;
     this.#stack?.remove(this);

@@ -123,6 +123,8 @@ export interface EmbeddedView {
   setVisible(visible: boolean): void;
   /** Gives the view the keyboard of the window that it is in, as soon as it shows there. */
   focus(): void;
+  /** Whether it has the keyboard now. */
+  readonly isFocused: boolean;
   destroy(): void;
 }
 

@@ -175,6 +175,9 @@ export class MemoryWindows implements Windows {
       focus() {
         page.wasFocused = true;
       },
+      get isFocused() {
+        return page.wasFocused;
+      },
       destroy: () => page.close(),
     };
   }

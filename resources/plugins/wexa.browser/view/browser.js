@@ -49,7 +49,10 @@ function show(next) {
   const isSameTab = next.sessionId === state.sessionId && next.tabId === state.tabId;
   state = next;
   const { url, isLoading, canGoBack, canGoForward } = state;
-  if (!isSameTab) isTyped = false;
+  if (!isSameTab) {
+    isTyped = false;
+    input.blur();
+  }
   if (!isTyped) input.value = url;
   const [host, rest] = partsOf(url);
   one('.shown :first-child').textContent = host;

@@ -30,7 +30,7 @@ export class VisibleWindows implements WindowSystem {
     page: ChromiumPage,
     _options: object,
     bounds: Rectangle,
-  ): Promise<{ target: NewTarget; native: NativeWindow }> {
+  ): Promise<{ target: NewTarget; native: ProtocolWindow }> {
     const protocol = browser.process.connection.browser;
     const opened = browser.targets.expect(address, take);
     await browser.process.openApplicationWindow(address, session);
@@ -52,9 +52,12 @@ export class VisibleWindows implements WindowSystem {
     return {
       target,
       native: {
+        get hasKeyboard() {
+          return native.hasFocus;
+        },
         setBackgroundColor: (color) => native.setBackgroundColor(color),
         place(parent) {
-          if (parent && !isShown) native.show(bounds);
+          if (parent && !isShown) native.show();
           // Only then does its page have the keyboard.
           if (parent) native.raise();
           else if (isShown) native.hide();
@@ -92,7 +95,7 @@ export class HeadlessWindows implements WindowSystem {
     const { target, protocol, windowId } = await this.#open(opening);
     const place: NativeView['place'] = (_parent, { width, height }) =>
       protocol.post('Browser.setContentsSize', { windowId, width, height });
-    return { target, native: { place, raise() {}, setBackgroundColor() {} } };
+    return { target, native: { place, hasKeyboard: false, raise() {}, setBackgroundColor() {} } };
   }
 
   async #open({ browser, address, session, take }: OpenOptions) {
@@ -142,7 +145,7 @@ class ProtocolWindow implements NativeWindow {
   #minimum: Size = { width: 1, height: 1 };
   #visible = false;
   #wasShown = false;
-  #hasFocus = false;
+  hasFocus = false;
   #state: WindowState = 'normal';
   /** How often the window was told to look otherwise. */
   #changes = 0;
@@ -165,11 +168,11 @@ class ProtocolWindow implements NativeWindow {
     page.onWindowMessage(([kind, focused]) => {
       // Its page is to have the keyboard, which may be with the window of a view. A press of the user
       // has brought it here already.
-      if (kind === 'touch' && isSeen && this.#visible && !this.#hasFocus) this.raise();
+      if (kind === 'touch' && isSeen && this.#visible && !this.hasFocus) this.raise();
       if (kind !== 'focus' && kind !== 'resize' && kind !== 'appear') return;
       const hasFocus = kind === 'focus' && focused === true;
       if (kind === 'focus') {
-        this.#hasFocus = hasFocus;
+        this.hasFocus = hasFocus;
         this.#reports.emit({ focused: this.#visible && hasFocus });
       }
       if (isSeen) this.#read(hasFocus || kind === 'appear');

@@ -28,6 +28,8 @@ export interface NativeView {
   setBackgroundColor(color: string): void;
   /** Shows it in a window, save the holes; or nowhere. It appears above what is there. */
   place(parent: NativeWindow | undefined, bounds: Rectangle, holes: readonly Rectangle[]): void;
+  /** Whether the user types there now. */
+  readonly hasKeyboard: boolean;
   /** Puts it above the other views of its window. */
   raise(): void;
   /** Has the browser know that nobody sees the page, where it can't tell by itself. */

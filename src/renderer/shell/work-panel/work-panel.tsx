@@ -30,6 +30,7 @@ import {
 } from '#renderer/kit';
 import {
   defaultWorkPanelWidth,
+  isBrowserTab,
   MIN_CHAT_WIDTH,
   MIN_WORK_PANEL_WIDTH,
   useAppStore,
@@ -231,7 +232,8 @@ export function WorkPanel({ isExiting }: { isExiting: boolean }) {
       {!active && <Launcher replaced={undefined} />}
       {active && (
         <div
-          key={active.id}
+          // All tabs of the browser show in one view, which stays while another of them is chosen.
+          key={isBrowserTab(active) ? active.resource : active.id}
           id={workPanelSurfaceId(active.id)}
           role="tabpanel"
           aria-labelledby={workPanelTabId(active.id)}

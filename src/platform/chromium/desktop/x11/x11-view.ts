@@ -35,6 +35,7 @@ export class X11View implements NativeView {
   #place: Rectangle = { x: 0, y: 0, width: 1, height: 1 };
   #hasHoles = false;
   #isUnseen = false;
+  hasKeyboard = false;
 
   constructor({ server, id, limbo, scale, focusOnPress }: X11ViewOptions) {
     this.#server = server;
@@ -124,8 +125,10 @@ export class X11View implements NativeView {
 
   #hear({ name, detail }: XEvent): void {
     const { client } = this.#server;
-    if (name === 'FocusIn' && this.#parent && Object.values(FOCUS_FROM).includes(detail)) {
-      this.#parent.typedInto = this.#id;
+    const isFocus = name === 'FocusIn' || name === 'FocusOut';
+    if (isFocus && Object.values(FOCUS_FROM).includes(detail)) {
+      this.hasKeyboard = name === 'FocusIn';
+      if (this.hasKeyboard && this.#parent) this.#parent.typedInto = this.#id;
     }
     // A page that wants another place or size is told again which it has.
     if (name === 'ConfigureRequest') this.#tellPlace();
