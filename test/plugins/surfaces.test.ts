@@ -180,11 +180,15 @@ it('gives the keyboard to the browser that was chosen, also where it shows a pag
 
   // The frame has to keep the keyboard for the page that a link opens in another tab.
   const remove = vi.spyOn(views, 'remove');
+  focus.mockClear();
   const state = await bar.page.evaluate(`pluginBridge.invoke('browser.getState')`);
   const { sessionId } = state as BrowserState;
   page.send(IPC.event.browserPreview, { sessionId, url: 'http://127.0.0.1:11/' });
   await vi.waitFor(async () =>
     expect(await bar.page.evaluate(`document.querySelector('input').value`)).toContain(':11/'),
   );
+  expect(focus).not.toHaveBeenCalled();
+  await press('127.0.0.1:9');
+  await vi.waitFor(() => expect(focus).toHaveBeenCalled());
   expect(remove).not.toHaveBeenCalledWith(bar);
 });

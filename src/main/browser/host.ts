@@ -258,7 +258,11 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       applyGuest();
     },
 
-    focus: () => active?.pane.focus() ?? false,
+    focus() {
+      if (active?.pane.focus()) return true;
+      awaited = active;
+      return false;
+    },
 
     explainArguments({ toolName, argsPreview, sessionId }) {
       const { element } = record(argsPreview) ?? {};

@@ -8,6 +8,7 @@ import {
   parsePluginViewResource,
   useAppStore,
   type WorkPanelTab,
+  workPanelTabId,
 } from '#renderer/store';
 import type { TextKey } from '#shared/texts';
 import { WorkTabEmptyState } from './work-tab-empty-state.tsx';
@@ -154,17 +155,22 @@ export function PluginViewTab({ tab, isLeaving }: PluginViewTabProps) {
     };
   }, [isThere, isBlocked, pluginId, viewId]);
 
-  // Whoever chooses the browser in the list of tabs goes on by typing there, mostly an address.
-  const [isChosen] = useState(
-    () => isBrowserTab(tab) && !!document.activeElement?.closest('.work-panel-launcher'),
-  );
+  // Whoever chooses the browser in the list of tabs, or presses one of its tabs, goes on by typing
+  // there. Keys that lead to a tab press none.
+  const [chosen, setChosen] = useState<{ tabId: string; isPressed: boolean }>();
+  if (chosen?.tabId !== tabId) {
+    const pressed = document.activeElement;
+    const isPressed =
+      pressed?.id === workPanelTabId(tabId) || !!pressed?.closest('.work-panel-launcher');
+    setChosen({ tabId, isPressed: isBrowserTab(tab) && isPressed });
+  }
   useEffect(() => {
-    if (state !== 'shown' || !isChosen) return;
+    if (state !== 'shown' || !chosen?.isPressed) return;
     const { activeElement, body } = document;
     const isInPanel = surface.current?.closest('.work-panel')?.contains(activeElement);
     // The list is gone by now, and with it the button that was pressed.
     if (isInPanel || activeElement === body) api.pluginViewFocus(pluginId, viewId).catch(() => {});
-  }, [state, isChosen, pluginId, viewId, surface]);
+  }, [state, chosen, pluginId, viewId, surface]);
 
   const note = NOTES[state];
   if (!note) {
