@@ -107,6 +107,7 @@ async function builtInBrowser(): Promise<Subject> {
     async openFile() {},
     windowKeys: () => [],
     leavesKeyboard: () => false,
+    isFrameUsed: () => false,
     onChange() {},
     onOpenUrl() {},
     onAddressKey() {},

@@ -440,6 +440,40 @@ describe.runIf(hasDesktop)('windows on an X server', () => {
     server.close();
   });
 
+  it('asks whoever has written something before a page leaves', async () => {
+    const window = await open();
+    const view = shell.windows.createView({ mayAskToStay: () => true });
+    const { page } = view;
+    view.setBounds({ x: 0, y: 100, width: 400, height: 200 });
+    window.views.add(view);
+    await page.load('data:text/html,<input id="field">');
+    await page.evaluate(`field.value = 'words';
+      addEventListener('beforeunload', (event) => event.preventDefault())`);
+    const isAsked = () => eventually(() => expect(page.question?.type).toBe('beforeunload'));
+    const field = () => page.evaluate('field.value');
+    page.reload();
+    await isAsked();
+    page.answer(false);
+    expect(await field()).toBe('words');
+    // What it does later is its own will again.
+    const refused: string[] = [];
+    page.onWillNavigate(({ url, refuse }) => {
+      refused.push(url);
+      refuse();
+    });
+    page.evaluate(`void (location = 'https://elsewhere.invalid/')`).catch(() => {});
+    await isAsked();
+    page.answer(true);
+    await eventually(() => expect(refused).toEqual(['https://elsewhere.invalid/']));
+    expect(await field()).toBe('words');
+    page.reload();
+    await isAsked();
+    page.answer(true);
+    await eventually(async () => expect(await field()).toBe(''));
+    view.destroy();
+    window.destroy();
+  });
+
   it('keeps a view in its place, whatever its page wants', async () => {
     const window = await open();
     const view = shell.windows.createView({});

@@ -106,10 +106,15 @@ export function createBrowserCdp(page: Page, marks: Marks): BrowserCdp {
   let attaching: Promise<void> | undefined;
   /** Calls that wait for the page. */
   let busy = 0;
+  /** When something was last done in the page, and not only read. */
+  let workedAt = 0;
 
-  /** While the agent works in a page, nobody else answers what it asks its user. */
-  function answer({ type, message }: PageQuestion): void {
-    const accept = type === 'alert' || type === 'beforeunload';
+  /**
+   * While the agent works in a page, nobody else answers what it asks its user. A page that guards the
+   * user's words is left only for what the agent does.
+   */
+  function answer({ type, message }: PageQuestion, mayLeave = false): void {
+    const accept = type === 'alert' || (type === 'beforeunload' && mayLeave);
     messages.note('dialog', `${type}: ${message} (${accept ? 'accepted' : 'dismissed'})`);
     page.answer(accept);
   }
@@ -120,7 +125,8 @@ export function createBrowserCdp(page: Page, marks: Marks): BrowserCdp {
     messages.note('error', 'The page asked for a file. Only the user can choose one.');
   });
   page.onQuestion((question) => {
-    if (busy > 0) answer(question);
+    const isOfClick = question.type === 'beforeunload' && Date.now() - workedAt < AFTER_CLICK_MS;
+    if (busy > 0 || isOfClick) answer(question, true);
   });
   page.onNavigated(({ url, isMainFrame, isInPage }) => {
     if (!isMainFrame || isInPage) return;
@@ -136,6 +142,7 @@ export function createBrowserCdp(page: Page, marks: Marks): BrowserCdp {
       if (answer === undefined) throw failure('TIMEOUT', 'the page does not answer');
       return record(answer) ?? {};
     } finally {
+      if (/^(Input|Runtime)\.(?!enable)/.test(method)) workedAt = Date.now();
       busy -= 1;
     }
   }

@@ -10,11 +10,11 @@ const BROWSER = 'wexa.browser';
 const VIEW = {
   pluginId: BROWSER,
   viewId: 'browser',
+  view: { focus: vi.fn(), isFocused: false },
   bounds: { x: 100, y: 0, width: 400, height: 300 },
   holes: [],
   zoom: 1,
   pressKey: vi.fn(),
-  focus: vi.fn(),
   hasKeyboard: vi.fn(async () => false),
 };
 const HOLE = { x: 0, y: 36, width: 400, height: 264 };
@@ -252,19 +252,36 @@ it('hands the keyboard from a page to the one that it opens in another tab, and 
   const { host, expectShown, pageOnScreen } = one;
   host.setChromeSession('a', '1');
   await go('one.example', 'a', '1');
-  VIEW.focus.mockImplementation(() => VIEW.hasKeyboard.mockResolvedValue(true));
+  VIEW.view.focus.mockImplementation(() => VIEW.hasKeyboard.mockResolvedValue(true));
   void host.open('a', 'https://two.example');
   host.setChromeSession('a', '2', 'https://two.example');
   await expectShown('https://two.example/');
-  expect(VIEW.focus).not.toHaveBeenCalled();
+  expect(VIEW.view.focus).not.toHaveBeenCalled();
 
   pageOnScreen().wasFocused = true;
   void host.open('b', 'https://elsewhere.example');
-  expect(VIEW.focus).not.toHaveBeenCalled();
+  expect(VIEW.view.focus).not.toHaveBeenCalled();
   void host.open('a', 'https://three.example');
   host.setChromeSession('a', '3', 'https://three.example');
   await expectShown('https://three.example/');
   await vi.waitFor(() => expect(pageOnScreen().wasFocused).toBe(true));
+});
+
+it('lets a page ask before it leaves only who works there, and not about what is opened in its place', async () => {
+  const { shell, host, expectShown, pageOnScreen } = one;
+  const createView = vi.spyOn(shell.windows, 'createView');
+  host.setChromeSession('a', '1', 'one.example');
+  await expectShown('http://one.example/');
+  const mayAsk = () => createView.mock.calls[0]?.[0].mayAskToStay?.();
+  expect(mayAsk()).toBe(false);
+  pageOnScreen().wasFocused = true;
+  expect(mayAsk()).toBe(true);
+  const opened = go('two.example', 'a', '1');
+  expect(mayAsk()).toBe(false);
+  await opened;
+  expect(mayAsk()).toBe(true);
+  host.setChromeSession('b', '2');
+  expect(mayAsk()).toBe(false);
 });
 
 it('ends its pages with its plugin', async () => {

@@ -121,6 +121,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     const pane = new BrowserPane({
       ...options,
       onAddressKey: (key) => dock.current?.pressKey(key),
+      isFrameUsed: () => dock.current?.view.isFocused ?? false,
       onChange: () => noteChange(page),
       onOpenUrl: (url) => options.onOpenUrl(url, sessionId),
     });
@@ -155,6 +156,8 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       return;
     }
     active.pane.show({ window, bounds, holes: current?.holes ?? [] });
+    // Whoever has pressed a button beside the page can answer by keys whether to leave it.
+    if (active.pane.isHeld && current?.view.isFocused) active.pane.focus();
     if (active !== awaited) return;
     awaited = undefined;
     void passKeyboardTo(active);
@@ -194,7 +197,8 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   events.mainWindow.event((next) => {
     window = next;
     if (!next) forgetTabs();
-    else next.page.onLoadStarted(forgetTabs);
+    next?.page.onLoadStarted(forgetTabs);
+    next?.onBlur(() => active?.pane.stay());
   });
   dock.onChange(applyGuest);
   contributions.onChange((kinds) => {
@@ -235,7 +239,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       if (isFollowed) {
         awaited = findEarly(sessionId, address);
         // The keyboard waits there for the page that comes, and not in the conversation.
-        dock.current?.focus();
+        dock.current?.view.focus();
       }
       return opened;
     },

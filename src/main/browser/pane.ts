@@ -40,6 +40,8 @@ export interface PaneOptions {
   leavesKeyboard(key: KeyCombination): boolean;
   /** The user wants to type another address; the key leads there. */
   onAddressKey(key: KeyCombination): void;
+  /** Whether the user types into the frame around the page, or has pressed one of its buttons. */
+  isFrameUsed(): boolean;
   /** Called when the answer of `state` has changed. */
   onChange(): void;
   /** The page wants a window of its own for an address that may be opened. */
@@ -117,8 +119,10 @@ export class BrowserPane {
   readonly #options: PaneOptions;
   readonly #liveReload = createLiveReload(() => {
     // A reload now would cut off what has just been asked for.
-    if (this.#phase.name === 'loading') return false;
-    if (this.page && isFileAddress(this.page.url)) void this.#reload(this.page);
+    if (this.#phase.name === 'loading' || this.isHeld) return false;
+    if (!this.page || !isFileAddress(this.page.url)) return true;
+    this.#isOutdated = true;
+    void this.#reload(this.page);
     return true;
   });
   #view: EmbeddedView | undefined;
@@ -127,6 +131,8 @@ export class BrowserPane {
   #place = '';
   #phase: Phase = { name: 'empty' };
   #fileRoot: string | undefined;
+  /** The page's files have changed since it was loaded. */
+  #isOutdated = false;
   /** Whether there is a document, whatever has failed since. */
   #hasDocument = false;
 
@@ -157,6 +163,11 @@ export class BrowserPane {
   /** Whether there is a page to look at. While the next one loads, that is the one before. */
   get isShowable(): boolean {
     return this.#hasDocument && this.#phase.name !== 'failed';
+  }
+
+  /** The user is asked whether to leave what they have written in the page. */
+  get isHeld(): boolean {
+    return this.page?.question?.type === 'beforeunload';
   }
 
   /** A document stands behind the news of a failure. */
@@ -198,6 +209,10 @@ export class BrowserPane {
   }
 
   action(action: PaneAction): void {
+    if (this.isHeld) {
+      this.focus();
+      return;
+    }
     const phase = this.#phase;
     if (action === 'stop' && phase.name === 'loading') {
       this.#fail(phase.target, ABORTED);
@@ -263,7 +278,16 @@ export class BrowserPane {
     return true;
   }
 
+  /**
+   * Leaves the page as it is when its user turns away from the question whether to leave it. Up to the
+   * answer, no window of the application takes keys or clicks.
+   */
+  stay(): void {
+    if (this.isHeld) this.page?.answer(false);
+  }
+
   hide(): void {
+    this.stay();
     if (this.#view) this.#window?.views.remove(this.#view);
     this.#window = undefined;
   }
@@ -346,6 +370,7 @@ export class BrowserPane {
       backgroundThrottling: true,
       backgroundColor: PAPER,
       mayLoadFile: async (address) => (await fileWithin(address, this.#fileRoot)) !== null,
+      mayAskToStay: () => this.#mayAskToStay(),
       title: 'Browser',
       // As a window of its own it leaves the address bar in sight, which has another one.
       position: { x: 80, y: 176 },
@@ -355,6 +380,12 @@ export class BrowserPane {
     this.#view = view;
     this.#follow(view.page);
     return view.page;
+  }
+
+  /** Not while the user is busy elsewhere, nor when the application itself loads something. */
+  #mayAskToStay(): boolean {
+    const isUsed = this.hasKeyboard || this.#options.isFrameUsed();
+    return !!this.#window && isUsed && !this.#isOutdated && this.#phase.name !== 'loading';
   }
 
   #follow(page: Page): void {
@@ -395,6 +426,7 @@ export class BrowserPane {
       // What was pressed on the page before has led here.
       if (!isInPage) openedFor = page.pressedAt;
       this.#hasDocument = !isErrorPage;
+      this.#isOutdated = false;
       const phase = this.#phase;
       if (phase.name === 'loading') return;
       // A server that was given up may answer after all.

@@ -228,8 +228,11 @@ export class ChromiumPages {
     });
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       const answer = (accept: boolean) => session.post('Page.handleJavaScriptDialog', { accept });
-      if (type === 'beforeunload') answer(page.isLeaving || carrier.mayClose());
-      else if (this.#with.isHeadless) answer(type === 'alert');
+      if (type === 'beforeunload') {
+        const isLeft = page.isLeaving && !page.isDestroyed && !this.#with.isHeadless;
+        if (isLeft && carrier.options.mayAskToStay?.()) return;
+        answer(page.isLeaving || carrier.mayClose());
+      } else if (this.#with.isHeadless) answer(type === 'alert');
     });
   }
 }

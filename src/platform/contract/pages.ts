@@ -14,6 +14,11 @@ export interface PageOptions {
   site?: PageSite;
   /** Whether the page may load a file of this computer, in whatever way. Without this, it may load none. */
   mayLoadFile?(address: string): Promise<boolean>;
+  /**
+   * Whether a page that guards what was written there may ask its user before another document takes
+   * its place. Without this, nobody is asked.
+   */
+  mayAskToStay?(): boolean;
 }
 
 /**

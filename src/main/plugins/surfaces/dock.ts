@@ -1,9 +1,16 @@
-import { Emitter, type Event, type KeyCombination, type Rectangle } from '#platform';
+import {
+  type EmbeddedView,
+  Emitter,
+  type Event,
+  type KeyCombination,
+  type Rectangle,
+} from '#platform';
 
 /** The view of a plugin that the main window shows now, beside the conversation. */
 export interface PluginViewSurface {
   readonly pluginId: string;
   readonly viewId: string;
+  readonly view: Pick<EmbeddedView, 'focus' | 'isFocused'>;
   /** In pixels of the window. Whatever is laid over the view has to stay within. */
   readonly bounds: Rectangle;
   /**
@@ -15,7 +22,6 @@ export interface PluginViewSurface {
   readonly zoom: number;
   /** Presses a key on the view's page, which gets the keyboard. */
   pressKey(key: KeyCombination): void;
-  focus(): void;
   /** Whether the view has the keyboard, and none of its fields and buttons does. */
   hasKeyboard(): Promise<boolean>;
 }

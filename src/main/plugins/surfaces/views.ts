@@ -118,8 +118,7 @@ export function createPluginViewHost(options: PluginViewHostOptions): PluginView
     view.setHoles(holes);
     const pressKey = (key: KeyCombination) => view.page.pressKey(key);
     const hasKeyboard = async () => (await view.page.evaluate(HAS_IDLE_KEYBOARD)) === true;
-    const focus = () => view.focus();
-    dock.set({ pluginId, viewId, bounds, holes, zoom, pressKey, focus, hasKeyboard });
+    dock.set({ pluginId, viewId, view, bounds, holes, zoom, pressKey, hasKeyboard });
   }
 
   function detachVisible(): void {

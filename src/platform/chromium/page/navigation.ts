@@ -88,6 +88,15 @@ export class PageNavigation {
     protocol.on('Page.frameRequestedNavigation', ({ frameId: frame }) => {
       if (isMain(frame)) this.#isLeaving = true;
     });
+    let question = '';
+    protocol.on('Page.javascriptDialogOpening', ({ type }) => {
+      question = type;
+    });
+    protocol.on('Page.javascriptDialogClosed', ({ result }) => {
+      if (question !== 'beforeunload' || result) return;
+      this.#isOwn = false;
+      this.#isLeaving = false;
+    });
     protocol.on('Page.frameStartedLoading', ({ frameId: frame }) => {
       if (!isMain(frame) || this.isLoading) return;
       this.isLoading = true;
