@@ -47,7 +47,12 @@ export function useKeptFocus(
     let place = 0;
     let rest: ReturnType<typeof setTimeout> | undefined;
     let gone: ReturnType<typeof setTimeout> | undefined;
-    const isLost = () => document.activeElement === document.body && !isCovered(element);
+    const isLost = () => {
+      const { activeElement, body } = document;
+      // What is hidden keeps the keyboard up to the next frame.
+      const isNowhere = activeElement === body || !activeElement?.checkVisibility();
+      return isNowhere && !isCovered(element);
+    };
     const moveOn = () => {
       const left = rows && row >= 0 ? within(element, rows) : [];
       const controls = within(left[row] ?? left.at(-1) ?? element);
