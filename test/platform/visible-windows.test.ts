@@ -54,7 +54,7 @@ describe.runIf(hasDesktop)('windows that only the browser can reach', () => {
     return execFileSync('xdotool', args, { env, encoding: 'utf8' }).trim();
   };
 
-  it('come forward with the keyboard', async () => {
+  it('come forward with the keyboard when they are asked for, and only then', async () => {
     const page = { bridge: { path: files.path('bridge.js') } };
     const main = shell.windows.create({ title: 'Main', size: { width: 400, height: 300 }, page });
     await main.page.loadFile(files.path('app/index.html'));
@@ -62,10 +62,15 @@ describe.runIf(hasDesktop)('windows that only the browser can reach', () => {
     const view = shell.windows.createView({ ...page, title: 'View' });
     await view.page.loadFile(files.path('app/index.html'));
     main.views.add(view);
-    await eventually(() => expect([activeTitle(), main.isFocused]).toEqual(['View', false]));
     await eventually(async () =>
-      expect(await view.page.evaluate('document.hasFocus()')).toBe(true),
+      expect(await view.page.evaluate('document.visibilityState')).toBe('visible'),
     );
+    // Whoever types in the window of the application goes on there.
+    await eventually(() => expect([activeTitle(), main.isFocused]).toEqual(['Main', true]));
+    expect(view.isFocused).toBe(false);
+    view.focus();
+    await eventually(() => expect([activeTitle(), main.isFocused]).toEqual(['View', false]));
+    await eventually(() => expect(view.isFocused).toBe(true));
     // A key that was pressed there, and is meant for the window.
     main.page.pressKey({ code: 'F6', alt: false, control: false, meta: false, shift: false });
     await eventually(() => expect(activeTitle()).toContain('Main'));

@@ -114,6 +114,16 @@ it("hears what a plugin's page says as its window closes", async () => {
   await whole.application.plugins.unload('demo.farewell');
 });
 
+/** The window opens a tab of the browser for its agent. */
+async function openForAgent(bar: Page, url: string): Promise<void> {
+  const state = await bar.evaluate(`pluginBridge.invoke('browser.getState')`);
+  const { sessionId } = state as BrowserState;
+  page.send(IPC.event.browserPreview, { sessionId, url });
+  await vi.waitFor(async () =>
+    expect(await bar.evaluate(`document.querySelector('input').value`)).toBe(url),
+  );
+}
+
 const press = (name: string) =>
   vi.waitFor(async () => {
     const isThere = await page.evaluate(`{
@@ -181,14 +191,24 @@ it('gives the keyboard to the browser that was chosen, also where it shows a pag
   // The frame has to keep the keyboard for the page that a link opens in another tab.
   const remove = vi.spyOn(views, 'remove');
   focus.mockClear();
-  const state = await bar.page.evaluate(`pluginBridge.invoke('browser.getState')`);
-  const { sessionId } = state as BrowserState;
-  page.send(IPC.event.browserPreview, { sessionId, url: 'http://127.0.0.1:11/' });
-  await vi.waitFor(async () =>
-    expect(await bar.page.evaluate(`document.querySelector('input').value`)).toContain(':11/'),
-  );
+  await openForAgent(bar.page, 'http://127.0.0.1:11/');
   expect(focus).not.toHaveBeenCalled();
   await press('127.0.0.1:9');
   await vi.waitFor(() => expect(focus).toHaveBeenCalled());
   expect(remove).not.toHaveBeenCalledWith(bar);
+});
+
+it('brings the window that a view has for itself forward only for who asks for it', async () => {
+  vi.spyOn(whole.shell.windows, 'canEmbed', 'get').mockReturnValue(false);
+  const { views } = whole.application.state.mainWindow as ShellWindow;
+  const [bar] = views.all;
+  if (!bar) throw new Error('there is no address bar');
+  const focus = vi.spyOn(bar, 'focus');
+  focus.mockClear();
+  await openForAgent(bar.page, 'http://127.0.0.1:13/');
+  const isApart = `document.querySelector('.work-panel').textContent.includes('Open again')`;
+  await vi.waitFor(async () => expect(await page.evaluate(isApart)).toBe(true));
+  expect(focus).not.toHaveBeenCalled();
+  await press('Open again');
+  await vi.waitFor(() => expect(focus).toHaveBeenCalled());
 });

@@ -295,11 +295,15 @@ it('ends its pages with its plugin', async () => {
 });
 
 it('gives a page a window of its own where none can be laid into another', async () => {
-  const { shell, host, dock, expectShown } = one;
+  const { shell, host, dock, expectShown, pageOnScreen } = one;
   shell.windows.canEmbed = false;
   dock.set({ ...VIEW, bounds: { x: 0, y: 0, width: 0, height: 0 } });
   host.setChromeSession('a', '1', 'one.example');
   await expectShown('http://one.example/');
+  expect(pageOnScreen().wasFocused).toBe(false);
+  // The window of the address bar lies over it.
+  host.action('reload', { sessionId: 'a', tabId: '1' });
+  expect(pageOnScreen().wasFocused).toBe(true);
   dock.set(null);
   await expectShown();
 });

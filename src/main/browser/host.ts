@@ -263,9 +263,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     },
 
     focus() {
-      if (active?.pane.focus()) return true;
-      awaited = active;
-      return false;
+      if (!active?.pane.focus()) awaited = active;
     },
 
     explainArguments({ toolName, argsPreview, sessionId }) {
@@ -307,10 +305,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       if (known) {
         const state = await navigatePage(known, to);
         // Only the user's address bar names a tab.
-        if (tabId) {
-          known.pane.raise();
-          if (state) await passKeyboardTo(known);
-        }
+        if (tabId && state) await passKeyboardTo(known);
         return state;
       }
       if (!sessionId || tabId) return null;
@@ -320,7 +315,8 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     action(action, tab) {
       const pane = pageOf(tab)?.pane;
       pane?.action(action);
-      if (tab.tabId) pane?.raise();
+      // The window of the address bar, where it has one, may lie over the page's.
+      if (tab.tabId && !options.windows.canEmbed) pane?.focus();
     },
     async openExternal(tab) {
       await pageOf(tab)?.pane.openExternal();

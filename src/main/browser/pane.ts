@@ -127,7 +127,7 @@ export class BrowserPane {
   });
   #view: EmbeddedView | undefined;
   #window: ShellWindow | undefined;
-  /** The last place, to skip repeats: each laying brings a window of its own to the front. */
+  /** The last place, to skip repeats. */
   #place = '';
   #phase: Phase = { name: 'empty' };
   #fileRoot: string | undefined;
@@ -259,11 +259,6 @@ export class BrowserPane {
       this.#view.page.reserveKeys([...PAGE_KEYS, ...this.#options.windowKeys()]);
     }
     this.#window = window;
-  }
-
-  /** The user has done something in the address bar, whose window may lie over the page's. */
-  raise(): void {
-    if (this.#view) this.#window?.views.add(this.#view);
   }
 
   /** Whether the user types there now. */

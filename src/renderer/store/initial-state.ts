@@ -62,6 +62,7 @@ export function createInitialAppState(
     workPanelOpen: false,
     workPanelTabs: [],
     activeWorkPanelTabId: null,
+    openedWorkPanelTabId: null,
     workPanelFileRequest: null,
     workPanelWidth,
 

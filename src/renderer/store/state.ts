@@ -253,6 +253,8 @@ export interface AppState extends SessionState {
   workPanelOpen: boolean;
   workPanelTabs: WorkPanelTab[];
   activeWorkPanelTabId: string | null;
+  /** The tab that the user has opened last, and not the agent, while the session is on screen. */
+  openedWorkPanelTabId: string | null;
   workPanelFileRequest: WorkPanelFileRequest | null;
   /** The panel's width in pixels, the same for all sessions. */
   workPanelWidth: number;

@@ -26,8 +26,8 @@ export interface BrowserTabs {
    * the tab shows unless it has shown something already.
    */
   setChromeSession(sessionId: string, tabId?: string, location?: string): void;
-  /** Gives the web page on screen the keyboard. False when there is none. */
-  focus(): boolean;
+  /** Gives the web page of the chosen tab the keyboard, as soon as it is on screen. */
+  focus(): void;
   /** Without a tab, closes all of the session. */
   close(sessionId: string, tabId?: string): void;
 }
@@ -142,7 +142,8 @@ export function registerPluginUiIpc(options: PluginUiIpcOptions): void {
   });
 
   registrar.handle('pluginViewFocus', (name) => {
-    if (!isBrowser(name) || !browserTabs.focus()) views.focus(name);
+    views.focus(name);
+    if (isBrowser(name)) browserTabs.focus();
     return { ok: true };
   });
 }

@@ -57,15 +57,15 @@ export class VisibleWindows implements WindowSystem {
         },
         setBackgroundColor: (color) => native.setBackgroundColor(color),
         place(parent) {
-          if (parent && !isShown) native.show();
-          // Only then does its page have the keyboard.
-          if (parent) native.raise();
-          else if (isShown) native.hide();
+          if (parent && !isShown) {
+            const isTypedInto = parent instanceof ProtocolWindow && parent.hasFocus;
+            native.show();
+            // The system gives the keyboard to a window that appears. The user may not have asked for it.
+            if (isTypedInto) parent.raise();
+          } else if (!parent && isShown) native.hide();
           isShown = parent !== undefined;
         },
-        raise() {
-          if (isShown) native.raise();
-        },
+        raise() {},
       },
     };
   }

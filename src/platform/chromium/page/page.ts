@@ -431,7 +431,8 @@ export class ChromiumPage implements Page, TrafficSource {
     const { theme } = this.#with;
     if (message[0] === 'press' || message[0] === 'touch') this.pressedAt = Date.now();
     // Whoever works in the page through the protocol leaves the keyboard to the user.
-    if (message[0] === 'touch' && this.debugger.isPressing) return;
+    const takesKeyboard = message[0] === 'touch' || (message[0] === 'focus' && message[1]);
+    if (takesKeyboard && this.debugger.isPressing) return;
     if (message[0] === 'notice') this.notifier.hear(message[1], message[2]);
     else if (message[0] === 'open') this.#windowWanted(message[1]);
     else if (message[0] === 'key') this.#reservedKey.emit(message[1]);

@@ -122,7 +122,8 @@ export function PluginViewTab({ tab, isLeaving }: PluginViewTabProps) {
   });
 
   // The browser has an address bar of its own: where it goes is no reason to open it again.
-  const subject = isBrowserTab(tab) ? undefined : location;
+  const isBrowser = isBrowserTab(tab);
+  const subject = isBrowser ? undefined : location;
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of them names another view
   useEffect(() => {
     void open();
@@ -162,15 +163,20 @@ export function PluginViewTab({ tab, isLeaving }: PluginViewTabProps) {
     const pressed = document.activeElement;
     const isPressed =
       pressed?.id === workPanelTabId(tabId) || !!pressed?.closest('.work-panel-launcher');
-    setChosen({ tabId, isPressed: isBrowserTab(tab) && isPressed });
+    setChosen({ tabId, isPressed });
   }
+  const isOpened = useAppStore((state) => state.openedWorkPanelTabId === tabId);
   useEffect(() => {
-    if (state !== 'shown' || !chosen?.isPressed) return;
     const { activeElement, body } = document;
-    const isInPanel = surface.current?.closest('.work-panel')?.contains(activeElement);
     // The list is gone by now, and with it the button that was pressed.
-    if (isInPanel || activeElement === body) api.pluginViewFocus(pluginId, viewId).catch(() => {});
-  }, [state, chosen, pluginId, viewId, surface]);
+    const isStillHere = activeElement === body || !!activeElement?.closest('.work-panel');
+    // A window of its own comes forward only when its user asks for it, by whatever link or button.
+    const isAwaited =
+      state === 'apart'
+        ? chosen?.isPressed || isOpened
+        : state === 'shown' && isBrowser && chosen?.isPressed && isStillHere;
+    if (isAwaited) api.pluginViewFocus(pluginId, viewId).catch(() => {});
+  }, [state, isBrowser, chosen, isOpened, pluginId, viewId]);
 
   const note = NOTES[state];
   if (!note) {
@@ -186,12 +192,14 @@ export function PluginViewTab({ tab, isLeaving }: PluginViewTabProps) {
       </div>
     );
   }
+  const openAgain = () => {
+    setChosen({ tabId, isPressed: true });
+    if (state !== 'apart') void open(true);
+  };
   return (
     <WorkTabEmptyState title={t(note)}>
       {/* A window that is there already comes forward. */}
-      <Button onClick={() => (state === 'apart' ? show() : void open(true))}>
-        {t('panel.pluginView.openAgain')}
-      </Button>
+      <Button onClick={openAgain}>{t('panel.pluginView.openAgain')}</Button>
     </WorkTabEmptyState>
   );
 }

@@ -77,6 +77,7 @@ type PanelState = Pick<
   | 'workPanelOpen'
   | 'workPanelTabs'
   | 'activeWorkPanelTabId'
+  | 'openedWorkPanelTabId'
   | 'workPanelFileRequest'
 >;
 
@@ -114,5 +115,9 @@ export function swapWorkPanelContext(
       }
     : workPanelContexts;
   const next = (nextSessionId && contexts[nextSessionId]) || emptyWorkPanelContext;
-  return { workPanelContexts: contexts, ...showContext(keepKnownTabs(next)) };
+  return {
+    workPanelContexts: contexts,
+    openedWorkPanelTabId: null,
+    ...showContext(keepKnownTabs(next)),
+  };
 }

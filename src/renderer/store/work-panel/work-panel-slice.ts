@@ -99,7 +99,10 @@ export function createWorkPanelSlice(options: WorkPanelSliceOptions): WorkPanelA
       open: true,
     }));
   };
-  const open = (tab: WorkPanelTab) => openFor(store.get().activeSessionId, tab);
+  const open = (tab: WorkPanelTab) => {
+    openFor(store.get().activeSessionId, tab);
+    store.set({ openedWorkPanelTabId: tab.id });
+  };
 
   const setOpen = (isOpen: boolean) =>
     changeVisible((context) => (context.open === isOpen ? context : { ...context, open: isOpen }));
