@@ -23,15 +23,17 @@ export function installLinkAddresses(): void {
     hidden = { link, address };
     link.setAttribute('href', NONE);
   };
-  const lend = () => {
+  const lend = (event: Event) => {
+    // A right press opens the link's menu, which knows the address by itself.
+    if (event instanceof PointerEvent && event.button === 2) return;
     giveBack();
     setTimeout(hide, 0, 'hover');
   };
-  const listen = (types: string[], listener: () => void) => {
+  const listen = (types: string[], listener: (event: Event) => void) => {
     for (const type of types) document.addEventListener(type, listener, true);
   };
   listen(['pointerover', 'pointermove'], () => hide('hover'));
   listen(['focusin'], () => hide('focus-visible'));
-  listen(['pointerout', 'focusout'], giveBack);
+  listen(['pointerout'], giveBack);
   listen(['pointerdown', 'click', 'auxclick', 'copy'], lend);
 }
