@@ -94,6 +94,25 @@ describe('a prompt', () => {
     expect(messages).toHaveLength(1);
   });
 
+  it('goes before the next one, which is written in its new task', async () => {
+    const account = signal();
+    const page = createPage({
+      accountSnapshot: () =>
+        account.told.then(() => ({ ok: true, value: { user: {}, subscriptions } }) as never),
+      agentQueuePush: ({ content }) => entry(content),
+    });
+    const asked = page.state().newSession();
+    const task = page.state().homeTask();
+    await asked;
+    const first = page.state().sendPrompt('first', undefined, task);
+    await vi.waitFor(() => expect(page.sent('accountSnapshot')).toHaveLength(1));
+    const next = page.state().sendPrompt('next');
+    account.tell();
+    expect(await Promise.all([first, next])).toEqual([true, true]);
+    expect(page.sent('agentPrompt')).toMatchObject([[{ content: 'first' }]]);
+    expect(page.sent('agentQueuePush')).toMatchObject([[{ content: 'next' }]]);
+  });
+
   it.each([
     ['while the account is looked at', 'accountSnapshot'],
     ['while its session is made', 'sessionCreate'],

@@ -138,6 +138,13 @@ export function createSend(options: SendOptions) {
     }
   };
 
+  /** Has a prompt go after those that are on their way to a session, and before all later ones. */
+  const lineUp = async (sending: SendingPrompt, sessionId: string) => {
+    const before = underWay.get(sessionId);
+    underWay.set(sessionId, sending);
+    await before?.end;
+  };
+
   const send = async (
     sending: SendingPrompt,
     prompt: SentPrompt,
@@ -145,6 +152,9 @@ export function createSend(options: SendOptions) {
   ): Promise<Arrival> => {
     const { content } = sending;
     const known = typeof target === 'string' ? target : undefined;
+    // The next prompt may be written in the new task as soon as that is on screen.
+    const made = typeof target === 'string' ? null : await target.session?.catch(() => null);
+    if (made) await lineUp(sending, made);
     const session = findSession(store.get(), known);
     const isOurs = session?.source === 'desktop';
     // Another machine has an account of its own.
@@ -155,9 +165,7 @@ export function createSend(options: SendOptions) {
     const sessionId = typeof target === 'string' ? target : await materializeDraftSession(target);
     if (!known) {
       promptGoesTo(prompt.id, sessionId);
-      const before = underWay.get(sessionId);
-      underWay.set(sessionId, sending);
-      await before?.end;
+      if (sessionId !== made) await lineUp(sending, sessionId);
     }
     sending.sessionId = sessionId;
     if (awaitsDecision(sessionId)) return false;
