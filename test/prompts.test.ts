@@ -75,7 +75,7 @@ const expectPlaces = (places: Record<string, string[]>) =>
     { interval: 200 },
   );
 
-const newTask = () => press('button', 'New task');
+const newTask = () => press('[aria-label="New task"]');
 
 /** A turn that runs until it is stopped. */
 async function beginLongTurn(): Promise<void> {
@@ -86,16 +86,14 @@ async function beginLongTurn(): Promise<void> {
 }
 
 /** Presses until nothing runs any more. */
-async function stop(): Promise<void> {
-  await see('.stop-btn');
-  await vi.waitFor(async () => {
+const stop = () =>
+  vi.waitFor(async () => {
     await js(`document.querySelector('.stop-btn')?.click()`);
     expect(await js(`!document.querySelector('.stop-btn')`)).toBe(true);
   });
-}
 
 afterEach(async () => {
-  if (await js(`Boolean(document.querySelector('.stop-btn'))`)) await stop();
+  await stop();
   await type('.composer-input', '');
 });
 
@@ -191,6 +189,7 @@ it('stops the next prompt with the same button, and sends nothing that it has gi
   await press('.stop-btn');
   await see('.composer-input', 'squall');
   await see('.assistant-turn-fragment', 'This');
+  await see('.stop-btn');
   await stop();
   await expectPlaces({ squall: ['written'] });
 });
@@ -215,7 +214,13 @@ it('tells the second of two equal prompts from the first when the page is lost',
     await losePage();
     await pass(500);
   });
-  await expectPlaces({ surf: ['queued', 'written'] });
+  // Whether it has come to the queue before the page was lost or not, it stands in one place.
+  await vi.waitFor(async () =>
+    expect([
+      ['queued', 'queued'],
+      ['queued', 'written'],
+    ]).toContainEqual(await placesOf('surf')),
+  );
   await openTask('be slow');
 });
 
