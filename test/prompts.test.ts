@@ -14,7 +14,7 @@ beforeAll(async () => {
 });
 afterAll(() => whole.end());
 
-const { see, press, answer, prompt, type } = createWindowUser(() => whole.page);
+const { see, press, answer, prompt, type, waitUntilGone } = createWindowUser(() => whole.page);
 const js = (script: string) => whole.page.evaluate(script);
 
 const ENTER = `document.querySelector('.composer-input').dispatchEvent(
@@ -75,7 +75,14 @@ const expectPlaces = (places: Record<string, string[]>) =>
     { interval: 200 },
   );
 
-const newTask = () => press('[aria-label="New task"]');
+const pressNewTask = () => press('[aria-label="New task"]');
+
+/** Until a new task is on screen, the one before may be, and takes what is written. */
+async function newTask(): Promise<void> {
+  await pressNewTask();
+  await see('.thread-item.active', 'New task');
+  await waitUntilGone('.message-row');
+}
 
 /** A turn that runs until it is stopped. */
 async function beginLongTurn(): Promise<void> {
@@ -115,7 +122,7 @@ it.each([
 it('sends a prompt to the new task on screen, which was still being made', async () => {
   await hang('agent-sidecar', async () => {
     await losePage();
-    await newTask();
+    await pressNewTask();
     await enter('say undertow');
   });
   await see('main .message-row.user', 'say undertow');
@@ -226,10 +233,6 @@ it('tells the second of two equal prompts from the first when the page is lost',
 
 it('takes over what an earlier version was sending when it ended', async () => {
   await newTask();
-  // The task before may be on the screen for a moment more.
-  await vi.waitFor(async () =>
-    expect(await js(`!document.querySelector('.assistant-turn-fragment')`)).toBe(true),
-  );
   await js(`new Promise((resolve) => {
     indexedDB.open('wexa.desktop.drafts').onsuccess = ({ target: { result } }) => {
       const writing = result.transaction('drafts', 'readwrite');
