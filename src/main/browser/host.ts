@@ -198,9 +198,9 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     window = next;
     if (!next) forgetTabs();
     next?.page.onLoadStarted(forgetTabs);
-    // The page may stand in this window, or have another one.
-    next?.onBlur(() => active?.pane.stay());
-    next?.onFocus(() => active?.pane.stay());
+    next?.onBlur(() => {
+      if (options.windows.canEmbed) active?.pane.stay();
+    });
   });
   dock.onChange(applyGuest);
   contributions.onChange((kinds) => {

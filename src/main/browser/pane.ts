@@ -63,6 +63,8 @@ const PATIENCE_MS = 15_000;
 const SILENCE_MS = 5_000;
 /** A page may be busy for so long before anything is said about it. */
 const REST_MS = 500;
+/** So long, the user may think about whether to leave a page. */
+const ANSWER_MS = 20_000;
 /** A page that asks more often than this does not let go. */
 const MAX_QUESTIONS = 3;
 /** The room that the browser takes for what a page asks, whatever the page's own is. */
@@ -390,9 +392,17 @@ export class BrowserPane {
     page.onLoadStarted(tell);
     page.onSettled(tell);
     page.onTitleChanged(tell);
-    // An agent that works in the page answers at once: its user sees nothing of that.
-    page.onQuestion(() => queueMicrotask(tell));
-    page.onAnswered(tell);
+    let unanswered: NodeJS.Timeout | undefined;
+    page.onQuestion(() => {
+      // An agent that works in the page answers at once: its user sees nothing of that.
+      queueMicrotask(tell);
+      // Where the page has a window of its own, another one may lie over the question.
+      unanswered = setTimeout(() => this.stay(), ANSWER_MS).unref();
+    });
+    page.onAnswered(() => {
+      clearTimeout(unanswered);
+      tell();
+    });
     page.onLoadFinished(() => void this.#followFiles(page));
     page.onReservedKey((key) => {
       const action = actionOf(key);

@@ -51,7 +51,7 @@ export class MemoryPage implements Page {
 
   /** Set it for a page whose script never ends. */
   hangs = false;
-  readonly question = undefined;
+  question: PageQuestion | undefined;
   isDestroyed = false;
   isLoading = false;
   pressedAt = 0;
@@ -77,13 +77,15 @@ export class MemoryPage implements Page {
   readonly #key = new Emitter<Refusable & KeyPress>();
   readonly #reservedKey = new Emitter<KeyCombination>();
   #reserved: readonly KeyCombination[] = [];
+  readonly #questioned = new Emitter<PageQuestion>();
+  readonly #answered = new Emitter();
   readonly #gone = new Emitter<{ reason: string; exitCode: number }>();
   readonly #destroyed = new Emitter();
 
   readonly onWillNavigate = this.#willNavigate.event;
   readonly onNavigationStarted = this.#navigationStarted.event;
-  readonly onQuestion = new Emitter<PageQuestion>().event;
-  readonly onAnswered = new Emitter().event;
+  readonly onQuestion = this.#questioned.event;
+  readonly onAnswered = this.#answered.event;
   readonly onRedirected = new Emitter<Refusable & Navigation>().event;
   readonly onNavigated = this.#navigated.event;
   readonly onLoadStarted = this.#loadStarted.event;
@@ -184,7 +186,10 @@ export class MemoryPage implements Page {
     });
   }
 
-  answer(): void {}
+  answer(): void {
+    this.question = undefined;
+    this.#answered.emit();
+  }
 
   responds(): Promise<boolean> {
     return Promise.resolve(!this.hangs);
@@ -243,6 +248,12 @@ export class MemoryPage implements Page {
   openWindow(address: string, isPressed = true): void {
     if (isPressed) this.pressedAt = Math.max(Date.now(), this.pressedAt + 1);
     if (this.#windowOpen(address) === 'external') this.#openExternal(address);
+  }
+
+  /** A script of the page asks its user something. */
+  ask(question: PageQuestion): void {
+    this.question = question;
+    this.#questioned.emit(question);
   }
 
   /** The process behind the page ends. */
