@@ -136,6 +136,13 @@ const press = (name: string) =>
     expect(isThere).toBe(true);
   });
 
+const togglePanel = () =>
+  page.evaluate(
+    `dispatchEvent(new KeyboardEvent('keydown', { code: 'KeyJ', key: 'j', ctrlKey: true }))`,
+  );
+const openList = () =>
+  page.evaluate(`document.querySelector('.work-panel [aria-label="New"]').click()`);
+
 it('lays a view into the work panel, and takes it off for a dialog', async () => {
   await load('demo.view', {
     permissions: ['ui.view'],
@@ -145,9 +152,7 @@ it('lays a view into the work panel, and takes it off for a dialog', async () =>
   // Both are there for a page that comes later.
   page.reload();
   await press('Moorings');
-  await page.evaluate(
-    `dispatchEvent(new KeyboardEvent('keydown', { code: 'KeyJ', key: 'j', ctrlKey: true }))`,
-  );
+  await togglePanel();
   await press('Tides');
   const { views } = whole.application.state.mainWindow as ShellWindow;
   await vi.waitFor(() => expect(views.all).toHaveLength(1));
@@ -170,8 +175,6 @@ it('lays a view into the work panel, and takes it off for a dialog', async () =>
 });
 
 it('gives the keyboard to the browser that was chosen, also where it shows a page already', async () => {
-  const openList = () =>
-    page.evaluate(`document.querySelector('.work-panel [aria-label="New"]').click()`);
   await openList();
   await press('Browser');
   const { views } = whole.application.state.mainWindow as ShellWindow;
@@ -211,4 +214,20 @@ it('brings the window that a view has for itself forward only for who asks for i
   expect(focus).not.toHaveBeenCalled();
   await press('Open again');
   await vi.waitFor(() => expect(focus).toHaveBeenCalled());
+
+  await page.evaluate(
+    `document.querySelectorAll('.work-panel-tab-close').forEach((button) => button.click())`,
+  );
+  focus.mockClear();
+  await press('Browser');
+  await vi.waitFor(() => expect(focus).toHaveBeenCalled());
+  // Whoever opens the panel again may be writing a prompt.
+  await togglePanel();
+  const hasPanel = `document.querySelector('.work-panel') !== null`;
+  await vi.waitFor(async () => expect(await page.evaluate(hasPanel)).toBe(false));
+  focus.mockClear();
+  await togglePanel();
+  await vi.waitFor(() => expect(views.all).not.toEqual([]));
+  await ask('sessionList');
+  expect(focus).not.toHaveBeenCalled();
 });

@@ -253,7 +253,7 @@ export interface AppState extends SessionState {
   workPanelOpen: boolean;
   workPanelTabs: WorkPanelTab[];
   activeWorkPanelTabId: string | null;
-  /** The tab that the user has opened last, and not the agent, while the session is on screen. */
+  /** The tab that the user has opened last, and not the agent, until its window comes forward. */
   openedWorkPanelTabId: string | null;
   workPanelFileRequest: WorkPanelFileRequest | null;
   /** The panel's width in pixels, the same for all sessions. */

@@ -175,7 +175,10 @@ export function PluginViewTab({ tab, isLeaving }: PluginViewTabProps) {
       state === 'apart'
         ? chosen?.isPressed || isOpened
         : state === 'shown' && isBrowser && chosen?.isPressed && isStillHere;
-    if (isAwaited) api.pluginViewFocus(pluginId, viewId).catch(() => {});
+    if (!isAwaited) return;
+    // Once: it may show again without having been asked for.
+    if (isOpened) useAppStore.setState({ openedWorkPanelTabId: null });
+    api.pluginViewFocus(pluginId, viewId).catch(() => {});
   }, [state, isBrowser, chosen, isOpened, pluginId, viewId]);
 
   const note = NOTES[state];

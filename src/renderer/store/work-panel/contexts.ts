@@ -77,7 +77,6 @@ type PanelState = Pick<
   | 'workPanelOpen'
   | 'workPanelTabs'
   | 'activeWorkPanelTabId'
-  | 'openedWorkPanelTabId'
   | 'workPanelFileRequest'
 >;
 
@@ -115,9 +114,5 @@ export function swapWorkPanelContext(
       }
     : workPanelContexts;
   const next = (nextSessionId && contexts[nextSessionId]) || emptyWorkPanelContext;
-  return {
-    workPanelContexts: contexts,
-    openedWorkPanelTabId: null,
-    ...showContext(keepKnownTabs(next)),
-  };
+  return { workPanelContexts: contexts, ...showContext(keepKnownTabs(next)) };
 }
