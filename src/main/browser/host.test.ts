@@ -284,27 +284,25 @@ it('lets a page ask before it leaves only who works there, and not about what is
   expect(mayAsk()).toBe(false);
 });
 
-it('asks whether to leave a page while its user may see it, and not for long', async () => {
-  const { host, window, expectShown, pageOnScreen } = one;
+it('asks whether to leave a page only while its user is there, and not for long', async () => {
+  const { host, expectShown, pageOnScreen } = one;
   host.setChromeSession('a', '1', 'one.example');
   await expectShown('http://one.example/');
   const page = pageOnScreen();
-  const ask = () => page.ask({ type: 'beforeunload', message: '' });
-  const focus = async (focused: boolean) => {
-    window.change({ focused });
-    await vi.waitFor(() => expect(window.isFocused).toBe(focused));
-  };
-  // Whoever comes back from another program may do so by a press on a link.
-  ask();
-  await focus(true);
-  expect(page.question).toBeDefined();
-  await focus(false);
-  expect(page.question).toBeUndefined();
   vi.useFakeTimers();
-  ask();
-  vi.advanceTimersByTime(30_000);
+  for (const [isThere, seconds] of [
+    [false, 1],
+    [true, 30],
+  ] as const) {
+    page.wasFocused = true;
+    page.ask({ type: 'beforeunload', message: '' });
+    vi.advanceTimersByTime(seconds * 500);
+    expect(page.question).toBeDefined();
+    page.wasFocused = isThere;
+    vi.advanceTimersByTime(seconds * 1000);
+    expect(page.question).toBeUndefined();
+  }
   vi.useRealTimers();
-  expect(page.question).toBeUndefined();
 });
 
 it('ends its pages with its plugin', async () => {

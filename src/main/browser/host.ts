@@ -197,10 +197,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   events.mainWindow.event((next) => {
     window = next;
     if (!next) forgetTabs();
-    next?.page.onLoadStarted(forgetTabs);
-    next?.onBlur(() => {
-      if (options.windows.canEmbed) active?.pane.stay();
-    });
+    else next.page.onLoadStarted(forgetTabs);
   });
   dock.onChange(applyGuest);
   contributions.onChange((kinds) => {

@@ -65,6 +65,7 @@ const SILENCE_MS = 5_000;
 const REST_MS = 500;
 /** So long, the user may think about whether to leave a page. */
 const ANSWER_MS = 20_000;
+const GLANCE_MS = 500;
 /** A page that asks more often than this does not let go. */
 const MAX_QUESTIONS = 3;
 /** The room that the browser takes for what a page asks, whatever the page's own is. */
@@ -275,16 +276,8 @@ export class BrowserPane {
     return true;
   }
 
-  /**
-   * Leaves the page as it is when its user turns away from the question whether to leave it. Up to the
-   * answer, no window of the application takes keys or clicks.
-   */
-  stay(): void {
-    if (this.isHeld) this.page?.answer(false);
-  }
-
   hide(): void {
-    this.stay();
+    this.#stay();
     if (this.#view) this.#window?.views.remove(this.#view);
     this.#window = undefined;
   }
@@ -379,10 +372,31 @@ export class BrowserPane {
     return view.page;
   }
 
+  /** Whether the user works in the page, or in the frame around it. */
+  get #isUsed(): boolean {
+    return this.hasKeyboard || this.#options.isFrameUsed();
+  }
+
   /** Not while the user is busy elsewhere, nor when the application itself loads something. */
   #mayAskToStay(): boolean {
-    const isUsed = this.hasKeyboard || this.#options.isFrameUsed();
-    return !!this.#window && isUsed && !this.#isOutdated && this.#phase.name !== 'loading';
+    return !!this.#window && this.#isUsed && !this.#isOutdated && this.#phase.name !== 'loading';
+  }
+
+  /** Leaves the page as it is, if its user was asked about that. */
+  #stay(): void {
+    if (this.isHeld) this.page?.answer(false);
+  }
+
+  /**
+   * Up to the answer, no window of the application takes keys or clicks. Whoever turns away wants to
+   * stay, and where the page has a window of its own, another one may lie over the question.
+   */
+  #watchQuestion(page: Page): void {
+    const askedAt = Date.now();
+    const watching = setInterval(() => {
+      if (page.question?.type !== 'beforeunload') clearInterval(watching);
+      else if (!this.#isUsed || Date.now() - askedAt > ANSWER_MS) this.#stay();
+    }, GLANCE_MS).unref();
   }
 
   #follow(page: Page): void {
@@ -392,17 +406,10 @@ export class BrowserPane {
     page.onLoadStarted(tell);
     page.onSettled(tell);
     page.onTitleChanged(tell);
-    let unanswered: NodeJS.Timeout | undefined;
-    page.onQuestion(() => {
-      // An agent that works in the page answers at once: its user sees nothing of that.
-      queueMicrotask(tell);
-      // Where the page has a window of its own, another one may lie over the question.
-      unanswered = setTimeout(() => this.stay(), ANSWER_MS).unref();
-    });
-    page.onAnswered(() => {
-      clearTimeout(unanswered);
-      tell();
-    });
+    // An agent that works in the page answers at once: its user sees nothing of that.
+    page.onQuestion(() => queueMicrotask(tell));
+    page.onQuestion(() => this.#watchQuestion(page));
+    page.onAnswered(tell);
     page.onLoadFinished(() => void this.#followFiles(page));
     page.onReservedKey((key) => {
       const action = actionOf(key);
