@@ -7,7 +7,7 @@ import { giveUp, projectRoot } from './runtime.mjs';
 
 const [name, ...args] = process.argv.slice(2);
 const programs = readdirSync(join(projectRoot, 'test/bench')).map((file) => basename(file, '.ts'));
-// Such as "page-store", the part of "store" that runs in the page.
+// The parts of benchmarks that run in the page, such as "page-store" of "store".
 const parts = programs.map((program) => `page-${program}`);
 const names = programs.filter((program) => !parts.includes(program));
 if (!names.includes(name)) giveUp(`Name a benchmark: ${names.join(', ')}.`);

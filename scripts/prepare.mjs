@@ -115,7 +115,7 @@ async function install(title, packages) {
       apt-get install -y -qq -o Acquire::Retries=\${retries:-3} -o DPkg::Lock::Timeout=300 --no-install-recommends ${packages}`,
     ),
   );
-  // Of all the files that it can't fetch, one says enough.
+  // One line says enough of all the files that can't be fetched.
   return output.replace(/^(E: Failed to fetch .*\n)+/gm, '$1');
 }
 

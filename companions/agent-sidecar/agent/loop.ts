@@ -114,7 +114,7 @@ export class AgentLoop {
     const { text, thinking, replay, usage, searched } = reply;
     const { told } = conversation;
     const silent = !text && !thinking && !searched && toolCalls.length === 0;
-    // It leaves no row in the transcript.
+    // A silent reply leaves no row in the transcript.
     const id = silent ? '' : message.id;
     conversation.add({ role: 'assistant', id, text, toolCalls, replay });
     if (usage && !searched) conversation.count(usage, setupTokens(setup));

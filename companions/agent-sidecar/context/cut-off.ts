@@ -5,7 +5,7 @@ import type { ContextEntry, UserEntry } from './conversation.ts';
 /** Stands for the agent's last word where it had none, whatever has ended its work. */
 const STOPPED =
   'I was stopped here. Part of this may be done. I go on with it only when I am asked to.';
-/** The same where the work has only made room for the next prompt. */
+/** Stands there instead where the work has only made room for the next prompt. */
 const INTERRUPTED = 'The next message came in between. Part of this may still have to be done.';
 
 /** What `Task` answers when its subagent works on. It is read again when nothing works any more. */

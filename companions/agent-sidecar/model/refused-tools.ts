@@ -50,7 +50,7 @@ const isRefusal = ({ errorCode, data }: ModelFailure) =>
 
 const ABOUT_TOOLS = /\btools?\b|function|schema/i;
 
-/** Speaks of the user's account, of pictures, thoughts, or of what nobody may ask. */
+/** What no tool is to blame for: the account, pictures, thoughts, or what nobody may ask. */
 const ABOUT_ELSE =
   /api.?key|account|image|base64|thinking|reasoning|encrypted|safety|risk|inappropriate|polic(?:y|ies)|flagged|filter/i;
 
@@ -67,11 +67,11 @@ const SEARCH_MS = 10_000;
 const HOLD_MS = 600_000;
 
 interface Refusal {
-  /** The service refuses one of these. */
+  /** The tools, of which the service refuses one. */
   keys: string[];
   names: string[];
   reason: string;
-  /** Until then they are left out. */
+  /** The time from which on they are offered again. */
   until: number;
 }
 

@@ -116,7 +116,7 @@ export class Turn {
     // Messages that were taken in but never read still belong to the conversation.
     hearUser(this.inbox, this.conversation, events);
     await this.request.delegations.endTurn({ pause: this.stopping.signal.aborted });
-    // Also while the subagents came to their pause.
+    // A stop may also have come while the subagents came to their pause.
     if (this.aborted) end = { type: 'error', error: appErrorOf(STOPPED) };
     events.emit(end);
   }

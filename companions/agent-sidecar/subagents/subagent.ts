@@ -240,7 +240,7 @@ export class Subagent implements Delegation {
     };
   }
 
-  /** Its silence counts from the end of the work on. */
+  /** Runs some work. The subagent's silence counts from its end on. */
   private async busy<T>(work: () => Promise<T>): Promise<T> {
     this.busyCalls += 1;
     try {

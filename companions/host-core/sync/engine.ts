@@ -48,7 +48,7 @@ export class SyncEngine {
   #isRunning = false;
   /** Ends what runs, at once: a server that hangs must not keep the user waiting. */
   #stopping = new AbortController();
-  /** How the last run ended. The store may be what has failed, so it is kept here, too. */
+  /** How the last run failed. Kept here as well as in the store, which may be what has failed. */
   #failure: { kind: SyncFailure; message: string } | undefined;
   #attempt = 0;
   #hasLocalChanges = false;
@@ -190,7 +190,7 @@ export class SyncEngine {
       const kind = error instanceof SyncError ? error.failure : 'DEVICE';
       const message = messageOf(error);
       if (kind === 'LOCKED') connection.lock();
-      // Without a network, the same is found again and again.
+      // A failure is logged once: without a network, the same is found again and again.
       if (message !== this.#failure?.message) {
         console.error(`warning: devices were not brought together: ${message}`);
       }

@@ -50,7 +50,7 @@ export interface LedgerOptions {
 
 type Begun = (category: ConfigSyncCategory, record: PackRecord) => void;
 
-/** Of a thing that was never shared. */
+/** What the row of a thing says that was never shared. */
 const NOTHING_YET = { state: '{}', packs: '', here: null, asked: null };
 
 const MAX_RECORD_BYTES = 1024 * 1024;
@@ -130,7 +130,7 @@ export class Ledger {
       for (const [key, [hindered]] of this.#hindrances) {
         if (hindered?.category !== category || seen.has(key)) continue;
         const row = this.#statements.get.get(key);
-        // What others share may find its place taken here.
+        // What hinders a thing that others share may be this file, which takes its place here.
         if (!row || !isAlive(readRecord(row.state))) this.#hindrances.delete(key);
       }
       // From now on, what is missing in this folder was taken away from it.
@@ -189,7 +189,7 @@ export class Ledger {
     const isToGo =
       !isAlive(record) ||
       (older && (parseAsked(older).isWithdrawn || !isAlive(readRecord(older.state))));
-    // The program was ended while it took this away, and has left its folder.
+    // A folder without its files is left where the program was ended while it took the thing away.
     const isHalfGone = standing.is === 'away' && isToGo && things.place?.() === place;
     const isOutOfReach = standing.is === 'away' && !isHalfGone;
     if (isOutOfReach || things.lacks(key, valuesOf(here) ?? {})) {
@@ -273,7 +273,7 @@ export class Ledger {
     const { owner, namedBy } = this.#things[category];
     if (!owner || isSame(found, valuesOf(before))) return;
     const row = this.#statements.get.get(owner(key));
-    // What was not put up yet is news by itself.
+    // An owner that was not put up yet is news by itself.
     if (!row?.packs || parseAsked(row).older) return;
     const here = parseHere(row);
     const member = namedBy?.(key).find((name) => here?.[name]);

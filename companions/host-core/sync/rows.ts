@@ -21,9 +21,9 @@ export type OpenQuestion = Omit<ConfigSyncApproval, 'id'>;
 export interface Asked {
   /** The record came while this device joined. */
   isNew?: true;
-  /** Only others have had it. What they disagree about is theirs to decide. */
+  /** Only others have had the thing. What they disagree about is theirs to decide. */
   isForeign?: true;
-  /** Here, but deleted for all others. Nothing of it is shared until the user decides. */
+  /** The thing is here, but deleted for all others. Nothing of it is shared until the user decides. */
   isUnshared?: true;
   /**
    * It was here, and what it belongs to or where it stood is not now. Nobody has deleted it: it comes
@@ -39,7 +39,7 @@ export interface Asked {
   /** What was known of it then. All that others have made of it since is news here. */
   withdrawnWith?: Clock;
   /**
-   * All that was known of it when the user went back to a time before it was deleted. Until somebody
+   * All that was known of a thing when the user went back to a time before it was deleted. Until somebody
    * changes it, only that has brought it back.
    */
   broughtBack?: Clock;

@@ -39,8 +39,8 @@ export interface SettleOptions {
   /** Members that are here but can't be compared: each side keeps its own. */
   withheld?: Readonly<Record<string, unknown>> | undefined;
   /**
-   * It was never here, or the user has gone back to a time without it. Whether it goes elsewhere, too,
-   * is decided there.
+   * The thing was never here, or the user has gone back to a time without it. Whether it goes
+   * elsewhere, too, is decided there.
    */
   isLeftToOthers?: boolean | undefined;
 }

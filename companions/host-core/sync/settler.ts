@@ -73,7 +73,7 @@ export class Settler {
   /** Puts in force what needs no question, and says what failed by itself. */
   async settle(categories: readonly ConfigSyncCategory[]): Promise<void> {
     this.#sharesSecrets = categories.includes('credentials');
-    // What they are about may be gone by now.
+    // What open questions are about may be gone by now.
     for (const key of this.#ledger.questions.keys()) this.#ledger.unsettled.add(key);
     const byCategory = new Map<ConfigSyncCategory, string[]>();
     await inSlices(this.#database, [...this.#ledger.unsettled].sort(), (key) => {
@@ -105,7 +105,7 @@ export class Settler {
           try {
             await things.write(key, plan.wanted, now);
           } catch (error) {
-            // Somebody has saved it in this very moment: the next run takes that up.
+            // A thing that somebody has saved in this very moment is taken up by the next run.
             const isOther = !isDeepStrictEqual(await things.look(key, known), now);
             if (isOther && stableCode(error) === 'CONFLICT') continue;
             this.#fail(plan, error);
@@ -163,7 +163,7 @@ export class Settler {
     });
     const wanted = valuesOf(result.here);
     plan.open.push(...result.questions.map((question) => this.#ask(row, question, wanted)));
-    // Of an older state, no part comes back without the others.
+    // An older state comes back as a whole, once all of it is allowed.
     if (older && result.questions.some(({ kind }) => kind === 'guarded')) {
       return { ...plan, here: before, wanted };
     }

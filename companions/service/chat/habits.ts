@@ -24,7 +24,7 @@ const RULES: Record<string, Rule> = {
   },
 };
 
-/** Those that only make sense for chat completions. */
+/** Rules that only make sense for chat completions. */
 const CHAT_COMPLETIONS: Record<string, Rule> = {
   turns({ messages }) {
     const isOdd = messages.some(

@@ -16,7 +16,7 @@ export interface ChatOptions {
   /** How fast the scripted model writes: 1 is natural, 0 leaves its pauses out. */
   speed: number;
   relaySettings?: RelaySettings;
-  /** What it refuses as single services do; with "bodies", the refusals themselves look odd. */
+  /** What the models refuse as only some services do; with "bodies", their refusals look odd. */
   habits: ReadonlySet<string>;
 }
 

@@ -74,7 +74,7 @@ const QUESTION_WIDTH = 480;
 const UNSEEN: Rectangle = { x: 0, y: 0, width: 1280, height: 800 };
 const PAPER = '#ffffff';
 const ABORTED = 'ERR_ABORTED';
-/** The page before goes on asking its user, and no other can come in its place. */
+/** Why an address is not opened: the page before goes on asking its user, and keeps its place. */
 const HELD_BACK = 'held back';
 
 const withoutAnchor = (url: string) => url.replace(/#.*/s, '');
@@ -303,7 +303,7 @@ export class BrowserPane {
   }
 
   async #reload(page: Page): Promise<void> {
-    // One that asks its user something may go on asking.
+    // A page that asks its user something may go on asking.
     const isCalm = page.question === undefined && (await letsGo(page, REST_MS));
     if (this.page !== page) return;
     if (isCalm) page.reload({ ignoreCache: isFileAddress(page.url) });
@@ -377,7 +377,7 @@ export class BrowserPane {
     return this.hasKeyboard || this.#options.isFrameUsed();
   }
 
-  /** Not while the user is busy elsewhere, nor when the application itself loads something. */
+  /** Whether a page may ask: not while the user is busy elsewhere, nor when the application loads it. */
   #mayAskToStay(): boolean {
     return !!this.#window && this.#isUsed && !this.#isOutdated && this.#phase.name !== 'loading';
   }
@@ -388,8 +388,8 @@ export class BrowserPane {
   }
 
   /**
-   * Up to the answer, no window of the application takes keys or clicks. Whoever turns away wants to
-   * stay, and where the page has a window of its own, another one may lie over the question.
+   * Answers a question for a user who turns away from it, and so wants to stay, or does not see it:
+   * another window may lie over it. Up to the answer, no window of the application takes keys or clicks.
    */
   #watchQuestion(page: Page): void {
     const askedAt = Date.now();
@@ -435,7 +435,7 @@ export class BrowserPane {
     });
     page.onNavigated(({ url, isMainFrame, isInPage, isErrorPage }) => {
       if (!isMainFrame) return;
-      // What was pressed on the page before has led here.
+      // The last press on the page before has led to this one.
       if (!isInPage) openedFor = page.pressedAt;
       this.#hasDocument = !isErrorPage;
       this.#isOutdated = false;
@@ -474,7 +474,7 @@ export class BrowserPane {
       this.#liveReload.end();
       return;
     }
-    // One that asks its user something tells of its files only after the answer.
+    // A page that asks its user something tells of its files only after the answer.
     const telling = page.evaluate(FILES_OF_PAGE).catch(() => []);
     const names = await inTime(telling, page.question ? 0 : SILENCE_MS);
     if (this.page !== page) return;

@@ -42,7 +42,7 @@ export async function renewHostStore(
 ): Promise<void> {
   const { command, args, env } = launchOf(options);
   const renewal = promisify(execFile)(command, [...args, '--renew-store'], { env });
-  // The next application would open the store under it.
+  // A renewal ends with the application: the next one would open the store under it.
   endWithUs(renewal.child);
   // One that does not know the argument serves until its input ends.
   renewal.child.stdin?.end();

@@ -18,13 +18,13 @@ const SPEAKERS: Speaker[] = [
   ['kdialog', '--error'],
 ];
 
-/** For where no browser runs: the first does not know every script, and the second may not be seen. */
+/** Programs for when no browser runs: one does not know every script, the other may not be seen. */
 const LAST_SPEAKERS: Speaker[] = [
   ['xmessage', '-center'],
   ['notify-send', '--'],
 ];
 
-/** False when no program is there. */
+/** Shows a message by the first program that is there. False when none is. */
 async function speak(speakers: Speaker[], message: string): Promise<boolean> {
   const speaker = speakers.find(([program]) => hasProgram(program));
   if (!speaker) return false;
@@ -66,6 +66,6 @@ export async function tellWithoutBrowser(message: string, buttons: string[]): Pr
   }
   const isTold =
     (await speak(SPEAKERS, message)) || (await speakInBrowser(message).catch(() => false));
-  // The first of these breaks no lines.
+  // Long lines are broken here, since `xmessage` breaks none.
   if (!isTold) await speak(LAST_SPEAKERS, message.replace(/(?=.{81}).{0,80} /g, '$&\n'));
 }

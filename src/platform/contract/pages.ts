@@ -109,7 +109,7 @@ export interface Page {
 
   /** When the user last pressed something on the page, as `Date.now` counts; 0 before that. */
   readonly pressedAt: number;
-  /** Whether that was just now, so that what the page does can be what the user has pressed for. */
+  /** Whether the last press was just now, so that what the page does can be what it was for. */
   readonly isPressed: boolean;
   /**
    * Decides about every window that the page wants to open: "deny", or "external" to hand the

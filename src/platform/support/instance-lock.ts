@@ -136,7 +136,7 @@ export function createInstanceLock(): InstanceLock {
       // Only the user may open the lock, which would let others hold it, or reach the socket, which
       // takes messages.
       mkdirSync(folder, { recursive: true, mode: 0o700 });
-      // Says in words that the folder is not there to be written to, and which one it is.
+      // This failure says in words which folder can't be written to.
       accessSync(folder, constants.W_OK);
       const file = lockFile(join(folder, 'instance.lock'));
       const address = addressOf(folder);

@@ -36,7 +36,7 @@ export function SearchField(props: SearchFieldProps) {
           if (event.key !== 'Escape' || value === '' || event.defaultPrevented) return;
           event.preventDefault();
           event.stopPropagation();
-          // Then it takes back only the word that is being composed.
+          // While a word is being composed, Escape takes back only that.
           if (!event.nativeEvent.isComposing) onChange('');
         }}
       />

@@ -1,6 +1,6 @@
 /** What somebody could press or write into. */
 const CONTROLS = 'button, a[href], input, textarea, select, [contenteditable="true"]';
-/** In pixels. Nobody hits anything smaller. */
+/** The size in pixels below which nobody hits a control. */
 const TINY = 4;
 /** So little of something is seen that nobody finds it; and so much that nothing is seen behind it. */
 const FAINT = 0.1;

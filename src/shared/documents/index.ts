@@ -89,7 +89,7 @@ export function parseFrontMatter(document: string): FrontMatter {
   return { fields, body };
 }
 
-/** Other programs read these heads, too, by the rules of YAML. There, such a value is no text. */
+/** What YAML takes for something else than a text. Other programs read these heads by its rules. */
 const IS_OTHER = /^(?:true|false|null|yes|no|on|off|y|n|~|<<|=|\[.*\]|\{.*\})$|^[-+.]?\d|^[-+]?\./i;
 const IS_MARKED = /^[\s"'#&*!|>%@`[\]{},?-]|: |:$| #/;
 

@@ -37,6 +37,6 @@ export function disabledIn(mode: SessionMode, name: string): ErrorCode | undefin
   return mode === 'goal' && planSafeActions ? undefined : whilePlanning;
 }
 
-/** Whether nobody need look for what a call has done that was cut off. */
+/** Whether a call that was cut off has left nothing that somebody would have to look for. */
 export const leavesNothing = ({ risk, does, submits }: ToolFacts): boolean =>
   risk === 'low' || (does === 'talks to the user' && !submits);

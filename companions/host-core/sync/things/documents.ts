@@ -114,7 +114,7 @@ export function documentThings(options: DocumentThingsOptions): FiledThings {
       await documents.remove(document);
       return;
     }
-    // First, so that what can't go now is none of a skill that somebody has changed.
+    // The document goes first: where it can't go now, all else of the skill stays, too.
     await removeFile(document.path);
     await writeBeside(own, {}, now);
     if ((await readdir(own)).length === 0) await rmdir(own);

@@ -174,7 +174,7 @@ export function createProjectIds(
     rename(id, to) {
       const folder = [...now().folders.values()].find((one) => one.id === id);
       if (!folder || find(to)) return;
-      // One that was closed may have moved to this folder.
+      // A project that was closed may have moved to this folder.
       for (const name of [id, to]) forget.run(name);
       put.run({ ...folder, id: to });
     },

@@ -73,7 +73,7 @@ interface CommonThings {
   needsSecrets?(values: Members): boolean;
   /** Names a thing together with all that would come into force, whatever the user's language. */
   label(key: string, values: Members): string;
-  /** What pages tell of it in the user's language, beside its label. */
+  /** What pages tell of a thing in the user's language, beside its label. */
   facts?(key: string, values: Members): Pick<ConfigSyncApproval, 'setting' | 'task'>;
   /**
    * Puts the projects of a thing's scope in force that have their folder only now. The store keeps

@@ -160,7 +160,7 @@ export class Vault {
     throw new SyncError('UNSUPPORTED', 'the server takes no new file (412)');
   }
 
-  /** Says whether it is gone. One that is locked, or that this account may not delete, can wait. */
+  /** Removes a file if it can, and says so. One that is locked or may not be deleted can wait. */
   async #remove(folder: VaultFolder, name: string): Promise<boolean> {
     try {
       await this.#options.folder.remove(folder, name);

@@ -26,7 +26,7 @@ function checkKnown(known: KnownFiles, caller: Caller, place: Place, earlier: Te
   }
 }
 
-/** On Windows, nobody could open or delete such a file again. */
+/** Refuses names that Windows takes for devices: nobody could open or delete such a file again. */
 function refuseDeviceName({ path }: Place) {
   const name = process.platform === 'win32' && path.split(/[\\/]/).find(isDeviceName);
   if (!name) return;

@@ -49,7 +49,7 @@ function cutPointOf({
 
 interface LatestTurn {
   turnId: string;
-  /** It came from the queue or from another session. */
+  /** Whether the prompt came from the queue or from another session. */
   wasDelivered: boolean;
 }
 

@@ -4,7 +4,7 @@ import { invalid } from './api-error.ts';
 /** No system knows longer paths. */
 export const MAX_PATH_LENGTH = 4096;
 
-/** More than a list can show. */
+/** Longest name of anything of a plugin: more than a list can show. */
 export const MAX_LABEL_LENGTH = 500;
 
 /**

@@ -20,7 +20,10 @@ import { createPace } from './pace.ts';
  * tampered with.
  */
 const MAX_WAITING = 5000;
-/** Nor does it let calls weigh so much, whose tool may just have ended. */
+/**
+ * Most that waiting calls weigh. The plugin's process holds back all beyond half of it; calls whose
+ * tool has just ended may come on top.
+ */
 const MAX_WEIGHT = 2 * MAX_UNANSWERED_WEIGHT;
 /** Most messages in one second that nobody waits for, such as lines of the log. */
 const MAX_STRAY = 5000;

@@ -5,7 +5,7 @@ const MAX_LINE_LENGTH = 8000;
 
 /** A line as the log has it. */
 export interface LogLine extends Pick<PluginHostLog, 'level' | 'message'> {
-  /** Written by the plugin through its API, or to the output of its process; or a fault of its page. */
+  /** Whether the plugin wrote it through its API or to its output, or its page has failed. */
   api: 'plugin.log' | 'plugin.stdio' | 'plugin.page';
 }
 

@@ -95,7 +95,7 @@ export function createPluginPages(options: PluginPagesOptions): PluginPages {
   }
 
   requests.handle(PLUGIN_PAGE_CHANNELS.invoke, (sender, ...args) => call(sender, args, true));
-  // Answered all the same: a page holds back what it sends while much of it is under way.
+  // Messages are answered, too: a page holds back what it sends while much of it is under way.
   requests.handle(PLUGIN_PAGE_CHANNELS.send, async (sender, ...args) => {
     const surface = surfaces.get(sender.page);
     if (!surface) return;
@@ -167,7 +167,7 @@ export function createPluginPages(options: PluginPagesOptions): PluginPages {
       page.onRequestRefused(tellRefused);
       const log = createLineLimit((line) => options.log(run.id, line));
       page.onScriptFailed((reason) => {
-        // Its author knows the files by their paths in the folder.
+        // The plugin's author knows the files by their paths in the folder.
         const message = reason.replaceAll(`${URL.parse(page.url)?.origin}/`, '');
         log({ api: 'plugin.page', level: 'error', message });
       });

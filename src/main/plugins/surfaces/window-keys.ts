@@ -37,7 +37,7 @@ export function windowKeys({
     .map((binding) => pressOf(String(binding)));
 }
 
-/** They change only how the window looks. */
+/** Shortcuts that change only how the window looks. */
 const LOOKS: readonly KeyboardShortcutId[] = [
   'toggleSidebar',
   'resetZoom',

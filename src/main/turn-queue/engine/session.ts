@@ -28,7 +28,7 @@ interface AdmittedTurn extends HostedTurn {
   priority?: number;
   isStored?: boolean;
   mayWait?: boolean;
-  /** The user has written it in the archived session, where they go on. */
+  /** The user has written the prompt in the archived session, where they go on. */
   isForArchived?: boolean;
   /** The turn before it has ended early, only to make room. */
   interrupts?: boolean;
@@ -462,7 +462,7 @@ export class HostedSession {
       throw error;
     });
     turn.isStored = true;
-    // What it stood still for has left the queue.
+    // The queue no longer rests once what it rested for has left it.
     if (this.#queue.length === 0) this.#hold = undefined;
     this.#queue.append(turn);
     this.events.publish('turn.queued', { turn: this.view(turn) });

@@ -46,9 +46,9 @@ const ownerOf = (setting = '') =>
     : /^((?:filter|hook)\..*)\.[^.]+$/s.exec(setting)?.[1];
 
 /**
- * A repository can name programs through which git reads its files, or which it starts when it has
- * noted that they are still the same. Those of the user's own settings stay. Nothing where not all
- * of them are known.
+ * Settings that switch off the programs of a repository: git could read its files through them, or
+ * start them when it has noted that the files are still the same. Those of the user's own settings
+ * stay. Nothing where not all of them are known.
  */
 async function withoutOwnPrograms(repository: Repository): Promise<GitRunOptions['config']> {
   const args = ['config', '--list', '-z', '--includes', '--show-scope', '--name-only'];

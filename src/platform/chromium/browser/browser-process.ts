@@ -92,7 +92,7 @@ export class BrowserProcess {
     const browser = new BrowserProcess(child, path, folder);
     browser.#profiles.add(firstProfile.profile);
     const version = await browser.connection.browser.send('Browser.getVersion').catch(() => {
-      // Without the place in the browser's own code that each of them begins with.
+      // Each complaint begins with a place in the browser's own code, which helps nobody.
       const reasons = complaints.replace(/^\[[^\]]*\] /gm, '').trim();
       throw new CodedError('BROWSER_FAILED', `the browser did not start: ${reasons}`);
     });

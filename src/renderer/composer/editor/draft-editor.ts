@@ -202,7 +202,7 @@ export class DraftEditor implements DraftField {
     this.#element.innerHTML = markupOf(text.endsWith('\n') ? `${text}\n` : text);
   }
 
-  /** An input method can write several lines at once, and the browser makes blocks of them. */
+  /** Makes one text of the blocks that the browser makes when an input method writes several lines. */
   #flatten(): void {
     const selection = document.getSelection();
     const before = document.createRange();

@@ -82,7 +82,7 @@ function Approval({ sync, approval }: { sync: Sync; approval: ConfigSyncApproval
   );
 }
 
-/** Somebody who goes back on another device may have deleted dozens there. */
+/** What was deleted on another device, answered at once: going back there may have deleted dozens. */
 function DeletedThere({ sync, deleted }: { sync: Sync; deleted: readonly ConfigSyncApproval[] }) {
   const { t } = useTranslator();
   const isBusy = sync.busy !== undefined;

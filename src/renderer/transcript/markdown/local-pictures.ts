@@ -16,7 +16,7 @@ interface Picture {
 const imageDataUrlCache = new Map<string, Picture>();
 /** Pictures that are being read, with the number of steps that had ended when the reading began. */
 const reading = new Map<string, number>();
-/** Each with the picture that it shows, or waits for. */
+/** Who shows a picture or waits for it, with its key. */
 const listeners = new Map<() => void, string>();
 
 /*
@@ -53,7 +53,7 @@ function subscribe(listener: () => void, key: string) {
   return () => listeners.delete(listener);
 }
 
-/** Pictures beyond the limits go, but for those on screen. */
+/** Keeps a picture. Older ones beyond the limits go, but for those on screen. */
 function keep(key: string, picture: Picture) {
   imageDataUrlCache.delete(key);
   imageDataUrlCache.set(key, picture);

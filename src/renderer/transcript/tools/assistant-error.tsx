@@ -48,7 +48,7 @@ function MessageErrorNotice(props: { message: TranscriptMessage; error: MessageE
   const toggle = useRef<HTMLButtonElement>(null);
   const notifyAnchor = useDisclosureAnchorNotifier();
   const isRunning = useIsRunning();
-  // What is under way by then is another task.
+  // A failure with a later prompt is overtaken: going on would continue another task.
   const isOvertaken = useAppStore(({ messages }) =>
     messages.slice(messages.findIndex(({ id }) => id === message.id)).some(isPrompt),
   );

@@ -12,9 +12,9 @@ import { createSocketEvents, type SocketEvents } from './socket-events.ts';
 
 const MAX_SOCKETS_PER_PLUGIN = 4;
 const MAX_BUFFERED_BYTES = 4 * 1024 * 1024;
-/** Of events that a plugin is too slow for. Then the connections rest. */
+/** A plugin's connections rest while more than this waits for it. */
 const MANY_WAITING_BYTES = 16 * 1024 * 1024;
-/** A small piece that was read before can unpack to a thousand times its size. */
+/** A connection ends with more: what was read before it rests can unpack to a thousand times its size. */
 const MAX_WAITING_BYTES = 64 * 1024 * 1024;
 const DEFAULT_CONNECT_TIMEOUT_MS = 10_000;
 /** How long the other side may take to say goodbye, too. */

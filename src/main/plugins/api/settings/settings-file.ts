@@ -49,7 +49,7 @@ interface Loaded {
 
 export function createSettingsFiles(): SettingsFiles {
   const inOrder = createSpacedWork<{ bytes: number }>(
-    // What was refused may have been longer than any.
+    // Refused settings may have been longer than any.
     (tookMs, done) => (done ? done.bytes * REST_MS_PER_BYTE : 9 * tookMs),
   );
   const pathOf = (run: LoadedPlugin) => join(run.dataDir, FILE);

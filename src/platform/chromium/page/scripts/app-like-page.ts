@@ -25,7 +25,7 @@ export function makeAppLike(
 ): void {
   const BUBBLING = 3;
   const refuse = (event: PageEvent) => event.preventDefault();
-  // Also where the page lets an event go no further: then its last listeners are those of an element.
+  // Hears events after the page, also where it lets them go no further than to one of its elements.
   const last = (type: string, listener: (event: never) => void) => {
     const hear = (event: PageEvent) => {
       const isLast = event.currentTarget === window && event.eventPhase === BUBBLING;

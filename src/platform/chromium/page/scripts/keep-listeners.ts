@@ -10,7 +10,7 @@ export function keepListeners(window: PageWindow): void {
     const kept: Parameters<typeof add>[] = [];
     node.addEventListener = (...listener: Parameters<typeof add>) => {
       const [type, hear, options] = listener;
-      // Some are taken away and added again with each event.
+      // Some listeners are taken away and added again with each event.
       const isKept = kept.some(
         (other) => other[0] === type && other[1] === hear && other[2]?.capture === options?.capture,
       );
@@ -18,7 +18,7 @@ export function keepListeners(window: PageWindow): void {
       add(...listener);
     };
     const rewritten = new window.MutationObserver(() => {
-      // One that is still there is not added a second time.
+      // The browser adds no listener a second time that is still there.
       for (const listener of kept) add(...listener);
     });
     rewritten.observe(window.document, { childList: true });

@@ -165,7 +165,7 @@ export function pageScript(
     if (options.frame === 'forced') document.documentElement?.setAttribute('data-frame', 'system');
     let told: string | undefined;
     const tell = () => {
-      // Each time: the page may have written itself another head.
+      // The head is watched anew each time: the page may have written itself another one.
       changes.observe(document.head ?? document, {
         childList: true,
         characterData: true,
