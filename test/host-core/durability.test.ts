@@ -1,5 +1,6 @@
 import { execFile, execFileSync } from 'node:child_process';
 import {
+  mkdirSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -203,6 +204,14 @@ it('does without what takes changes back when its file is damaged', async () => 
   writeFileSync(join(folder, 'reviews.sqlite'), 'no database '.repeat(1000));
   await (await startHostCore(folder)).end();
   expect(readdirSync(folder)).toContain('reviews.sqlite.damaged');
+});
+
+it('starts without what takes changes back where its file may not be opened', async () => {
+  const folder = newFolder();
+  mkdirSync(join(folder, 'reviews.sqlite'));
+  const host = await startHostCore(folder);
+  expect(await host.call('session.list')).toEqual({ sessions: [] });
+  await host.end();
 });
 
 it('takes the data of an older version along', async () => {
