@@ -20,8 +20,7 @@ export type RuntimeSupervisorEvent = { kind: ChildKind } & (
   | { phase: 'restarting'; attempt: number; delayMs: number }
   | { phase: 'restarted'; attempt: number }
   | { phase: 'restart_failed'; attempt: number; error: unknown }
-  | { phase: 'fatal'; reason: 'limit' }
-  | { phase: 'fatal'; reason: 'unrecoverable'; error: unknown }
+  | { phase: 'fatal'; reason: 'limit' | 'unrecoverable'; error: unknown }
 );
 
 export interface RuntimeSupervisorOptions {
@@ -111,12 +110,14 @@ export class RuntimeSupervisor {
       child.windowStart = this.#now();
       child.count = 0;
     };
+    /** Of the last attempt; none when the child was up, and has died. */
+    let failure: unknown;
 
     while (!this.#isShuttingDown()) {
       if (this.#now() - child.windowStart > windowMs) openWindow();
       child.count += 1;
       if (child.count > maxRestartsPerWindow) {
-        this.#report({ kind, phase: 'fatal', reason: 'limit' });
+        this.#report({ kind, phase: 'fatal', reason: 'limit', error: failure });
         if (!retryAfterFatalMs || this.#isShuttingDown()) return;
         const woken = new Promise<void>((resolve) => {
           child.wake = resolve;
@@ -134,6 +135,7 @@ export class RuntimeSupervisor {
       if (this.#isShuttingDown()) return;
 
       child.exitedAgain = false;
+      failure = undefined;
       try {
         await start[kind]();
         await afterRestart?.(kind);
@@ -144,6 +146,7 @@ export class RuntimeSupervisor {
           this.#report({ kind, phase: 'fatal', reason: 'unrecoverable', error });
           return;
         }
+        failure = error;
         this.#report({ kind, phase: 'restart_failed', attempt, error });
         continue;
       }

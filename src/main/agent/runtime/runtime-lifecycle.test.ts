@@ -108,8 +108,8 @@ describe('the boot', () => {
     failures.host = ['crash', 'crash', 'crash', 'crash'];
     const error = await boot();
     expect(error).toMatchObject({ message: 'host exited' });
-    const lost = { ok: false, component: 'host', fatal: true };
-    expect(lifecycle.bootHostStatus(error)).toMatchObject({ ...lost, message: 'host exited' });
+    const lost = { ok: false, component: 'host', fatal: true, message: 'host exited' };
+    expect(lifecycle.bootHostStatus(error)).toMatchObject(lost);
     expect(statuses).toEqual([lost]);
     expect(log).not.toContain('sidecar');
     const booted = vi.fn();
@@ -146,9 +146,9 @@ describe('the boot', () => {
   });
 
   it.each(['host', 'sidecar'] as const)(
-    'can be asked again when the %s still fails',
+    'can be asked again when the %s still fails, and says why',
     async (kind) => {
-      const { lifecycle, log, failures, boot } = setUp();
+      const { lifecycle, log, statuses, failures, boot } = setUp();
       failures[kind] = Array.from({ length: 50 }, () => new Error('a full disk'));
       await boot();
       const retry = async () => {
@@ -158,6 +158,7 @@ describe('the boot', () => {
         expect(retried).toHaveBeenCalled();
       };
       await retry();
+      expect(statuses.at(-1)).toMatchObject({ fatal: true, message: 'a full disk' });
       failures[kind] = [];
       await retry();
       expect(log.slice(-REST.length)).toEqual(REST);

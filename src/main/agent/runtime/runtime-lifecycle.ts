@@ -137,7 +137,8 @@ export function createRuntimeLifecycle(options: RuntimeLifecycleOptions): Runtim
     } else if (phase === 'restart_failed') {
       logger.app('runtime', 'error', `${kind} restart failed`, { data: messageOf(event.error) });
     } else if (phase === 'fatal' && event.reason === 'limit') {
-      reportFatal(kind, `${kind} restart limit reached; will retry after a slow backoff`);
+      const failure = event.error ? failureOf(event.error) : {};
+      reportFatal(kind, `${kind} restart limit reached; will retry after a slow backoff`, failure);
     } else if (phase === 'fatal') {
       const failure = failureOf(event.error);
       const cause =
