@@ -73,6 +73,15 @@ it('reads the history again after it was only cleared, and keeps for a while wha
   expect(sent('configSyncListHistory')).toHaveLength(2);
 });
 
+it('reads the history again that was asked for before the first run', async () => {
+  const { open, push, script } = await openPage({ configSyncListHistory: () => [] });
+  const { now } = await open();
+  script.configSyncListHistory = () => REVISIONS;
+  push('configSyncChanged', THERE);
+  await settle();
+  expect(now().history).toEqual(REVISIONS);
+});
+
 it('drops a history that arrives after the vault was left', async () => {
   const asked = signal();
   const { open, push } = await openPage({

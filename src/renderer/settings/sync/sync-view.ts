@@ -84,7 +84,9 @@ let cachedSyncState: ConfigSyncState | undefined;
 let cachedSyncHistory: { revisions: readonly ConfigSyncRevision[]; readAt: number } | undefined;
 
 function isHistoryFresh(): boolean {
-  const age = Date.now() - (cachedSyncHistory?.readAt ?? Number.NEGATIVE_INFINITY);
+  // An empty list was read before the first run in a vault had ended.
+  if (!cachedSyncHistory?.revisions.length) return false;
+  const age = Date.now() - cachedSyncHistory.readAt;
   return age >= 0 && age < SYNC_HISTORY_CACHE_MS;
 }
 
