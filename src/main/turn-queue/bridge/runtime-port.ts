@@ -15,6 +15,9 @@ export interface RuntimePortOptions {
   log(level: 'warn', message: string, data: unknown): void;
 }
 
+/** Why a session can't take what another has sent just now: it was taken or stopped meanwhile. */
+export const PASSING_CODES: ReadonlySet<string> = new Set(['AGENT_BUSY', 'TURN_ABORTED']);
+
 /** Lets the engine run turns through the desktop's chat commands. */
 export function createRuntimePort({
   chat,
@@ -57,8 +60,8 @@ export function createRuntimePort({
         });
         return { turnId };
       } catch (error) {
-        // A session that was taken or stopped meanwhile gets the message later, if that still waits.
-        const isPassing = ['AGENT_BUSY', 'TURN_ABORTED'].includes(stableCode(error) ?? '');
+        // The session gets the message later, if that still waits.
+        const isPassing = PASSING_CODES.has(stableCode(error) ?? '');
         if (input.sessionMessageId && !isPassing) {
           await recordFailure(sessionId, input.sessionMessageId, error);
         }

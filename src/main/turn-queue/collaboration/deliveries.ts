@@ -4,6 +4,7 @@ import { messageOf, stableCode } from '#shared/errors';
 import type { CollaborationMessage, HostClient, HostMethods } from '#shared/host';
 import { record, trimmed } from '#shared/values';
 import { type AgentHostBridge, DESKTOP_PRINCIPAL } from '../bridge/bridge.ts';
+import { PASSING_CODES } from '../bridge/runtime-port.ts';
 import { failure } from './arguments.ts';
 
 export interface DeliveryOptions {
@@ -155,7 +156,7 @@ export function createDeliveries(options: DeliveryOptions) {
         isQuitting() ||
         backends.getHost() !== host ||
         codeOf(error) === PLUGIN_AWAY ||
-        (message?.kind === 'completion' && ['AGENT_BUSY', 'TURN_ABORTED'].includes(codeOf(error)));
+        (message?.kind === 'completion' && PASSING_CODES.has(codeOf(error)));
       if (!isPassing) await recordFailure(host, messageId, error);
       throw error;
     }
